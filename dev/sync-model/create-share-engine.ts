@@ -15,9 +15,11 @@ const SHARE_KEY = new Uint8Array(32).fill(9);
 /** Longer notes go beside the line, and with them most pictures. */
 const MAX_INLINE_CONTENT_LENGTH = 120;
 
-interface SharePorts extends EnginePorts, Pick<EngineOptions, "onProgress" | "newerBefore"> {
+interface SharePorts extends EnginePorts, Pick<EngineOptions, "onProgress" | "before"> {
   /** Whether a file may go to the others, as far as the vault knows. */
   mayLeave?(path: string, bytes: Uint8Array): boolean;
+  /** Once that is known. */
+  readonly ready?: () => Promise<void>;
 }
 
 /** A vault that lies in a shared folder as a whole, for the same people. */
@@ -56,6 +58,7 @@ export class ModelShareEngine implements ModelEngine {
   handleServerMessage: ModelEngine["handleServerMessage"] = (frame) => this.endpoint?.receive(frame as never);
 
   private async open(ports: SharePorts): Promise<ShareEndpoint> {
+    await ports.ready?.();
     const codec = await createShareFileCodec(SHARE_KEY, { randomBytes: ports.randomBytes });
     this.endpoint = new ShareEndpoint({
       ...ports,
@@ -167,8 +170,13 @@ class ModelOwnerEngine implements ModelEngine {
     const share = new ModelShareEngine({
       ...this.ports,
       onProgress: () => this.letGo(),
-      newerBefore: (...versions) => this.vault.newerOf(...versions),
+      before: {
+        numberOf: (...file) => this.vault.numberOf(...file),
+        agreedOn: (...version) => this.vault.agreedOn(...version),
+      },
       mayLeave: (path, bytes) => this.routes.mayLeave(path, bytes),
+      // It opens only then in the application, too.
+      ready: () => Promise.resolve().then(() => this.vault.started),
     });
     this.share = share;
     this.routes.replace(SHARED_VAULT);

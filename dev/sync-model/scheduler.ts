@@ -84,6 +84,6 @@ export class Scheduler {
 }
 
 /** Once everything has gone on that waits for nothing but itself. */
-function quiet(): Promise<void> {
+export function quiet(): Promise<void> {
   return new Promise((resolve) => setImmediate(resolve));
 }

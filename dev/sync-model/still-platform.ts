@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { createCipheriv, createDecipheriv, createHash, createHmac, hkdfSync } from "node:crypto";
-import { Life, type Scheduler } from "./scheduler";
+import { Life, quiet, type Scheduler } from "./scheduler";
 
 const TAG_LENGTH = 16;
 /** Whose work runs at the moment. Its timers end with it. */
@@ -51,11 +51,22 @@ export async function onStillPlatform<T>(scheduler: Scheduler, work: () => Promi
     // The timers that it sets in turn end with the same process.
     return ms > LONGEST_TIMER_MS ? {} : scheduler.setTimer(own, () => asProcess(own, run), ms);
   };
+  /** Ends the turns of the event loop that began for processes that are over. The next run is to find none of them. */
+  const turns = new Set<() => void>();
+  const nextTurn = () =>
+    new Promise<void>((resolve) => {
+      const end = () => {
+        turns.delete(end);
+        resolve();
+      };
+      turns.add(end);
+      scheduler.add(lifeNow(), end);
+    });
   const restore = [
     replace(globalThis, "setTimeout", setTimer),
     replace(globalThis, "clearTimeout", (timer: unknown) => scheduler.clearTimer(timer)),
     replace(globalThis, "setInterval", () => ({})),
-    replace(globalThis, "scheduler", { postTask: (task: () => void) => scheduler.turnOf(lifeNow()).then(task) }),
+    replace(globalThis, "scheduler", { postTask: (task: () => void) => nextTurn().then(task) }),
     replace(globalThis, "console", { ...console, warn() {}, error() {}, debug() {} }),
     replace(globalThis.crypto, "subtle", atOnce),
     replace(globalThis, "CompressionStream", undefined),
@@ -65,6 +76,10 @@ export async function onStillPlatform<T>(scheduler: Scheduler, work: () => Promi
     return await work();
   } finally {
     life.isOver = true;
+    while (turns.size > 0) {
+      for (const end of turns) end();
+      await quiet();
+    }
     for (const put of restore) put();
   }
 }

@@ -251,6 +251,35 @@ it.each<readonly [string, readonly Step[]]>([
       [0, "remove", 585099067],
     ],
   ],
+  [
+    "what was removed before stays away, also when more was written there",
+    [
+      [1, "create", 1279333570],
+      [1, "connect", 1203522165],
+      [0, "connect", 1616601658],
+      [0, "remove", 490963784],
+      [0, "edit", 2070171592],
+    ],
+  ],
+  [
+    "one that was deleted before doesn't come back",
+    [
+      [0, "create", 456959020],
+      [0, "connect", 729124076],
+      [1, "connect", 2062940567],
+      [0, "delete", 1157692119],
+    ],
+  ],
+  [
+    "one that was moved on one device and changed on another is still one",
+    [
+      [0, "create", 505694778],
+      [0, "connect", 1674549903],
+      [1, "connect", 379005170],
+      [1, "move", 1363805788],
+      [0, "remove", 1113473273],
+    ],
+  ],
 ])("once a share carries a file, %s", async (_, steps) => {
   const { problem, log } = await play(ownerSync, { devices: 2 }, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -38,7 +38,9 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   const isPrivate = async () => (noteId === null || unsent?.noteId !== noteId) && keepsItsName(context, unsent!);
   const isOther = isUnknownThere && ((await isOtherNote(context, unsent, revision)) || (await isPrivate()));
   const isUnsent = known?.serverRevId === null && !known.conflict && !known.applying;
-  if (isUnsent && (known.path !== path || isOther)) {
+  // It is the very file that was synced before, and may have been moved here since.
+  const place = isUnsent ? revision.agreedBefore?.place : undefined;
+  if (isUnsent && (isOther || (place === undefined && known.path !== path))) {
     // Somebody else made a file there first, and this one has had its number by chance.
     const other = freeNumber(manifest, path);
     await manifest.write({
@@ -50,7 +52,10 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
     return applyByFile(context, revision);
   }
   const files = displacedBy(manifest, revision);
-  if (known) return new Arrival(context, revision, known, { files }).run();
+  if (known) {
+    const entry = place === undefined ? known : { ...known, serverPath: place };
+    return new Arrival(context, revision, entry, { files }).run();
+  }
   if (!isUnknownThere || isOther) return new Arrival(context, revision, undefined, { files }).run();
   const adopted = new Map(files).set(unsent.file, null);
   return new Arrival(context, revision, { ...unsent, file }, { files: adopted }).run();

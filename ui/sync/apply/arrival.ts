@@ -134,13 +134,14 @@ export class Arrival {
     // The deletion goes after the file, which only has another place there.
     if (isDeletedHere && incomingHash === entry.baseHash) return { kind: "local", bytes: null };
     // Another device has brought the file here from where both had it, perhaps without what either has changed since.
-    const isNews = incomingHash !== null && entry?.serverRevId === null && local?.hash !== incomingHash;
-    const newer = local && isNews ? await context.newerBefore?.(entry.path!, local.hash, incomingHash) : null;
-    if (newer === "ours") return { kind: "local", bytes: local!.bytes };
-    if (newer === "theirs") return { kind: "remote", unchanged: false };
+    const agreed = local?.hash === incomingHash ? undefined : revision.agreedBefore;
+    if (agreed?.theirs === "earlier" && (local || agreed.isGone)) return { kind: "local", bytes: local?.bytes ?? null };
+    // A private note stays so, whatever the others have of it: it takes their words, but never their whole version.
+    const base = agreed?.theirs === "later" && !(local && isPrivateNote(context, path, local.bytes)) ? agreed : null;
+    if (base && local?.hash === base.contentHash) return { kind: "remote", unchanged: false };
     const ancestor: MergeAncestor =
       entry?.serverRevId == null || entry.staysAt === null
-        ? { kind: "known", bytes: local && incoming ? await this.sharedBefore(incoming) : null }
+        ? { kind: "known", bytes: local && incoming ? (base?.bytes ?? (await this.sharedBefore(incoming))) : null }
         : await this.ancestor(entry, local, incomingHash);
     const cameAfter = async () => {
       const isNext = revision.parentRevId === entry?.serverRevId;

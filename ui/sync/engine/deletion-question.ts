@@ -13,6 +13,7 @@ export interface DeletionQuestionPorts {
 /** Keeps much of a vault from vanishing on all devices because it has on one, unless a person says that it is meant. */
 export class DeletionQuestion {
   private state: "unasked" | "asked" | "agreed" = "unasked";
+  private unasked = 0;
 
   constructor(private readonly ports: DeletionQuestionPorts) {}
 
@@ -30,6 +31,12 @@ export class DeletionQuestion {
       this.ask(askForDeletions, count).catch(this.ports.onError);
     }
     return this.state === "agreed";
+  }
+
+  /** The same for one file of a folder that moves to a share. Nobody is asked: beyond a few, other devices bring them back. */
+  allowsUnasked(): boolean {
+    this.unasked += 1;
+    return this.unasked <= FEW_DELETIONS;
   }
 
   private async ask(askForDeletions: AskForDeletions, count: number): Promise<void> {

@@ -1,11 +1,14 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
 import { freeNumber } from "../apply/apply-by-file";
+import { areOtherNotes } from "../apply/note-identity";
+import type { AgreedBefore, SyncedBefore } from "../records/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import type { ConflictReview } from "../records/conflict-review";
 import { MAX_DOWNLOADS } from "../records/constants";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { ManifestEntry } from "../records/manifest";
+import type { FileTraits } from "../records/share-routes";
 import type { SyncConflictSummary } from "../records/sync-status";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
 import { isDirty } from "../safety/manifest-entry";
@@ -28,7 +31,7 @@ import { EngineLoop } from "./loop";
 import { openRevision } from "./open-revision";
 import { conflictsOf, type EngineProgress, progressOf } from "./progress";
 import { LineLostError } from "./questions";
-import { type SyncRemote, WithheldError } from "./remote";
+import { type FileHistory, type SyncRemote, WithheldError } from "./remote";
 import { refusalOfPath } from "./remote-path";
 import { fetchIncoming, resolveConflict } from "./resolve";
 import { Resting } from "./resting";
@@ -41,6 +44,7 @@ import { Worklist } from "./worklist";
 
 const START_RETRY_MS = 5000;
 const ROOT = "";
+const NO_HISTORY: FileHistory = { versions: [], isShared: false };
 
 export type FileSyncEngineOptions = EngineOptions & VaultRemoteOptions;
 
@@ -50,7 +54,7 @@ export function createVaultEngine(options: FileSyncEngineOptions): FileSyncEngin
 }
 
 /** Keeps a folder equal on all devices that have the same remote. */
-export class FileSyncEngine implements SyncEndpoint {
+export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private readonly engine: EngineInternals;
   private readonly loop: EngineLoop;
   private readonly quiet: QuietPaths;
@@ -67,9 +71,13 @@ export class FileSyncEngine implements SyncEndpoint {
   }
 
   look(paths: readonly string[]): void {
-    const { engine } = this;
+    const { engine, loop } = this;
     if (paths.includes(IGNORE_FILE)) this.reconsider();
-    this.quiet.look(paths.filter((path) => path === ROOT || engine.isSyncedHere(path)));
+    const isOfOurs = (path: string) => path === ROOT || engine.isSyncedHere(path);
+    // What somebody else syncs may have been in the way of a name, or its folder's.
+    for (const path of paths) if (!isOfOurs(path)) engine.worklist.nameFreed(path);
+    if (engine.worklist.renamable.size > 0) loop.wake();
+    this.quiet.look(paths.filter(isOfOurs));
     engine.options.onProgress?.();
   }
 
@@ -103,21 +111,37 @@ export class FileSyncEngine implements SyncEndpoint {
     return isHere && entry.serverRevId !== null && !isDirty(entry) && !entry.conflict && !manifest.outgoing(entry.file);
   }
 
-  /** Which of two versions of a file came after the other, here or on the server. Null when nobody can tell. */
-  async newerOf(path: string, ours: string, theirs: string): Promise<"ours" | "theirs" | null> {
-    const { manifest, line, remote } = this.engine;
-    const agreed = manifest.at(path)?.baseHash ?? null;
-    if (agreed === null) return null;
-    if (theirs === agreed) return "ours";
-    const versions = line === "none" ? [] : await remote.versionsAt(path).catch(() => []);
-    const [agreedAt, theirsAt] = [versions.indexOf(agreed), versions.indexOf(theirs)];
-    if (agreedAt < 0 || theirsAt < 0) return null;
-    if (theirsAt > agreedAt) return "ours";
-    return ours === agreed ? "theirs" : null;
+  numberOf(path: string, noteId: string | null): Pick<ManifestEntry, "file" | "path"> | null {
+    const { manifest, outbox } = this.engine;
+    const isKnown = (entry: ManifestEntry) => entry.serverRevId !== null || outbox.mayHaveArrived(entry.file);
+    const here = manifest.at(path);
+    const isHere = here && !areOtherNotes(here.noteId, noteId);
+    if (isHere || noteId === null) return isHere && isKnown(here) ? here : null;
+    for (const entry of manifest.entries()) if (entry.noteId === noteId && isKnown(entry)) return entry;
+    return null;
+  }
+
+  async agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null> {
+    const { manifest, line, remote, vault } = this.engine;
+    const same = manifest.get(file);
+    const entry = same ?? manifest.at(path);
+    if (!entry || entry.baseHash === null || entry.conflict || entry.applying) return null;
+    const { baseHash: contentHash, serverPath: place, staysAt } = entry;
+    const isGone = entry.path === null ? staysAt !== null : (await vault.fs.stat(entry.path)) === null;
+    const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
+    if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
+    const history = line === "none" ? null : await remote.historyAt(place ?? path).catch(() => null);
+    const { versions, isShared } = history ?? NO_HISTORY;
+    const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
+    if (agreedAt < 0) return null;
+    if (theirsAt > agreedAt) return { ...agreed, theirs: "earlier" };
+    // Whoever takes a file off the server has put all that was there into the share.
+    if (theirsAt < 0 && !isShared) return { ...agreed, theirs: "unknown" };
+    return { ...agreed, bytes: await acceptedContent(this.engine, entry.file, entry.serverRevId), theirs: "later" };
   }
 
   /** Whether the note lies in this vault, or a file with this content. */
-  hasLike({ noteId, baseHash }: Pick<ManifestEntry, "noteId" | "baseHash">): boolean {
+  hasLike({ noteId, baseHash }: FileTraits): boolean {
     for (const entry of this.engine.manifest.entries()) {
       const isLike = noteId === null ? entry.contentHash === baseHash : entry.noteId === noteId;
       if (isLike && entry.path !== null) return true;
@@ -353,7 +377,6 @@ export class FileSyncEngine implements SyncEndpoint {
       now,
       addressing: remote.addressing,
       lineageOf: (revision) => remote.lineageOf(revision),
-      ...(options.newerBefore && { newerBefore: options.newerBefore }),
       ...(options.isPersonal && { isPersonal: options.isPersonal }),
       sharedContent: (path) => remote.sharedContent(path),
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),

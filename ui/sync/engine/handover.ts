@@ -1,4 +1,6 @@
+import { isHiddenNote } from "../apply/private-note";
 import type { ManifestEntry } from "../records/manifest";
+import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import { refusalOfPath } from "./remote-path";
 import { sealDeletion } from "./seal";
@@ -35,7 +37,7 @@ export function nextHandover(engine: EngineInternals): Work | null {
 /** The server is yet to answer. It may have something newer there. */
 function isLeaving({ manifest }: EngineInternals, file: string): boolean {
   const outgoing = manifest.outgoing(file);
-  return outgoing?.kind === "put" && outgoing.moved !== undefined;
+  return outgoing?.kind === "put" && outgoing.deleted;
 }
 
 /** Somebody is to choose, unless another device has dealt with the file since. */
@@ -49,7 +51,14 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
     handedOver.delete(file);
     return;
   }
-  const { serverPath, serverRevId } = entry;
+  const { path, serverPath, serverRevId } = entry;
+  const place = path ?? serverPath;
+  const isHere = place !== null && (await vault.fs.stat(place)) !== null;
+  if (place !== null && serverRevId !== null && !remote.isHandedOver(place, isHere)) {
+    // Until then, only this engine knows what was agreed on.
+    keptForShare.add(file);
+    return;
+  }
   if (serverPath === null || serverRevId === null || setAside.has(serverPath)) {
     // The server has nothing of this device there.
     const files = new Map([[file, null]]);
@@ -58,11 +67,16 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
     handedOver.delete(file);
     return;
   }
-  const isHere = (await vault.fs.stat(serverPath)) !== null;
-  if (remote.isHandedOver(serverPath, isHere)) {
-    // What was deleted is to go everywhere. Others would take a private note for one that its owner has published.
-    const moved = isHere && ({ moved: "share" } as const);
-    await sealDeletion(engine, { entry, path: serverPath, baseRevId: serverRevId, ...moved });
-    engine.sendNow();
-  } else keptForShare.add(file);
+  // One that can't have its name here is still with the others, and one that was moved is in the share.
+  const isGone = !isHere && entry.staysAt === undefined && !remote.isInShare(serverPath, entry);
+  const isDeleted = isGone && (engine.deletions.allowsUnasked() || (await isPrivateThere(engine, entry)));
+  const deletion = { entry, path: serverPath, baseRevId: serverRevId };
+  await sealDeletion(engine, isDeleted ? deletion : { ...deletion, moved: "share" });
+  engine.sendNow();
+}
+
+/** Others would take it for one that its owner has published. */
+async function isPrivateThere(engine: EngineInternals, { file, serverPath, serverRevId }: ManifestEntry) {
+  const bytes = await acceptedContent(engine, file, serverRevId);
+  return bytes !== null && isHiddenNote(serverPath!, bytes);
 }

@@ -5,13 +5,14 @@ import { checkNoteAdmission } from "../../vault/fs/admission";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
-import type { ApplyResult, IncomingRevision } from "../records/apply";
+import type { AgreedBefore, ApplyResult, IncomingRevision } from "../records/apply";
 import { areAlike, syncedFileKind } from "../records/path-kinds";
 import { DISK_FULL } from "../records/sync-status";
 import { addressesOf } from "../safety/file-outbox";
 import { isElsewhere } from "./handover";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
+import { lookAtFile } from "./observe";
 import { LineLostError } from "./questions";
 import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
@@ -136,12 +137,15 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, received, "not-beside-its-notes");
     return incoming.remove(item);
   }
+  const agreedBefore = await whatWasAgreedBefore(engine, opened.revision);
+  // Another device may be about to tell.
+  if (agreedBefore?.theirs === "unknown" && resting.add(revId).failures < MAX_TRIES) return;
   // What was sealed before this came is sealed anew after it.
   const outdated = outgoingFor(engine, path, filesAt(engine, path, item.file));
   if (!(await engine.outbox.withdraw(outdated))) return;
   if (item.takenFrom !== undefined) await takeNumber(engine, item.takenFrom, opened.revision.meta.file);
   try {
-    const result = await applyRevision(engine, opened.revision);
+    const result = await applyRevision(engine, { ...opened.revision, ...(agreedBefore && { agreedBefore }) });
     if (result.kind === "retry") {
       engine.lookNow(result.look);
       // Nobody looks at what a shared folder has there: it may be in the way for long.
@@ -168,6 +172,16 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, received, hasRoom ? "cannot-be-written" : DISK_FULL);
     incoming.remove(item);
   }
+}
+
+/** Nobody asks for a file that is the same here, or that this engine knows. */
+async function whatWasAgreedBefore(
+  { manifest, options }: EngineInternals,
+  { path, bytes, meta: { file, contentHash } }: IncomingRevision,
+): Promise<AgreedBefore | null> {
+  const isNew = bytes !== null && manifest.get(file)?.serverRevId == null;
+  const isOther = isNew && manifest.at(path)?.contentHash !== contentHash;
+  return (isOther && (await options.before?.agreedOn(file, path, contentHash))) || null;
 }
 
 /**
@@ -202,11 +216,30 @@ async function takeNumber({ manifest }: EngineInternals, path: string, file: str
   await manifest.write({ files });
 }
 
-/** A share carries its folder, but for private notes. Those come with the vault, unless something else has the name. */
-async function isLeftToShare(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<boolean> {
-  if (bytes === null || !isMarkdownPath(path) || checkNoteAdmission(bytes).ok) return true;
+/**
+ * A share carries its folder, but for private notes. Those come with the vault, unless something else has the name. So
+ * does the deletion of a file that is still as the vault had it.
+ */
+async function isLeftToShare(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
+  const { path, bytes, meta } = revision;
+  if (bytes === null) return !(await isOfVault(engine, revision));
+  if (!isMarkdownPath(path) || checkNoteAdmission(bytes).ok) return true;
   const known = engine.manifest.get(meta.file);
   return known ? isElsewhere(engine, known) : (await engine.vault.fs.stat(path)) !== null;
+}
+
+/**
+ * Whether a deletion is the vault's to tell although a share has the folder: somebody has deleted a file that is still here
+ * as they had it, or it lies at another place there by now.
+ */
+async function isOfVault(
+  { manifest, vault }: EngineInternals,
+  { path, meta: { file, moved, movedTo } }: IncomingRevision,
+): Promise<boolean> {
+  const last = manifest.get(manifest.head(path)?.file ?? "");
+  if (last?.serverPath !== path) return true;
+  if (last.file !== file || moved || movedTo || last.conflict) return false;
+  return (await lookAtFile(vault.fs, path))?.contentHash === last.baseHash;
 }
 
 async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {

@@ -1,5 +1,5 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
-import type { RemoteApplyContext } from "../records/apply";
+import type { RemoteApplyContext, SyncedBefore } from "../records/apply";
 import type { AskForDeletions } from "../records/deletions";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { SyncStateStore } from "../records/state-store";
@@ -34,7 +34,8 @@ export interface EngineOptions {
   now(): number;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
   readonly clearTimer?: (timer: unknown) => void;
-  readonly newerBefore?: RemoteApplyContext["newerBefore"];
+  /** Where this device synced the same files before, if that was elsewhere. */
+  readonly before?: SyncedBefore;
   readonly isPersonal?: RemoteApplyContext["isPersonal"];
   /** Replaces the secure random source. */
   readonly randomBytes?: (count: number) => Uint8Array;

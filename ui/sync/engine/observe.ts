@@ -187,9 +187,18 @@ class Observation {
         unclaimed.delete(path);
       }
     }
-    for (const path of unclaimed)
-      this.found(newManifestEntry(this.engine.createNumber(path)), path, this.sights.get(path)!);
+    for (const path of unclaimed) this.found(newManifestEntry(this.numberFor(path)), path, this.sights.get(path)!);
     for (const entry of lost.values()) if (entry.path !== null) this.lose(entry, entry.path);
+  }
+
+  /** One that was synced elsewhere before keeps the number by which other devices know it, wherever it lies now. */
+  private numberFor(path: string): string {
+    const { options, manifest, createNumber } = this.engine;
+    const known = options.before?.numberOf(path, this.sights.get(path)!.noteId);
+    const isCopy = known && known.path !== path && this.sights.get(known.path ?? "");
+    return known && !isCopy && !manifest.get(known.file) && !manifest.head(known.file)
+      ? known.file
+      : createNumber(path);
   }
 
   private found(entry: ManifestEntry, path: string, { contentHash, size, mtime, noteId, readAt }: Sight): void {

@@ -42,9 +42,10 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   const { received, isAnswer } = item;
   const { path, revId, parentRevId } = received;
   const reason = refusalOfPath(engine, path);
-  // Which notes a share leaves to the vault, only they themselves tell.
-  const mayBePrivate = reason === "moved-to-share" && isMarkdownPath(path) && !received.deleted;
-  if (reason && !mayBePrivate) return { kind: "refused", problem: "path", reason };
+  // Which notes a share leaves to the vault, only they themselves tell. And somebody may have deleted a file before they
+  // knew of the share.
+  const mayBeOurs = received.deleted ? engine.manifest.head(path)?.file != null : isMarkdownPath(path);
+  if (reason && !(reason === "moved-to-share" && mayBeOurs)) return { kind: "refused", problem: "path", reason };
   const meta = await engine.remote.openMeta(received);
   item.file = meta.file;
   if (received.isUpdate) return openUpdate(engine, item, meta);

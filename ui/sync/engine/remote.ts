@@ -1,6 +1,7 @@
 import type { FileRevision, VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { IncomingRevision, RevisionAncestor, ServerAddressing } from "../records/apply";
 import type { Compression, FilePayloadMeta } from "../records/file-payload";
+import type { FileTraits } from "../records/share-routes";
 import type { OutboxWire } from "../safety/file-outbox";
 import type {
   DecodedFilePayload,
@@ -42,6 +43,14 @@ export interface UpdateOfFile extends ContentOfFile {
   before(): Promise<Uint8Array | null>;
 }
 
+/** What a file at a path of the server has been. */
+export interface FileHistory {
+  /** The hashes of its contents, newest first; null for a deletion. */
+  readonly versions: readonly (string | null)[];
+  /** A shared folder has it by now. */
+  readonly isShared: boolean;
+}
+
 /**
  * The other end of an engine: a person's vault on the server, or a shared folder. The engine decides what happens to
  * files. How that is sealed, said and asked for, its remote knows.
@@ -54,6 +63,8 @@ export interface SyncRemote extends OutboxWire {
   refusalOf(path: string): SuppressionReason | null;
   /** Whether a file that moved to a shared folder may go from there: the share has whatever lies here. */
   isHandedOver(path: string, isHere: boolean): boolean;
+  /** Whether such a file lies somewhere in the shared folder that has this path. */
+  isInShare(path: string, file: FileTraits): boolean;
   /** What the members of a shared folder have of a file that this remote is to have from now on. */
   sharedContent(path: string): Promise<Uint8Array | null>;
   /** Whether shared folders carry some of the files here. */
@@ -88,8 +99,7 @@ export interface SyncRemote extends OutboxWire {
   /** The revisions before this one, newest first, as far as they can be known. */
   lineageOf(revision: IncomingRevision): Promise<readonly RevisionAncestor[]>;
 
-  /** The contents that a file at a path has had there, newest first, by their hashes. */
-  versionsAt(path: string): Promise<readonly (string | null)[]>;
+  historyAt(path: string): Promise<FileHistory>;
 
   /** The sealed content that a revision refers to; undefined when there is a newer one. */
   download(received: FileRevision): Promise<SealedBytes | undefined>;

@@ -5,7 +5,7 @@ import type { IncomingRevision, RevisionAncestor } from "../records/apply";
 import { type FilePayloadMeta, updatesIn } from "../records/file-payload";
 import type { ManifestStore } from "../records/manifest";
 import { isSynced } from "../records/path-kinds";
-import type { ShareRouteTable } from "../records/share-routes";
+import type { FileTraits, ShareRouteTable } from "../records/share-routes";
 import { decodeRevision, sealLongContent } from "../safety/long-content";
 import {
   decodeUpdate,
@@ -23,7 +23,7 @@ import { VaultWire } from "../safety/vault-wire";
 import { type BlobTransfer, downloadContent, uploadContent } from "./blobs";
 import { Lineages } from "./lineage";
 import { Questions } from "./questions";
-import type { ContentOfFile, RevisionToSeal, SyncRemote, UpdateOfFile } from "./remote";
+import type { ContentOfFile, FileHistory, RevisionToSeal, SyncRemote, UpdateOfFile } from "./remote";
 
 export interface VaultRemoteOptions extends SealOptions {
   readonly vaultId: string;
@@ -31,7 +31,7 @@ export interface VaultRemoteOptions extends SealOptions {
   readonly transfer: BlobTransfer;
   /** Which files a shared folder carries instead. */
   readonly routes?: Pick<ShareRouteTable, "isShareRouted" | "holds"> &
-    Partial<Pick<ShareRouteTable, "hasRoutes" | "sharedContent" | "takeBack" | "tookBack">>;
+    Partial<Pick<ShareRouteTable, "hasLike" | "hasRoutes" | "sharedContent" | "takeBack" | "tookBack">>;
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
@@ -76,6 +76,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   isHandedOver(path: string, isHere: boolean): boolean {
     return this.options.routes?.holds(path, isHere) ?? false;
+  }
+
+  isInShare(path: string, file: FileTraits): boolean {
+    return this.options.routes?.hasLike?.(path, file) ?? false;
   }
 
   async sharedContent(path: string): Promise<Uint8Array | null> {
@@ -147,12 +151,13 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.lineages.of(revision);
   }
 
-  async versionsAt(path: string): Promise<readonly (string | null)[]> {
+  async historyAt(path: string): Promise<FileHistory> {
     const head = await this.askForHead(path);
-    if (!head) return [];
+    if (!head) return { versions: [], isShared: false };
     const meta = await this.openMeta(head);
     const ancestors = await this.lineages.whole({ ...head, meta });
-    return [head.deleted ? null : meta.contentHash, ...ancestors.map(({ contentHash }) => contentHash)];
+    const versions = [head.deleted ? null : meta.contentHash, ...ancestors.map(({ contentHash }) => contentHash)];
+    return { versions, isShared: meta.moved !== undefined };
   }
 
   download({ path, revId, blobRef }: FileRevision): Promise<SealedBytes | undefined> {

@@ -12,6 +12,8 @@ export interface IncomingRevision {
   readonly meta: FilePayloadMeta;
   /** Null for a deletion. */
   readonly bytes: Uint8Array | null;
+  /** What its file was where this device synced it before. */
+  readonly agreedBefore?: AgreedBefore;
   /** It answers a put of this device: then it counts even if it is older than what was accepted. */
   readonly isAnswer?: boolean;
 }
@@ -37,11 +39,6 @@ export interface RemoteApplyContext {
   readonly handwriting: HandwritingMerger;
   readonly addressing: ServerAddressing;
   now(): number;
-  /**
-   * Which of two versions of a file came after the other where this device synced it before, if that was elsewhere. Null
-   * when nobody can tell.
-   */
-  newerBefore?(path: string, ours: string, theirs: string): Promise<"ours" | "theirs" | null>;
   /** Whether a shared folder carries what lies at a path. */
   isShared?(path: string): boolean;
   /** Whether a path belongs to this person alone, although its folder is shared. */
@@ -50,6 +47,32 @@ export interface RemoteApplyContext {
   sharedContent?(path: string): Promise<Uint8Array | null>;
   /** The revisions before this one, newest first, as their authors sealed them. Asks the server. */
   lineageOf(revision: IncomingRevision): Promise<readonly RevisionAncestor[]>;
+}
+
+/** What this device and the server agreed on for a file before a shared folder had it. */
+export interface AgreedBefore {
+  readonly contentHash: string;
+  /** Null if nobody has kept them. */
+  readonly bytes: Uint8Array | null;
+  /** Where the share's version stands: what was agreed on has all of it, or the other way round. */
+  readonly theirs: "earlier" | "later" | "unknown";
+  /** Where it lay, if the share has it under the same number. It may have been moved or deleted since. */
+  readonly place?: string | null;
+  readonly isGone?: boolean;
+}
+
+/** A vault whose files a shared folder has by now. Paths are those of the folder. */
+export interface SyncedBefore {
+  /**
+   * The number of the file that lies at a path, or else of the note with this id, and where it was seen last. Null if no
+   * other device can know it.
+   */
+  numberOf(path: string, noteId: string | null): Pick<ManifestEntry, "file" | "path"> | null;
+  /**
+   * What was agreed on for a file that the share has under a number and at a path, and how its version with the hash
+   * `theirs` relates to that. Null when nothing is known.
+   */
+  agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null>;
 }
 
 export interface RevisionAncestor {

@@ -1,3 +1,5 @@
+import type { ManifestEntry } from "./manifest";
+
 export const SHARE_ROUTE_STATES = ["moving-in", "shared", "moving-out"] as const;
 /**
  * Who sends the files of a shared folder. "moving-in": the share, and each file's personal copy leaves the server once
@@ -14,10 +16,15 @@ export interface ShareRoute {
   readonly state: ShareRouteState;
 }
 
+/** By which a file is found again that was moved: its note's id, else what it held. */
+export type FileTraits = Pick<ManifestEntry, "noteId" | "baseHash">;
+
 /** What a share tells of the files in its folders, by their paths in the vault. */
 export interface ShareHoldings {
   /** The share has whatever lies there, or knows that nothing does. */
   holds(path: string, isHere: boolean): boolean;
+  /** Whether a file like this lies somewhere in its folders. */
+  hasLike(file: FileTraits): boolean;
   /** The share doesn't take the file. */
   refused(path: string): boolean;
   /** What the members have of a file, as far as this device knows and still keeps it. */
@@ -31,6 +38,8 @@ export interface ShareRouteTable {
   isShareRouted(path: string): boolean;
   /** The governing share has whatever lies there, or knows that nothing does. */
   holds(path: string, isHere: boolean): boolean;
+  /** Whether the governing share has a file like this, which may have moved. */
+  hasLike(path: string, file: FileTraits): boolean;
   routeFor(path: string): ShareRoute | null;
   routes(): readonly ShareRoute[];
   readonly hasRoutes: boolean;

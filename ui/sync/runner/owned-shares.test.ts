@@ -74,7 +74,7 @@ async function openOn(
         askForDeletions: async () => "delete" as const,
         onProgress: () => {},
         routes: createShareRouteTable(),
-        newerBefore: async () => null,
+        before: { numberOf: () => null, agreedOn: async () => null },
         livesElsewhere: () => false,
         onSettled() {},
         vaultSettled: async () => {},

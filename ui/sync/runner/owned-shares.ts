@@ -254,7 +254,7 @@ export class OwnedShares implements RunningShares {
 
   private connect(shareSpaceId: string, keyGeneration: number, keys: ShareKeys): Promise<ShareConnection> {
     const { vault, handwriting, records, localStateId, onProgress, askForDeletions } = this.ports;
-    const { newerBefore, livesElsewhere } = this.ports;
+    const { before, livesElsewhere } = this.ports;
     let wasBusy = false;
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     const folderOf = (rootScopeId: string) => ownValue(this.entries, shareSpaceId)!.roots[rootScopeId]!.sourcePath;
@@ -286,7 +286,7 @@ export class OwnedShares implements RunningShares {
           if (entry && isStopping(entry)) this.finishStopping(shareSpaceId);
         },
         askForDeletions: async (count: number) => (this.gone.takeConsent(roots) ? "delete" : askForDeletions(count)),
-        newerBefore,
+        before,
         livesElsewhere,
         isPersonal: (path: string) => this.options.data.isPersonalInbox(path),
       },

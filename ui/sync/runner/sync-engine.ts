@@ -1,10 +1,10 @@
 import type { FileSyncSubscribe, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { EngineProgress } from "../engine/progress";
+import type { SyncedBefore } from "../records/apply";
 import type { AskForDeletions } from "../records/deletions";
 import type { SyncEndpoint } from "../records/endpoint";
-import type { ManifestEntry } from "../records/manifest";
 import type { HandwritingMerger } from "../records/merge-outcome";
-import type { ShareRouteTable } from "../records/share-routes";
+import type { FileTraits, ShareRouteTable } from "../records/share-routes";
 import type { SyncStateStore } from "../records/state-store";
 import type { SyncedVault } from "../records/synced-vault";
 import type { SyncReview } from "./sync-runner";
@@ -33,7 +33,7 @@ export interface SyncEngineOptions {
 }
 
 /** The engine as a runner drives it. */
-export interface SyncEngine extends SyncEndpoint, SyncReview {
+export interface SyncEngine extends SyncEndpoint, SyncReview, SyncedBefore {
   /** What goes first over a new line, but for what the account adds to it. */
   buildSubscribe(credential: string): Promise<readonly FileSyncSubscribe[]>;
   /** Whatever has changed is at rest: nobody needs to wait for more. */
@@ -42,10 +42,8 @@ export interface SyncEngine extends SyncEndpoint, SyncReview {
   reconsider(): void;
   /** Shares have more files than before: what they have may go from here. */
   letGo(): void;
-  /** Which of two versions of a file came after the other, here or on the server. Null when nobody can tell. */
-  newerOf(path: string, ours: string, theirs: string): Promise<"ours" | "theirs" | null>;
   /** Whether the note lies in this vault, or a file with this content. */
-  hasLike(file: Pick<ManifestEntry, "noteId" | "baseHash">): boolean;
+  hasLike(file: FileTraits): boolean;
   /** How many files still have to go from here to shared folders. */
   readonly leaving: number;
   setConnected(isConnected: boolean): void;

@@ -1,11 +1,10 @@
 import type { SharePresenceProvider } from "../../vault/data-layer/operations/sharing";
 import type { EngineProgress } from "../engine/progress";
-import type { RemoteApplyContext } from "../records/apply";
+import type { SyncedBefore } from "../records/apply";
 import type { AskForDeletions } from "../records/deletions";
 import type { SyncEndpoint } from "../records/endpoint";
-import type { ManifestEntry } from "../records/manifest";
 import type { HandwritingMerger } from "../records/merge-outcome";
-import type { ShareRouteTable } from "../records/share-routes";
+import type { FileTraits, ShareRouteTable } from "../records/share-routes";
 import type { SharedTrash } from "../records/shared-trash";
 import type { SyncStateStore } from "../records/state-store";
 import type { ShareHealth } from "../records/sync-status";
@@ -71,10 +70,10 @@ export type OwnedSharesPorts = Pick<
   readonly records: SyncStateStore;
   /** Told of what is shared, and of what each share has. */
   readonly routes: ShareRouteTable;
-  /** Which of two versions of a file came after the other in the vault. */
-  readonly newerBefore: NonNullable<RemoteApplyContext["newerBefore"]>;
+  /** The vault, which had all of it before. */
+  readonly before: SyncedBefore;
   /** Whether a file that was taken out of a shared folder is still in the vault. */
-  livesElsewhere(file: Pick<ManifestEntry, "noteId" | "baseHash">): boolean;
+  livesElsewhere(file: FileTraits): boolean;
   /** A share has everything that it can have for now. */
   onSettled(): void;
   /** Once the server has what the vault itself carries. */

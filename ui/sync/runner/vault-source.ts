@@ -56,7 +56,7 @@ export async function openVaultSource(
     const shares: RunningShares = createOwnedShares(options, {
       ...ports,
       ...{ localStateId, routes, records: records.apart() },
-      newerBefore: (...versions) => engine.newerOf(...versions),
+      before: engine,
       livesElsewhere: (file) => engine.hasLike(file),
       onSettled: () => engine.leaving > 0 && engine.letGo(),
       vaultSettled: () => engine.settled(),

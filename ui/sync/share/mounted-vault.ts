@@ -1,6 +1,7 @@
 import { PathIdentityError } from "../../../shared/fs/errors";
 import { isInFolder, joinPath } from "../../../shared/fs/paths";
 import type { VaultFsEntry, VaultFsStat } from "../../../shared/fs/types";
+import type { SyncedBefore } from "../records/apply";
 import type {
   ReplacedFile,
   SharedBodyAccess,
@@ -76,6 +77,20 @@ export class MountedVault implements SyncedVault {
           : { ...change, path: this.outside(change.path) },
       ),
     );
+  }
+
+  /** What the whole vault knows of the files from the time before they were shared. */
+  seenFrom(before: SyncedBefore): SyncedBefore {
+    return {
+      numberOf: (path, noteId) => {
+        const known = before.numberOf(this.outside(path), noteId);
+        return known?.path ? { ...known, path: this.inside(known.path) } : known;
+      },
+      agreedOn: async (file, path, theirs) => {
+        const agreed = await before.agreedOn(file, this.outside(path), theirs);
+        return agreed?.place ? { ...agreed, place: this.inside(agreed.place) } : agreed;
+      },
+    };
   }
 
   private createFs(fs: SyncedFiles): SyncedFiles {

@@ -1,7 +1,7 @@
 import { isInFolder } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
 import { noteIdIn } from "../apply/note-identity";
-import type { ShareHoldings, ShareRoute, ShareRouteTable } from "../records/share-routes";
+import type { FileTraits, ShareHoldings, ShareRoute, ShareRouteTable } from "../records/share-routes";
 import { parseOwnerShares } from "./owner-shares";
 import { travelsInShare } from "./shared-paths";
 
@@ -45,6 +45,10 @@ class RouteTable implements ShareRouteTable {
 
   holds(path: string, isHere: boolean): boolean {
     return this.holdingsFor(path)?.holds(path, isHere) ?? false;
+  }
+
+  hasLike(path: string, file: FileTraits): boolean {
+    return this.holdingsFor(path)?.hasLike(file) ?? false;
   }
 
   async sharedContent(path: string): Promise<Uint8Array | null> {

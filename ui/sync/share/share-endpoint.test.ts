@@ -59,7 +59,13 @@ class Device {
         const admission = checkNoteAdmission(bytes);
         if (!admission.ok) throw new WithheldError(admission.code);
       },
-      newerBefore: async (_, __, theirs) => (this.before && sha256Hex(this.before) === theirs ? "ours" : null),
+      before: {
+        numberOf: () => null,
+        agreedOn: async (_, __, theirs) =>
+          this.before && sha256Hex(this.before) === theirs
+            ? { contentHash: theirs, bytes: null, theirs: "earlier" }
+            : null,
+      },
       takesIn: async (path) => fs.texts()[path.replace(".canvas.json", ".md")] !== undefined,
       send: async (message) => {
         const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);

@@ -26,7 +26,7 @@ import type { ConflictResolutionRequest, ConflictResolutionResult } from "../rec
 import type { ConflictReview } from "../records/conflict-review";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { FileOutboxEntry } from "../records/outbox";
-import type { ShareHoldings } from "../records/share-routes";
+import type { FileTraits, ShareHoldings } from "../records/share-routes";
 import { type DeletedFile, type SharedTrash, SharedTrashError, type TrashedFile } from "../records/shared-trash";
 import type { ShareFileCodec } from "./file-codec";
 import { joinProgress } from "./join-progress";
@@ -196,6 +196,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   holds(path: string, isHere: boolean): boolean {
     const at = this.find(path);
     return at?.engine.hasSettled(at.path, isHere) ?? false;
+  }
+
+  hasLike(file: FileTraits): boolean {
+    return this.roots.some(({ engine }) => engine.hasLike(file));
   }
 
   refused(path: string): boolean {
@@ -435,11 +439,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       onSeen: (seen: SeenRevision) => this.trash.see(seen),
       pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),
     };
-    const { newerBefore, isPersonal } = options;
+    const { before, isPersonal } = options;
     const ofVault = {
-      ...(newerBefore && {
-        newerBefore: (path: string, ours: string, theirs: string) => newerBefore(vault.outside(path), ours, theirs),
-      }),
+      ...(before && { before: vault.seenFrom(before) }),
       ...(isPersonal && { isPersonal: (path: string) => isPersonal(vault.outside(path)) }),
     };
     const remotes: ShareRemote[] = [];

@@ -15,11 +15,12 @@ import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import { sidecarKindOf } from "../../vault/fs/classification";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
 import type { BlobTransfer } from "../engine/blobs";
-import type { ContentOfFile, RevisionToSeal, SyncRemote } from "../engine/remote";
+import type { ContentOfFile, FileHistory, RevisionToSeal, SyncRemote } from "../engine/remote";
 import type { IncomingRevision, RevisionAncestor } from "../records/apply";
 import type { FilePayloadMeta } from "../records/file-payload";
 import type { ManifestEntry, ManifestStore } from "../records/manifest";
 import type { FileOutboxEntry, OutgoingPut } from "../records/outbox";
+import type { FileTraits } from "../records/share-routes";
 import type { TrashedFile } from "../records/shared-trash";
 import { BlobRefusedError } from "../safety/blobs";
 import { WireCapacityError } from "../safety/delivery";
@@ -66,7 +67,7 @@ export interface ShareRemoteOptions {
   /** Whether a file of the others that lies beside a note may come in. */
   takesIn(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Whether a file that is gone here is still somewhere else in the vault: then it was taken out of the folder. */
-  livesElsewhere?(file: Pick<ManifestEntry, "noteId" | "baseHash">): boolean;
+  livesElsewhere?(file: FileTraits): boolean;
   /** Called for each revision that is read, and each file that is deleted here. */
   onSeen(seen: SeenRevision): void;
   /** The number of a write on the line, which all folders of the share have together. */
@@ -115,6 +116,10 @@ export class ShareRemote implements SyncRemote {
 
   /** No file goes from one share to another by itself. */
   isHandedOver(): boolean {
+    return false;
+  }
+
+  isInShare(): boolean {
     return false;
   }
 
@@ -335,8 +340,8 @@ export class ShareRemote implements SyncRemote {
   }
 
   /** The server tells no more than the last one. */
-  async versionsAt(): Promise<readonly (string | null)[]> {
-    return [];
+  async historyAt(): Promise<FileHistory> {
+    return { versions: [], isShared: true };
   }
 
   // The line
