@@ -39,8 +39,11 @@ it("tells once of an update that waits, and of a plug-in when it fails", () => {
   const first = open();
   for (const notices of [first, open()]) hear(notices, "approval-required", "new");
   expect([told, gone]).toEqual([["“A” has changed and needs your OK to update."], []]);
-  hear(first, "admitted", "new");
+  isSeen = true;
+  hear(first, "approval-required", "new");
   expect(gone).toEqual(told);
+  isSeen = false;
+  hear(first, "admitted", "new");
   // Approved by whoever made it, before anybody is told.
   first.hear(inventory("approval-required", "newer"));
   hear(first, "admitted", "newer");

@@ -22,6 +22,8 @@ const UPDATE_DELAY_MS = 2_000;
 /** An update that waits for the person. */
 interface WaitingUpdate {
   readonly digest: string;
+  /** Takes away what is said of it. */
+  hide(): void;
   /** It waits no longer: nothing more is said of it. */
   end(): void;
 }
@@ -51,6 +53,8 @@ export class PluginNotices {
     for (const [name, candidate] of waiting) {
       if (!this.updates.has(name)) this.updates.set(name, this.tellOfUpdate(candidate, candidate.digest!));
     }
+    // The person went there by themselves.
+    if (this.ports.isSeen()) for (const update of this.updates.values()) update.hide();
   }
 
   private tellOfUpdate(candidate: PluginCandidate, digest: string): WaitingUpdate {
@@ -62,11 +66,13 @@ export class PluginNotices {
       takeAway = this.tell(candidate, "has changed and needs your OK to update", "Review");
       if (takeAway) writeDeviceKey(store, KEY, [digest, ...announced].slice(0, MAX_REMEMBERED).join(" "));
     }, UPDATE_DELAY_MS);
+    const hide = () => takeAway?.();
     return {
       digest,
+      hide,
       end() {
         timers.clearTimeout(timer);
-        takeAway?.();
+        hide();
       },
     };
   }
