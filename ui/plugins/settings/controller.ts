@@ -213,8 +213,8 @@ export class PluginManagementController {
   }
 
   /** Removes every secret that the plug-in declares, from this device and from the vault. */
-  async removePluginSecretData(pluginId: string): Promise<void> {
-    for (const { key } of this.declaredSecrets(pluginId)) await this.services.secrets.remove(pluginId, key);
+  async removePluginSecretData(pluginId: string, declared = this.declaredSecrets(pluginId)): Promise<void> {
+    for (const { key } of declared) await this.services.secrets.remove(pluginId, key);
   }
 
   /** Whether live plug-ins may run on this device once they are approved. Their updates then start by themselves. */
@@ -248,15 +248,22 @@ export class PluginManagementController {
     return candidate && createDiagnosticReport(candidate, this.getRuntimeDiagnostics(pluginId), appBuild);
   }
 
-  /** Ends the plug-in and deletes its package. What it stored stays, and whatever comes under its id next is new. */
+  /**
+   * Ends the plug-in and deletes its package. What it stored stays, but for a live plug-in, which goes as a whole.
+   * Whatever comes under its id next is new.
+   */
   async uninstallPlugin(pluginId: string): Promise<void> {
     const candidate = this.find(pluginId);
     if (candidate?.directoryName !== pluginId) {
       throw new PluginHostError("uninstall.unavailable", "Plugin package uninstall is unavailable.");
     }
+    const secrets = this.declaredSecrets(pluginId);
     await this.disable(pluginId);
     await this.removePackage(candidate);
     this.manager.withdrawApproval(pluginId);
     await this.manager.refreshCandidates([pluginId]);
+    if (candidate.runtime !== "live-sandboxed") return;
+    await this.removePluginSecretData(pluginId, secrets);
+    await this.removePluginData(pluginId, await this.previewPluginDataRemoval(pluginId));
   }
 }

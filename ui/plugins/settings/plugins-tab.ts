@@ -44,9 +44,10 @@ const ALLOWS_LIVE = {
   cancelText: "Cancel",
 };
 
-const PACKAGE_REMOVAL = "Quimbel turns the plugin off and deletes its package.";
+const PACKAGE_REMOVAL =
+  "Quimbel turns the plugin off and deletes its package. Its settings, stored data, and secrets are kept until you remove them separately.";
 const LIVE_REMOVAL =
-  "This deletes the plugin and its version history from your vault on all your devices. Notes that show its blocks will show a placeholder instead. This can’t be undone.";
+  "This deletes the plugin, its settings, and its version history from your vault on all your devices. Notes that show its blocks will show a placeholder instead. This can’t be undone.";
 
 /** The Plugins tab of the settings: a list, and the details of one plug-in. */
 export class PluginSettingsSection implements PluginsTabView {
@@ -172,7 +173,10 @@ export class PluginSettingsSection implements PluginsTabView {
       return false;
     };
     await this.run(id, turnOn, {
-      progress: "Checking the package and starting it…",
+      progress:
+        candidate.runtime === "live-sandboxed"
+          ? "Turning on and checking it starts…"
+          : "Checking the package and starting it…",
       notice: (isOn) => (isOn ? `${name} is on.` : null),
     });
   }
@@ -265,7 +269,7 @@ export class PluginSettingsSection implements PluginsTabView {
     if (id === undefined || this.busy) return;
     const isSure = await this.ports.showConfirmDialog({
       heading: `Remove ${name}?`,
-      message: `${runtime === "live-sandboxed" ? LIVE_REMOVAL : PACKAGE_REMOVAL} Its settings, stored data, and secrets are kept until you remove them separately.`,
+      message: runtime === "live-sandboxed" ? LIVE_REMOVAL : PACKAGE_REMOVAL,
       confirmText: "Remove plugin",
       cancelText: "Cancel",
       danger: true,

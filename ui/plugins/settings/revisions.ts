@@ -1,4 +1,3 @@
-import { messageOf } from "../../../shared/error-message";
 import type { DisposablePreview } from "../../ai/assistant/plugin-development";
 import { buildElement } from "../../shell/kit/build-element";
 import { type ButtonOptions, createButton } from "../../shell/kit/controls";
@@ -52,14 +51,17 @@ export function formatVersionTime(time: string): string {
 export function createRevisions({ pluginId, revision, revisions, actions, signal }: RevisionsPorts): HTMLElement {
   const element = buildElement("div");
   const show = (...content: readonly HTMLElement[]) => {
-    if (!signal.aborted) element.replaceChildren(...content);
+    if (!signal.aborted) element.replaceChildren(createSettingsSection("Earlier versions", ...content));
   };
+  const say = (text: string) => show(buildElement("p", { class: "settings-hint", text }));
+  say("Loading versions…");
   revisions.list(pluginId).then(
     (all) => {
       const earlier = all.filter((each) => each.revision !== revision);
-      if (earlier.length > 0) show(createSettingsSection("Earlier versions", ...earlier.map(createRow)));
+      if (earlier.length > 0) show(...earlier.map(createRow));
+      else say("No earlier versions are stored on this device.");
     },
-    (error: unknown) => show(buildElement("p", { class: "plugin-finding", text: messageOf(error) })),
+    () => say("Version history is unavailable right now."),
   );
   return element;
 

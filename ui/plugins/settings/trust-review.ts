@@ -17,7 +17,7 @@ export function createTrustReview(review: PackageReview, inherited: HTMLElement 
     createList(isNative ? "It says that it will" : "It will be able to", permissions.map(permissionText), {
       empty: "Show its own content only",
     }),
-    origins.length > 0 && createList("It wants to connect to", origins),
+    origins.length > 0 && createList(isNative ? "It wants to connect to" : "It can connect to", origins),
     inherited,
     code &&
       buildElement("details", { class: "plugin-review-code" }, [

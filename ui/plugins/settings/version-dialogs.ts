@@ -86,7 +86,10 @@ export class VersionDialogs implements VersionActions {
       if (isSure) await this.revisions.takeBack(this.id, this.revision, revision);
       return isSure;
     };
-    void this.view.run(this.id, restore, { notice: (isBack) => (isBack ? "Version restored." : null) });
+    void this.view.run(this.id, restore, {
+      progress: "Restoring that version and checking it starts…",
+      notice: (isBack) => (isBack ? "Version restored." : null),
+    });
   }
 
   keep(choice: string, kept: "here" | "other"): void {
@@ -106,7 +109,10 @@ export class VersionDialogs implements VersionActions {
       if (isSure) await revisions.choose(this.id, choice, other ?? "here");
       return isSure;
     };
-    void this.view.run(this.id, keep, { notice: (isKept) => (isKept ? "Version kept." : null) });
+    void this.view.run(this.id, keep, {
+      progress: "Saving your choice and checking it starts…",
+      notice: (isKept) => (isKept ? "Version kept." : null),
+    });
   }
 }
 
