@@ -80,8 +80,11 @@ const JAVASCRIPT =
   "options}]}, chart {chart: line|bar|scatter, label, series: [{tone, points: [{x, y}]}]}. Tones: " +
   `${LIVE_UI_TONES.join(", ")}. Methods, with the permission each needs: notes.get {id} (notes.read); search.query ` +
   "{query, options: {limit}} (search.query), which answers {rows: [{id, title, …}]}; metadata.get {id}, " +
-  "metadata.subscribe {} (metadata.read); notes.updateProperties (notes.properties.write); storage.get {area, key}, " +
-  'storage.set {area, key, value} with area "synced" or "local"; workspace.openNote {id} (workspace.navigate).';
+  "metadata.subscribe {} (metadata.read); notes.create {input: {title, subdir, body, properties}}, notes.applyTextEdits " +
+  "{id, mutation: {expectedBodyRevision, edits: [{from, to, insert}]}} with the bodyRevision of notes.get (notes.write); " +
+  "notes.updateProperties {id, mutation: {changes}} (notes.properties.write); storage.get {area, key}, " +
+  'storage.set {area, key, value} with area "synced" or "local"; workspace.openNote {id} (workspace.navigate). Notes ' +
+  "take pictures of the web only from a site to which the manifest has a connection that the user approved.";
 
 const content = {
   manifest: manifestSchema(),
