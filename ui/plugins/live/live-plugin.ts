@@ -21,6 +21,8 @@ import { type LiveUiRequest, LiveWorkerClient } from "./worker-client";
 
 export interface LivePluginPorts {
   readonly content: Pick<LivePluginContent, "javascript" | "css">;
+  /** Somebody only looks at the plug-in. It can change nothing then, and what is pressed in it mostly would. */
+  readonly isTrial?: boolean;
   createWorker(): Worker;
   /** The plug-in's code says something, or went wrong and goes on. */
   onDiagnostic(level: string, message: string): void;
@@ -33,6 +35,8 @@ export const MAX_FILE_BYTES = 2 * 1024 * 1024;
 
 interface ShownView {
   readonly renderer: LiveUiRenderer;
+  /** Says that what was pressed last didn't work. */
+  readonly problem: HTMLElement;
   fail(error: LivePluginEvaluatorError): void;
 }
 
@@ -72,6 +76,12 @@ export class LivePlugin {
       createWorker: () => this.ports.createWorker(),
       onUiRequest: (request) => this.draw(request),
       onDiagnostic: (level, message) => this.ports.onDiagnostic(level, message),
+      onActionFailure: (lifecycleId) => {
+        const view = this.views.get(lifecycleId);
+        if (!view) return;
+        view.problem.hidden = false;
+        view.renderer.keepEntered();
+      },
       onClose: (reason) => {
         if (reason.code === "live.cancelled") return;
         for (const view of [...this.views.values()]) view.fail(reason);
@@ -129,20 +139,26 @@ export class LivePlugin {
     const { lifecycleId: instanceId } = lifecycle;
     const drawn = buildElement("div", { class: "quimbel-live-place" });
     container.replaceChildren(drawn);
+    const text = this.ports.isTrial ? "This changes nothing yet: you are only trying it." : "That didn’t work.";
+    const problem = buildElement("p", { class: "quimbel-live-ui-error", role: "alert", hidden: true, text });
     const renderer = createLiveUiRenderer({
       ...{ container: drawn, pluginId: plugin.id, instanceId },
       components: {
         "components.searchView.mount": gate.enter("components.searchView.mount"),
         "components.markdown.mount": gate.enter("components.markdown.mount"),
       },
-      onAction: (event) => worker.dispatchAction(event),
+      onAction(event) {
+        problem.hidden = true;
+        worker.dispatchAction(event);
+      },
       onFailure: (error) => this.ports.onDiagnostic("error", String(error)),
     });
     const { css } = this.ports.content;
     // Its rules begin at the views of this plug-in, so that it stands and goes with one.
+    drawn.append(problem);
     if (css !== "") drawn.append(buildElement("style", { text: css }));
     this.views.set(instanceId, {
-      renderer,
+      ...{ renderer, problem },
       fail(error) {
         destroy();
         tellViewFailure(container, error);

@@ -53,7 +53,7 @@ export async function openLivePreview(
   };
   signal?.addEventListener("abort", dispose, { once: true });
   const live = new LivePlugin({
-    ...{ content, createWorker: createLiveWorker },
+    ...{ content, createWorker: createLiveWorker, isTrial: true },
     onDiagnostic: (_level, message) => note(message),
     onFailure(error: LivePluginEvaluatorError) {
       note(error.message);

@@ -54,7 +54,7 @@ it("refuses a view that keeps to no rule, and leaves the one that is shown", () 
 });
 
 it("keeps what is being typed into a form until it has been sent", () => {
-  const { show, node, onAction } = open();
+  const { renderer, show, node, onAction } = open();
   const form = (loading = false): LiveUiNode => ({
     ...{ id: "f", type: "form", action: "add", loading },
     fields: [
@@ -83,4 +83,10 @@ it("keeps what is being typed into a form until it has been sent", () => {
   expect(node("f").querySelector('[role="alert"]')).toBeNull();
   show(form());
   expect(field("what").value).toBe("");
+
+  field("what").value = "Figs";
+  send();
+  renderer.keepEntered();
+  show(form(true));
+  expect(field("what").value).toBe("Figs");
 });

@@ -34,6 +34,8 @@ export interface LiveUiRenderer {
   /** Takes over a view whole. What is the same as before stays as it stands. */
   setView(view: unknown): void;
   clearView(): void;
+  /** The plug-in couldn't use what was sent last: it stays in its form. */
+  keepEntered(): void;
   destroy(): void;
 }
 
@@ -56,6 +58,7 @@ export function createLiveUiRenderer(options: LiveUiRendererOptions): LiveUiRend
     ...{ pluginId, instanceId },
     setView: (view) => renderer.setView(view),
     clearView: () => renderer.clear(),
+    keepEntered: () => renderer.keepEntered(),
     destroy: () => renderer.destroy(),
   });
 }
@@ -211,6 +214,10 @@ class Renderer {
     } catch {
       showLiveFormError(form, true);
     }
+  }
+
+  keepEntered(): void {
+    for (const entry of this.entries.values()) entry.isSent = false;
   }
 
   private emit(event: Omit<LiveUiActionEvent, "version" | "instanceId">): void {

@@ -22,6 +22,8 @@ export interface LiveWorkerPorts {
   /** Draws what a view wants to show. Throws when it can't be drawn. */
   onUiRequest(request: LiveUiRequest): void;
   onDiagnostic(level: string, message: string): void;
+  /** What somebody asked for in a view went wrong, and the plug-in hasn't dealt with it. */
+  onActionFailure(lifecycleId: string): void;
   /** The worker has ended, for this reason. */
   onClose(reason: LivePluginEvaluatorError): void;
 }
@@ -127,6 +129,9 @@ export class LiveWorkerClient {
         break;
       case "failure":
         this.close(toLivePluginEvaluatorError(message.error, "live.worker-failed"));
+        break;
+      case "action-failed":
+        this.ports.onActionFailure(message.lifecycleId);
         break;
       case "diagnostic":
         this.ports.onDiagnostic(message.level, message.message);

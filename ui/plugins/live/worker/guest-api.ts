@@ -149,13 +149,13 @@ export const GUEST_API_SCRIPT = `"use strict";
     jobs: Object.freeze({ register: register("jobs.register", "jobs.complete") }),
   });
 
-  /** Tells the host how something has ended that it waits for. */
-  const settle = async (id, work) => {
+  /** Tells the host how something has ended that it waits for, or that somebody has started in a view. */
+  const settle = async (id, work, instanceId = null) => {
     try {
       await work();
       send({ type: "settled", id, error: null });
     } catch (error) {
-      send({ type: "settled", id, error: String(error?.message ?? error) });
+      send({ type: "settled", id, error: String(error?.message ?? error), instanceId });
     }
   };
   const letGo = (value) => (typeof value === "function" ? value() : value?.dispose?.());
@@ -180,7 +180,7 @@ export const GUEST_API_SCRIPT = `"use strict";
       }),
     action: ({ event }) => {
       for (const callback of [...(instances.get(event.instanceId)?.listeners ?? [])]) {
-        void settle(null, () => callback(event));
+        void settle(null, () => callback(event), event.instanceId);
       }
     },
     answer({ id, ok, result, error }) {

@@ -36,6 +36,8 @@ export type FromLiveWorker =
       readonly method: LiveUiMethod;
       readonly params: unknown;
     }
+  /** What somebody asked for in a view went wrong. */
+  | { readonly type: "action-failed"; readonly lifecycleId: string }
   | { readonly type: "diagnostic"; readonly level: string; readonly message: string };
 
 export type Versioned<Message> = Message & { readonly version: typeof LIVE_WORKER_PROTOCOL_VERSION };

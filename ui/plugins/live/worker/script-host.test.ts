@@ -100,6 +100,20 @@ it("shows what notes hold, and what somebody does there", async () => {
   expect(await shown()).toBe("go");
 });
 
+it("tells the window when what somebody pressed goes wrong", async () => {
+  const source = `export default ({ lifecycle, forLifecycle }) => {
+    lifecycle.onMount(({ instanceId }) => {
+      forLifecycle(instanceId).ui.onAction(async () => { for (;;); });
+    });
+  };`;
+  const { host, next, mount } = await run(source);
+  await mount();
+  await next("done");
+  const where = { version: 1, kind: "action", instanceId: "view", sourceNodeId: "b" } as const;
+  await host.receive({ type: "ui-action", event: { ...where, action: "go", values: {} } });
+  expect(await next("action-failed")).toEqual({ type: "action-failed", lifecycleId: "view" });
+});
+
 it("has the window draw nothing that is too large, and nothing that would be replaced at once", async () => {
   const source = `export default ({ lifecycle, forLifecycle }) => {
     lifecycle.onMount(({ instanceId }) => {

@@ -31,9 +31,15 @@ type ScriptMessage =
     }
   | { readonly type: "unsubscribe" | "timer-end"; readonly id: string }
   | { readonly type: "timer"; readonly id: string; readonly delay: number; readonly isRepeated: boolean }
-  | { readonly type: "settled"; readonly id: string | null; readonly error: string | null }
+  | {
+      readonly type: "settled";
+      readonly id: string | null;
+      readonly error: string | null;
+      readonly instanceId?: string | null;
+    }
   | { readonly type: "diagnostic"; readonly level: string; readonly message: string };
 
+type Settled = Extract<ScriptMessage, { readonly type: "settled" }>;
 type DrawingRequest = Extract<FromLiveWorker, { readonly type: "ui-request" }>;
 
 /** What the window draws in one place, and what it is to draw there next. */
@@ -151,7 +157,7 @@ export class LiveScriptHost {
         this.timers.delete(message.id);
         break;
       case "settled":
-        this.settle(message.id, message.error);
+        this.settle(message);
         break;
       case "diagnostic":
         this.say(message.level, message.message);
@@ -164,12 +170,15 @@ export class LiveScriptHost {
     this.send({ type: "diagnostic", level, message: String(message).slice(0, MAX_SAID_CHARACTERS) });
   }
 
-  private settle(requestId: string | null, message: string | null): void {
+  private settle({ id: requestId, error: message, instanceId }: Settled): void {
     if (requestId !== null) {
       if (!this.tasks.delete(requestId)) return;
       const error = message === null ? null : new LivePluginEvaluatorError("live.activation-failed", message).toDto();
       this.send({ type: "done", requestId, error });
-    } else if (message !== null) this.say("error", message);
+    } else if (message !== null) {
+      this.say("error", message);
+      if (instanceId && this.said <= MAX_SAID) this.send({ type: "action-failed", lifecycleId: instanceId });
+    }
   }
 
   private async ask(message: Extract<ScriptMessage, { readonly type: "call" | "subscribe" }>): Promise<void> {
