@@ -185,6 +185,8 @@ function recordWholeNote(
   recordPathChange(batch, notePath(meta), kind);
   recordAffectedType(batch, meta.type);
   batch.indexChanged = true;
+  // The file of its board is listed as one of its own as long as no note stands for it.
+  if (meta.type === "drawing" || meta.type === "canvas") batch.assetIndexChanged = true;
   const relationChanges = kind === "created" ? diffRelationTargets(null, meta) : diffRelationTargets(meta, null);
   appendVaultChange(batch, {
     kind,

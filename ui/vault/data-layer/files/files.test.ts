@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { fileKeyOf } from "../../index/path-rules";
 import { noteText, openTestVault } from "../test-vault";
 
 const blob = (text: string, type = "") => new Blob([text], { type });
@@ -134,6 +135,18 @@ it("lists drawings and canvases among the files until a note stands for them", a
   expect(await data.getCanvas(id)).toEqual({ nodes: [] });
   await fs.delete("Art/Sketch.excalidraw");
   expect(await listed()).toEqual([]);
+});
+
+it("tells that a scene is no file of its own any more once the copied note beside it is shown", async () => {
+  const drawing = noteText("a", "Sketch", "", "type: drawing\n");
+  const scenes = { "Sketch.excalidraw": "{}", "Sketch copy.excalidraw": "{}" };
+  const { data } = await openTestVault({ "Sketch.md": drawing, "Sketch copy.md": drawing, ...scenes });
+  expect(await data.listUnclaimedBoardFiles()).toHaveLength(1);
+  const told: boolean[] = [];
+  data.onVaultChange(({ assetIndexChanged }) => void told.push(assetIndexChanged));
+  await data.ensureId(fileKeyOf(data.listHiddenCopies()[0]!.path));
+  expect(told).toContain(true);
+  expect(await data.listUnclaimedBoardFiles()).toEqual([]);
 });
 
 it("gives a scene file a note, and leaves it where it is", async () => {
