@@ -26,6 +26,10 @@ export interface PluginManagementOptions {
 
 const UNREADABLE = { present: false, corrupt: true };
 
+function secretsIn(settings: SettingsDeclaration | null | undefined): readonly SettingField[] {
+  return (settings?.sections ?? []).flatMap(({ fields }) => fields.filter(({ type }) => type === "secret"));
+}
+
 /** Everything that a person can do with plug-ins. Whoever owns the plug-in does the work. */
 export class PluginManagementController {
   /** What people look after beside the plug-ins themselves. */
@@ -192,21 +196,26 @@ export class PluginManagementController {
   }
 
   private declaredSecrets(pluginId: string): readonly SettingField[] {
-    const sections = this.getSettingsContribution(pluginId)?.sections ?? [];
-    return sections.flatMap(({ fields }) => fields.filter(({ type }) => type === "secret"));
+    return secretsIn(this.getSettingsContribution(pluginId));
   }
 
   hasSecrets(pluginId: string): boolean {
     return this.declaredSecrets(pluginId).length > 0;
   }
 
-  /** The titles of the secrets that the plug-in would find. One that can't be looked at may be there. */
-  async listStoredSecrets(pluginId: string): Promise<readonly string[]> {
+  /**
+   * The secrets that a package would find once it is approved, and that no approved one before it asked for. One that
+   * can't be looked at may be there.
+   */
+  async listInheritedSecrets(pluginId: string): Promise<readonly SettingField[]> {
     const { secrets } = this.services;
+    const approved = secretsIn(this.manager.getApproved(pluginId)?.manifest?.contributes.settings);
+    const isNew = ({ key }: SettingField) => !approved.some((known) => known.key === key);
+    const wanted = secretsIn(this.manager.getSettingsContribution(pluginId)).filter(isNew);
     const found = await Promise.all(
-      this.declaredSecrets(pluginId).map(async ({ key, title }) => {
-        const { present, corrupt } = await secrets.inspect(pluginId, key).catch(() => UNREADABLE);
-        return present || corrupt ? [title] : [];
+      wanted.map(async (secret) => {
+        const { present, corrupt } = await secrets.inspect(pluginId, secret.key).catch(() => UNREADABLE);
+        return present || corrupt ? [secret] : [];
       }),
     );
     return found.flat();

@@ -1,5 +1,6 @@
 import { buildElement } from "../../shell/kit/build-element";
 import type { PluginDataReview } from "../contracts/sessions";
+import type { SettingField } from "../plugin-api/records/settings";
 import { createFact } from "./trust-review";
 
 const NAMESPACES = [
@@ -29,22 +30,24 @@ export function createDataReview(pluginId: string, review: PluginDataReview): HT
 }
 
 /**
- * What a plug-in that is new here would find stored under its id, with the offer to delete that first. Null if there is
+ * What a plug-in would find that another one stored under its id, with the offer to delete that first. Null if there is
  * nothing.
  */
 export function createInheritedData(
-  { synced, local }: PluginDataReview,
-  secrets: readonly string[],
+  data: PluginDataReview | null,
+  secrets: readonly SettingField[],
 ): {
   readonly element: HTMLElement;
   isToGo(): boolean;
 } | null {
+  const { synced = false, local = false } = data ?? {};
   const hasData = synced || local;
   if (!hasData && secrets.length === 0) return null;
   const place = synced && local ? "in this vault and on this device" : synced ? "in this vault" : "on this device";
   const found = [
     hasData && `data ${place}`,
-    secrets.length > 0 && `${secrets.length === 1 ? "a secret" : "secrets"} (${secrets.join(", ")})`,
+    secrets.length > 0 &&
+      `${secrets.length === 1 ? "a secret" : "secrets"} (${secrets.map(({ title }) => title).join(", ")})`,
   ];
   const input = buildElement("input", { type: "checkbox" });
   const element = buildElement("div", { class: "plugin-list-block" }, [

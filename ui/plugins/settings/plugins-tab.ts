@@ -187,7 +187,8 @@ export class PluginSettingsSection implements PluginsTabView {
     if (!review) return false;
     // Whoever takes the place of a plug-in that was removed finds what that one stored.
     const stored = review.update ? null : await controller.previewPluginDataRemoval(id!);
-    const inherited = stored && createInheritedData(stored, await controller.listStoredSecrets(id!));
+    const secrets = await controller.listInheritedSecrets(id!);
+    const inherited = createInheritedData(stored, secrets);
     const isLive = runtime === "live-sandboxed";
     const answer = await showConfirmDialog({
       heading: isLive ? `Turn on ${name}?` : `Trust ${name}?`,
@@ -201,8 +202,8 @@ export class PluginSettingsSection implements PluginsTabView {
     });
     if (answer !== true) return false;
     if (inherited?.isToGo()) {
-      await controller.removePluginData(id!, stored!);
-      await controller.removePluginSecretData(id!);
+      if (stored) await controller.removePluginData(id!, stored);
+      await controller.removePluginSecretData(id!, secrets);
     }
     return true;
   }
