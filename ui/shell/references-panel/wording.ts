@@ -1,3 +1,4 @@
+import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
 import type {
   CanvasCardDescriptor,
   CanvasDetailProblem,
@@ -35,7 +36,12 @@ const PROBLEMS: Readonly<Record<CanvasDetailProblem, string>> = {
 };
 
 export function kindLabel(row: ReferenceRow, isFlat: boolean, card = row.canvasCard): string {
-  const label = row.kind === "canvas-card" ? CARD_LABELS[card?.type ?? "file"] : (KIND_LABELS[row.kind] ?? row.kind);
+  const { target } = row;
+  // Properties that name other files by their paths are known under the same kind.
+  const isOtherFile =
+    row.kind === "image-property" && target.kind === "path" && assetOpenRoute(target.path) !== "image";
+  const kind = isOtherFile ? "reference-property" : row.kind;
+  const label = kind === "canvas-card" ? CARD_LABELS[card?.type ?? "file"] : (KIND_LABELS[kind] ?? kind);
   return isFlat ? label.replace(/(?<!\s)\s+card$/, "") : label;
 }
 
