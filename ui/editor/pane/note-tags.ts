@@ -1,3 +1,4 @@
+import { withoutHash } from "../../note/text/inline-tags";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { parseTagListText } from "../kit/tag-list";
@@ -23,8 +24,8 @@ export async function setNoteTags(
   const revise = ({ tags: stored }: NoteFrontmatter) => {
     // Other programs also write them as one text.
     const tags: readonly FrontmatterValue[] = Array.isArray(stored) ? stored : parseTagListText(stored);
-    const kept = tags.filter((tag) => !removed.includes(String(tag)));
-    const next = [...kept, ...added.filter((tag) => !kept.some((each) => String(each) === tag))];
+    const kept = tags.filter((tag) => !removed.map(withoutHash).includes(withoutHash(tag)));
+    const next = [...kept, ...added.filter((tag) => !kept.some((each) => withoutHash(each) === tag))];
     const isSame = next.length === tags.length && next.every((tag, index) => tag === tags[index]);
     return isSame ? null : { tags: next };
   };

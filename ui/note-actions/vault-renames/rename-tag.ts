@@ -1,4 +1,4 @@
-import { isInlineTagName, renameInlineTag } from "../../note/text/inline-tags";
+import { isInlineTagName, renameInlineTag, withoutHash } from "../../note/text/inline-tags";
 import type { FrontmatterValue } from "../../note/text/records";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NoteRevision } from "../../vault/data-layer/operations/notes";
@@ -42,15 +42,14 @@ export function renameTagInNotes(
 function renameListedTag(stored: FrontmatterValue | undefined, from: string, to: string): FrontmatterValue[] | null {
   // Other programs also write them as one text, with or without signs.
   const listed = Array.isArray(stored) ? stored : typeof stored === "string" ? stored.split(/[\s,]+/) : [];
-  const nameOf = (tag: FrontmatterValue) => String(tag).replace(/^#/, "");
-  if (!listed.some((tag) => nameOf(tag) === from)) return null;
+  if (!listed.some((tag) => withoutHash(tag) === from)) return null;
   const seen = new Set<string>();
   return listed
     .filter((tag) => tag !== "")
-    .map((tag) => (nameOf(tag) === from ? to : tag))
+    .map((tag) => (withoutHash(tag) === from ? to : tag))
     .filter((tag) => {
-      const isNew = !seen.has(nameOf(tag));
-      seen.add(nameOf(tag));
+      const isNew = !seen.has(withoutHash(tag));
+      seen.add(withoutHash(tag));
       return isNew;
     });
 }

@@ -88,7 +88,8 @@ describe("tag counts", () => {
 
   const notes = () => ({
     a: { tags: ["home", "work"], content: "#work and #work" },
-    b: { tags: ["work"], content: "plain" },
+    // Another program has written the sign.
+    b: { tags: ["#work"], content: "plain" },
     c: { tags: ["home"], private: true, content: "#secret" },
   });
 

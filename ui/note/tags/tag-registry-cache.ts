@@ -1,4 +1,5 @@
 import { Slices } from "../../../shared/slices";
+import { withoutHash } from "../text/inline-tags";
 import { InlineTagCounts } from "./inline-tag-counts";
 import type { TagColours, TagCount, TagData, TagNoteChange, TagRegistry, TagUsage } from "./records";
 import { TagRegistryStore } from "./tag-registry-store";
@@ -96,7 +97,7 @@ export class TagRegistryCache {
     const registry = await this.registry.register([...counts.keys()]);
     for (const [tag, count] of inline) add(tag, count);
     this.registerLater(inline.keys());
-    for (const tag of Object.keys(registry)) add(tag, 0);
+    for (const tag of Object.keys(registry)) add(withoutHash(tag), 0);
     const tags = [...counts].map(([tag, count]) => ({ tag, count })).sort((a, b) => b.count - a.count);
     this.list = { tags, madeAt: this.now() };
     return tags;
@@ -138,7 +139,7 @@ export class TagRegistryCache {
       }
     }
     await this.loadTagRegistry();
-    for (const tag of Object.keys(await this.registry.register([...usage.keys()]))) usageOf(tag);
+    for (const tag of Object.keys(await this.registry.register([...usage.keys()]))) usageOf(withoutHash(tag));
     return usage;
   }
 
@@ -231,5 +232,6 @@ function touchesTags(change: TagNoteChange): boolean {
 }
 
 function listedTags(tags: unknown): string[] {
-  return Array.isArray(tags) ? tags.filter((tag): tag is string => typeof tag === "string" && tag !== "") : [];
+  const names = Array.isArray(tags) ? tags.flatMap((tag) => (typeof tag === "string" ? withoutHash(tag) : [])) : [];
+  return [...new Set(names.filter((name) => name !== ""))];
 }

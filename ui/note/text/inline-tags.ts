@@ -44,7 +44,12 @@ export function renameInlineTag(body: string, from: string, to: string): string 
   return copied === 0 ? body : renamed + body.slice(copied);
 }
 
-/** A tag or mention as it stands in a text. Other programs write the sign in properties, too. */
+/** The name by which a tag is known. Other programs write the sign in properties, too. */
+export function withoutHash(tag: unknown): string {
+  return String(tag).replace(/^#/, "");
+}
+
+/** A tag or mention as it stands in a text. */
 export function tagToken(name: string): string {
   return /^[#@]/.test(name) ? name : `#${name}`;
 }

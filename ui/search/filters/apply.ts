@@ -1,5 +1,6 @@
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { currentPropertyDefinitions } from "../../note/properties/services";
+import { withoutHash } from "../../note/text/inline-tags";
 import { taskState } from "../../routines/records/task-state";
 import { normalizeSearchDateContext } from "../dates/context";
 import { matchesDateOperand, matchesNumberOperand, matchesSearchDateOverlap, numberOf } from "../dates/match";
@@ -146,8 +147,4 @@ function compileTextRule(operator: string, text: string, read: (row: FilterRow) 
 /** The values of a rule or a field as texts. */
 export function listOf(value: unknown): readonly string[] {
   return (Array.isArray(value) ? value : [value]).map(displayText).filter((text) => text !== "");
-}
-
-export function withoutHash(tag: string): string {
-  return tag.replace(/^#/, "");
 }

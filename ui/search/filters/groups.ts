@@ -2,6 +2,7 @@ import { calendarDayNumber, dayKeyOf, dayNumberOf } from "../../../shared/day-ke
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { currentPropertyDefinitions } from "../../note/properties/services";
+import { withoutHash } from "../../note/text/inline-tags";
 import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { weekdayOfNumber } from "../../routines/records/date-keys";
@@ -13,7 +14,7 @@ import { WEEKDAY_NAMES } from "../records/date-display";
 import { groupRowsByDate, type SearchDateContext } from "../records/date-groups";
 import { compareDerivedValues, compareInLocale, derivedColumnId, type SortKey } from "../relations/columns";
 import type { DerivedValue } from "../relations/spec";
-import { listOf, withoutHash } from "./apply";
+import { listOf } from "./apply";
 import {
   customKey,
   type FilterRow,

@@ -3,13 +3,14 @@ import type { PropertyDefinitions } from "../../note/properties/definition";
 import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
+import { withoutHash } from "../../note/text/inline-tags";
 import { PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
 import { numberOf } from "../dates/match";
 import { resolveDateInterval } from "../dates/resolve";
 import { displayText } from "../formulas/values";
 import type { SearchDateContext } from "../records/date-groups";
 import type { FieldComparison } from "../records/search-config";
-import { listOf, withoutHash } from "./apply";
+import { listOf } from "./apply";
 import { NUMBER_OPERATORS } from "./fields";
 import { customKey } from "./rows";
 

@@ -1,5 +1,6 @@
 import { Slices } from "../../../shared/slices";
 import type { TagCount } from "../../note/tags/records";
+import { withoutHash } from "../../note/text/inline-tags";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { FolderTreeNode } from "../../vault/index/listings";
@@ -29,10 +30,7 @@ async function countTags(data: VaultDataLayer): Promise<readonly TagCount[]> {
   for (const { id, tags = [], private: isPrivate } of data.listFiles()) {
     if (++seen === COUNTED_AT_ONCE || (seen % 256 === 0 && slices.due())) await slices.rest();
     if (isPrivate) continue;
-    const own = new Set([
-      ...tags.map((tag) => String(tag).replace(/^#/, "")),
-      ...(searchIndex.getInlineTags(id) ?? []),
-    ]);
+    const own = new Set([...tags.map(withoutHash), ...(searchIndex.getInlineTags(id) ?? [])]);
     for (const tag of own) if (tag !== "") counts.set(tag, (counts.get(tag) ?? 0) + 1);
   }
   const tags = [...counts].map(([tag, count]) => ({ tag, count }));

@@ -1,3 +1,4 @@
+import { withoutHash } from "../../note/text/inline-tags";
 import { changedAt } from "../../vault/index/changed-at";
 import type { VaultChange } from "../../vault/index/changes";
 import type { NoteMeta } from "../../vault/index/records";
@@ -143,7 +144,7 @@ export function matchesSubscriptionHints(
   const { types, tags, paths } = hints;
   if (types && !types.includes(meta.type)) return false;
   if (tags) {
-    const own = new Set((meta.tags ?? []).map((tag) => String(tag).toLowerCase()));
+    const own = new Set((meta.tags ?? []).map((tag) => withoutHash(tag).toLowerCase()));
     if (!tags.some((tag) => own.has(tag.toLowerCase()))) return false;
   }
   const subdir = meta.subdir ?? "";

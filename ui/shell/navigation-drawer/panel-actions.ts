@@ -6,6 +6,7 @@ import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
 import { forgetFolderTrust } from "../../editor/surfaces/folder-trust";
 import { decodeNoteText } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { withoutHash } from "../../note/text/inline-tags";
 import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
 import { beginningWith, linkedNoteDialogOptions } from "../../note-actions/linked-note";
@@ -300,7 +301,7 @@ export class PanelActions {
     const notes = files.filter((file) => file.kind !== "asset");
     await goOnWhenReady(import("./bulk-tags/bulk-tag-dialog"), ({ showBulkTagDialog }) =>
       showBulkTagDialog({
-        files: notes.map(({ meta: { id, tags = [] } }) => ({ id, tags: tags.map(String) })),
+        files: notes.map(({ meta: { id, tags = [] } }) => ({ id, tags: tags.map(withoutHash) })),
         skipped: files.length - notes.length,
         data,
       }),

@@ -1,4 +1,5 @@
 import { isInFolder } from "../../../shared/fs/paths";
+import { withoutHash } from "../../note/text/inline-tags";
 import type { NoteListFilter, NoteListRow } from "./listings";
 import type { VaultIndex } from "./ports";
 import type { NoteMeta } from "./records";
@@ -33,11 +34,11 @@ export function subscribeNoteList(
 }
 
 function matcherOf({ tags = [], paths = [] }: NoteListFilter): (meta: NoteMeta) => boolean {
-  const wanted = new Set(tags.map((tag) => String(tag).toLowerCase()));
+  const wanted = new Set(tags.map((tag) => withoutHash(tag).toLowerCase()));
   const folders = [...paths];
   if (wanted.size === 0 && folders.length === 0) return () => true;
   return (meta) =>
-    (wanted.size === 0 || (meta.tags ?? []).some((tag) => wanted.has(String(tag).toLowerCase()))) &&
+    (wanted.size === 0 || (meta.tags ?? []).some((tag) => wanted.has(withoutHash(tag).toLowerCase()))) &&
     (folders.length === 0 || folders.some((folder) => isInFolder(meta.subdir, folder)));
 }
 

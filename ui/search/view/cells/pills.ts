@@ -1,5 +1,5 @@
 import { installTagPillActions } from "../../../editor/kit/hover-actions/tag-pill-actions";
-import { inlineMentionPattern, inlineTagPattern } from "../../../note/text/inline-tags";
+import { inlineMentionPattern, inlineTagPattern, withoutHash } from "../../../note/text/inline-tags";
 import type { SearchView } from "../contract/view";
 
 const PILLS = ".md-tag-pill, .md-mention-pill";
@@ -48,8 +48,8 @@ export function removePillFromCell(view: SearchView, pill: HTMLElement, event: E
   const before = columns.rawValue(row, key);
   let next: unknown;
   if (key === "tags") {
-    const tag = token.replace(/^#/, "");
-    next = row.tags.filter((other) => String(other).replace(/^#/, "") !== tag);
+    const tag = withoutHash(token);
+    next = row.tags.filter((other) => withoutHash(other) !== tag);
     if ((next as unknown[]).length === row.tags.length) return;
   } else {
     const same = [...cell.querySelectorAll<HTMLElement>(PILLS)].filter(

@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../../shared/json/values";
-import { collectInlineTagsAndMentions } from "../../../note/text/inline-tags";
+import { collectInlineTagsAndMentions, withoutHash } from "../../../note/text/inline-tags";
 import type { LockedNoteText } from "../../locked/ports";
 import type { DataLayerInternals } from "../internals";
 import { INLINE_TAGS_PATH } from "../vault-files";
@@ -13,7 +13,7 @@ export interface NoteTags {
 export function tagsOfNote({ frontmatter, content }: LockedNoteText): NoteTags {
   const { tags } = frontmatter;
   return {
-    listed: (Array.isArray(tags) ? tags : [tags]).filter((tag) => typeof tag === "string"),
+    listed: (Array.isArray(tags) ? tags : [tags]).filter((tag) => typeof tag === "string").map(withoutHash),
     inline: [...collectInlineTagsAndMentions(content)],
   };
 }
@@ -24,7 +24,9 @@ export async function forgetTags(data: DataLayerInternals, noteId: string, tags:
   // They are counted anew by whoever needs them.
   if (counts) await data.fs.delete(INLINE_TAGS_PATH);
   const others = new Set<unknown>(
-    [...data.listAllMeta().filter(({ id }) => id !== noteId), ...data.listBare()].flatMap((meta) => meta.tags ?? []),
+    [...data.listAllMeta().filter(({ id }) => id !== noteId), ...data.listBare()].flatMap((meta) =>
+      (meta.tags ?? []).map(withoutHash),
+    ),
   );
   const isUsedElsewhere = (tag: string) => {
     const count = isPlainObject(counts) ? Number(counts[tag] ?? 0) : 0;
