@@ -46,6 +46,8 @@ it("lets a caged plug-in write only pictures of the web that tell nobody what it
   expect(await methods["notes.addTag"]("a", spy)).toMatchObject(denied);
 
   expect((await edit(0, 0, "See [spy](https://spy.example/words).\n")).status).toBe("updated");
+  const place = (await methods["notes.get"]("a"))!.body.indexOf(old) + old.length;
+  expect((await edit(place, place, "{mine}")).status).toBe("updated");
   await methods["notes.create"]({ title: "Copy", body: `Again: ${old}` });
   const own = { title: "Cover", body: "![](https://api.example.com/cover?id=1)" };
   await expect(methods["notes.create"](own)).rejects.toMatchObject(refused);

@@ -107,7 +107,8 @@ function* barePictures(text: string): Iterable<string> {
     names.lastIndex = start + word.length;
     const schemes = [...word.matchAll(new RegExp(SCHEME, "gi"))].map(({ index }) => index);
     for (const [at, from] of schemes.entries()) {
-      yield withoutClosing(word.slice(from, schemes[at + 1]));
+      const rest = word.slice(from, schemes[at + 1]);
+      yield withoutClosing(word[from - 1] === "(" ? withinParentheses(rest) : rest);
     }
   }
 }
