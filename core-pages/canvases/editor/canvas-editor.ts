@@ -40,7 +40,7 @@ import { createBoardView } from "./board-view";
 import { editorOperations } from "./families";
 import { findFreePlace, findLargePlace } from "./free-place";
 import { nodeCallbacks } from "./node-callbacks";
-import { flowNodesBounds, flowNodeToCanvasNode } from "./node-forms";
+import { flowNodesBounds, flowNodeToCanvasNode, measuredSize } from "./node-forms";
 import { addNodesWithFrameMembership, applyNodePatch, mapChanged } from "./node-operations";
 import { NodeOrder } from "./node-order";
 import { ownCanvasReferences } from "./reference-owner";
@@ -322,7 +322,7 @@ export class CanvasEditor implements CanvasEditorCore {
       width,
       height,
       // As if it had been measured, so that what is out of view needn't be drawn for that.
-      measured: { width, height },
+      measured: measuredSize(node.style),
       handles: [],
       domAttributes: { "aria-labelledby": nodeNameId(this.canvasId, node.id) },
       ...(node.type === ARROW_NODE && { dragHandle: ".canvas-arrow-body-drag-surface" }),

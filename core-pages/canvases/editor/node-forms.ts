@@ -39,7 +39,15 @@ export function placeFlowNode(node: CanvasBoardNode, rect: Partial<CanvasRect>):
   if (width === now.width && height === now.height) return { ...node, position };
   // The component draws by the first, finds nodes in view by the second and writes the third on the element.
   const size = { width, height };
-  return { ...node, position, ...size, measured: size, style: { ...node.style, ...size } };
+  return { ...node, position, ...size, measured: measuredSize(size), style: { ...node.style, ...size } };
+}
+
+/**
+ * What the component will measure: whole pixels. An arrow that follows a card seldom has a whole size, and the component
+ * would report each of its steps as a change of its own, for which the board is drawn twice.
+ */
+export function measuredSize({ width, height }: Pick<CanvasRect, "width" | "height">) {
+  return { width: Math.round(width), height: Math.round(height) };
 }
 
 export function flowNodesBounds(nodes: CanvasNodeList): CanvasRect | null {
