@@ -28,7 +28,10 @@ export class DrawnParts {
     this.parts.set(name, { element, shown: text, content });
     if (!known) this.root.append(element);
     const returnToButton = rememberButton();
+    const hadFocus = element.contains(document.activeElement);
     element.replaceChildren(...buildElement("div", null, build(content.signal)).childNodes);
+    // A question that is answered takes its buttons along, while others may have to wait for the end of the work.
+    if (hadFocus && element.childElementCount === 0) this.root.querySelector<HTMLElement>("button, input")?.focus();
     returnToButton();
   }
 
