@@ -3,10 +3,10 @@ import { expect, it, vi } from "vitest";
 import type { CalendarReplicaManager } from "../../../ui/calendar/replica/calendar-manager";
 import { mountCalendarSection } from "./calendar-section";
 
-it("says so when what was changed just before leaving could not be saved", async () => {
-  const settings = { version: 1, paused: false, daysBack: 30, daysAhead: 90, selectedCalendars: [] };
-  const health = { lastSuccessAt: null, lastAttemptAt: null, subscriptionState: "none", calendars: [] };
-  const updateSettings = vi.fn(() => Promise.reject(Object.assign(new Error("Gone"), { code: "unreachable" })));
+const settings = { version: 1, paused: false, daysBack: 30, daysAhead: 90, selectedCalendars: [] };
+const health = { lastSuccessAt: null, lastAttemptAt: null, subscriptionState: "none", calendars: [] };
+
+function mount(changes: Partial<Record<keyof CalendarReplicaManager, unknown>>) {
   const manager = {
     status: () => ({ phase: "live", available: true, error: null, leftAlone: [] }),
     onStatusChange: () => () => {},
@@ -16,12 +16,28 @@ it("says so when what was changed just before leaving could not be saved", async
     getHealth: async () => health,
     getCalendarHealth: async () => health,
     ignoredSeries: async () => ({ rules: [] }),
-    updateSettings,
+    ...changes,
   } as unknown as CalendarReplicaManager;
-  const section = mountCalendarSection(document.body, { manager, coordinator: null, openSync() {} });
-  const pause = () => document.querySelector<HTMLInputElement>('[data-testid="calendar-pause"]')!;
-  await vi.waitFor(() => expect(pause()).not.toBeNull());
-  pause().click();
+  return mountCalendarSection(document.body, { manager, coordinator: null, openSync() {} });
+}
+
+const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`);
+
+it("forgets that the settings could not be loaded once they are", async () => {
+  const getSettings = vi.fn(async () => settings).mockRejectedValueOnce(new Error("Away"));
+  const section = mount({ getSettings });
+  await vi.waitFor(() => expect(find("calendar-load-retry")).not.toBeNull());
+  find("calendar-load-retry")!.click();
+  await vi.waitFor(() => expect(find("calendar-pause")).not.toBeNull());
+  expect(find("calendar-action-error")).toBeNull();
+  section.destroy();
+});
+
+it("says so when what was changed just before leaving could not be saved", async () => {
+  const updateSettings = vi.fn(() => Promise.reject(Object.assign(new Error("Gone"), { code: "unreachable" })));
+  const section = mount({ updateSettings });
+  await vi.waitFor(() => expect(find("calendar-pause")).not.toBeNull());
+  find("calendar-pause")!.click();
   section.destroy();
   expect(updateSettings).toHaveBeenCalledWith({ ...settings, paused: true });
   await vi.waitFor(() => expect(document.body.textContent).toContain("The calendar settings were not saved."));

@@ -47,6 +47,7 @@ class CalendarSection {
     class: "settings-sections calendar-section",
     "data-testid": "calendar-section",
   });
+  private readonly introduction = buildElement("div");
   private readonly content = buildElement("div", { class: "settings-sections" });
   private readonly live = buildElement("p", {
     class: "settings-status",
@@ -70,7 +71,8 @@ class CalendarSection {
 
   constructor(private readonly options: CalendarSectionOptions) {
     const { manager } = options;
-    this.element.append(this.content, this.live);
+    // Near the buttons that most of its messages are about, and with room for one, so that nothing moves.
+    this.element.append(buildElement("div", {}, this.introduction, this.live), this.content);
     this.status = manager?.status() ?? null;
     this.stopListening = manager?.onStatusChange((status) => this.follow(status)) ?? (() => {});
     void this.load();
@@ -122,7 +124,7 @@ class CalendarSection {
     if (this.isDestroyed || load !== this.loads) return;
     this.snapshot = snapshot;
     this.isLoading = false;
-    if (failure !== null) this.failure = failure;
+    this.failure = failure;
     this.draw();
     this.watchHealth();
   }
@@ -160,8 +162,7 @@ class CalendarSection {
   }
 
   private refuse(sentence: string): void {
-    this.failure = sentence;
-    this.say(sentence);
+    this.fail(sentence);
     this.draw();
   }
 
@@ -205,8 +206,7 @@ class CalendarSection {
       await action();
       this.say(done);
     } catch (error) {
-      this.failure = failureText(error);
-      this.say(this.failure);
+      this.fail(failureText(error));
     }
     this.work = null;
     if (this.failure === null) await this.reload();
@@ -229,6 +229,12 @@ class CalendarSection {
     this.live.textContent = message;
   }
 
+  /** An alert of its own says it. */
+  private fail(sentence: string): void {
+    this.failure = sentence;
+    this.say("");
+  }
+
   // Drawing
 
   private draw(): void {
@@ -236,16 +242,12 @@ class CalendarSection {
     const focused = this.element.contains(document.activeElement)
       ? (document.activeElement as HTMLElement).dataset.testid
       : undefined;
-    this.content.replaceChildren(
-      buildElement(
-        "div",
-        { class: "calendar-section-introduction" },
-        buildElement("h2", { class: "settings-section-title", text: "Calendar" }),
-        buildElement("p", { class: "settings-hint", text: INTRODUCTION }),
-        this.manager && this.buildState(),
-      ),
-      ...this.buildContent(),
+    this.introduction.replaceChildren(
+      buildElement("h2", { class: "settings-section-title", text: "Calendar" }),
+      buildElement("p", { class: "settings-hint", text: INTRODUCTION }),
+      ...[this.manager && this.buildState()].filter((state) => !!state),
     );
+    this.content.replaceChildren(...this.buildContent());
     if (focused) this.focus(focused);
   }
 
