@@ -44,10 +44,13 @@ export function mountCalendarSection(container: HTMLElement, options: CalendarSe
 
 class CalendarSection {
   readonly element = buildElement("div", {
-    class: "settings-sections calendar-section",
+    class: "calendar-section",
     "data-testid": "calendar-section",
   });
   private readonly introduction = buildElement("div");
+  /** What became of a press, in view wherever in the section that was. */
+  private readonly outcome = buildElement("div", { class: "calendar-outcome" });
+  private readonly alert = buildElement("div");
   private readonly content = buildElement("div", { class: "settings-sections" });
   private readonly live = buildElement("p", {
     class: "settings-status",
@@ -71,8 +74,8 @@ class CalendarSection {
 
   constructor(private readonly options: CalendarSectionOptions) {
     const { manager } = options;
-    // Near the buttons that most of its messages are about, and with room for one, so that nothing moves.
-    this.element.append(buildElement("div", {}, this.introduction, this.live), this.content);
+    this.outcome.append(this.alert, this.live);
+    this.element.append(this.introduction, this.outcome, this.content);
     this.status = manager?.status() ?? null;
     this.stopListening = manager?.onStatusChange((status) => this.follow(status)) ?? (() => {});
     void this.load();
@@ -247,6 +250,7 @@ class CalendarSection {
       buildElement("p", { class: "settings-hint", text: INTRODUCTION }),
       ...[this.manager && this.buildState()].filter((state) => !!state),
     );
+    this.alert.replaceChildren(...this.buildAlert());
     this.content.replaceChildren(...this.buildContent());
     if (focused) this.focus(focused);
   }
@@ -283,8 +287,15 @@ class CalendarSection {
     );
   }
 
-  private buildContent(): HTMLElement[] {
+  private buildAlert(): HTMLElement[] {
     const { manager, snapshot, failure } = this;
+    if (!manager || !snapshot || failure === null) return [];
+    const testId = "calendar-action-error";
+    return [buildElement("p", { class: "calendar-warning", role: "alert", "data-testid": testId, text: failure })];
+  }
+
+  private buildContent(): HTMLElement[] {
+    const { manager, snapshot } = this;
     if (!manager) return [this.buildPrerequisite()];
     if (!snapshot) {
       if (this.isLoading) {
@@ -315,16 +326,6 @@ class CalendarSection {
     const providers = CALENDAR_PROVIDERS.map((provider) => buildProviderCard(parts, provider));
     const isConnected = snapshot.connections.some(({ state }) => state !== "not-connected");
     return [
-      ...(failure === null
-        ? []
-        : [
-            buildElement("p", {
-              class: "calendar-warning",
-              role: "alert",
-              "data-testid": "calendar-action-error",
-              text: failure,
-            }),
-          ]),
       // As long as nothing is connected, there is nothing to import.
       ...(isConnected ? [importCard, ...providers] : [...providers, importCard]),
       buildIgnoredSeriesCard(parts),
