@@ -16,10 +16,7 @@ const EVENTS = 10_000;
 const HOUR = 3_600_000;
 const ALWAYS = { current: () => true, subscribe: () => () => {} };
 
-/** As many notes are written at a time as by the import. */
-const AT_ONCE = 8;
-
-/** The first import of somebody's calendars, beside making as many notes. */
+/** The first import of somebody's calendars, beside making as many notes one after the other. */
 export default async function measure(bench: Bench): Promise<void> {
   const start = Date.now() + HOUR;
   const instant = (time: number) => new Date(time).toISOString();
@@ -34,10 +31,7 @@ export default async function measure(bench: Bench): Promise<void> {
 
   const plain = await openVault(bench);
   let begin = performance.now();
-  for (let from = 0; from < EVENTS; from += AT_ONCE) {
-    const titles = records.slice(from, from + AT_ONCE).map(({ title }) => title);
-    await Promise.all(titles.map((title) => plain.create("note", { title }, "A few words.")));
-  }
+  for (const { title } of records) await plain.create("note", { title }, "A few words.");
   const reference = performance.now() - begin;
   await plain.shutdown();
 
