@@ -29,6 +29,8 @@ export interface CalendarSectionOptions {
 
 /** Changes that follow each other this closely are saved together. */
 const SAVE_DELAY_MS = 300;
+/** How long one can read that something has worked. */
+const DONE_SHOWN_MS = 6000;
 /** While an import runs, its state is asked for this often. */
 const HEALTH_REFRESH_MS = 3000;
 
@@ -70,6 +72,7 @@ class CalendarSection {
   private isDestroyed = false;
   private saveTimer: ReturnType<typeof setTimeout> | undefined;
   private healthTimer: ReturnType<typeof setTimeout> | undefined;
+  private quietTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly stopListening: () => void;
 
   constructor(private readonly options: CalendarSectionOptions) {
@@ -87,6 +90,7 @@ class CalendarSection {
     this.stopListening();
     clearTimeout(this.saveTimer);
     clearTimeout(this.healthTimer);
+    clearTimeout(this.quietTimer);
     this.options.coordinator?.destroy();
     // Whoever leaves right after a press wants it all the same.
     if (this.pending) void this.send(this.pending);
@@ -208,6 +212,7 @@ class CalendarSection {
     try {
       await action();
       this.say(done);
+      this.quietTimer = setTimeout(() => this.say(""), DONE_SHOWN_MS);
     } catch (error) {
       this.fail(failureText(error));
     }
@@ -229,6 +234,7 @@ class CalendarSection {
   }
 
   private say(message: string): void {
+    clearTimeout(this.quietTimer);
     this.live.textContent = message;
   }
 

@@ -15,6 +15,9 @@ import { createSettingsSection } from "../../../ui/shell/settings/controls";
 import type { CalendarSectionParts } from "./contracts";
 import { connectionPill, failureText, healthPill, PROVIDER_NAMES, pill } from "./texts";
 
+const CONNECTED =
+  "The account connection is separate from each calendar import below. Access is refreshed automatically; reauthorization is only needed if the provider invalidates access.";
+
 const NOT_CONNECTED = { state: "not-connected", connectedAt: null, lastSuccessAt: null, error: null } as const;
 
 /** One provider: the connection, and which of its calendars are imported. */
@@ -65,6 +68,7 @@ function buildConnection(
     ["Last synced", lastSuccessAt],
   ] as const;
   return [
+    ...(state === "connected" ? [buildElement("p", { class: "settings-hint", text: CONNECTED })] : []),
     buildElement("div", { class: "settings-buttons" }, buildActions(section, provider, state)),
     ...(guidance
       ? [
@@ -215,8 +219,8 @@ function buildCalendar(section: CalendarSectionParts, calendar: ProviderCalendar
         }),
     ),
     selected ? healthPill(health) : pill("Not imported"),
-    selected && buildRefresh(section, calendar, position),
-    selected && buildColor(section, calendar, position, color, isThis),
+    buildRefresh(section, calendar, position, selected !== undefined),
+    buildColor(section, calendar, position, { color, isSelected: selected !== undefined, isThis }),
   );
 }
 
@@ -224,6 +228,7 @@ function buildRefresh(
   { manager, work, isLocked, run }: CalendarSectionParts,
   { provider, calendarId, label }: ProviderCalendar,
   position: number,
+  isSelected: boolean,
 ): HTMLElement {
   const isRunning = work?.kind === "refresh-calendar" && work.provider === provider && work.calendarId === calendarId;
   const name = PROVIDER_NAMES[provider];
@@ -234,7 +239,7 @@ function buildRefresh(
   return createButton({
     label: isRunning ? "Refreshing…" : "Refresh",
     small: true,
-    disabled: isLocked,
+    disabled: isLocked || !isSelected,
     onClick: () =>
       void run({ kind: "refresh-calendar", provider, calendarId }, texts, () =>
         manager.refreshCalendar(provider, calendarId),
@@ -243,19 +248,26 @@ function buildRefresh(
   });
 }
 
+interface CalendarColor {
+  readonly color: string;
+  readonly isSelected: boolean;
+  readonly isThis: (calendar: CalendarSelectedCalendar) => boolean;
+}
+
 function buildColor(
   { isLocked, edit }: CalendarSectionParts,
   { provider, label }: ProviderCalendar,
   position: number,
-  value: string,
-  isThis: (calendar: CalendarSelectedCalendar) => boolean,
+  { color: value, isSelected, isThis }: CalendarColor,
 ): HTMLElement {
   const input = buildElement("input", {
     type: "color",
     class: "settings-color-input",
-    disabled: isLocked,
+    disabled: isLocked || !isSelected,
     "aria-label": `Colour for ${label}`,
-    "data-tooltip": `Choose the colour used for ${label} events`,
+    "data-tooltip": isSelected
+      ? `Choose the colour used for ${label} events`
+      : `Import ${label} to choose its event colour`,
     "data-testid": `calendar-color-${provider}-${position}`,
     onChange: () => {
       const color = normalizeHexColor(input.value);
