@@ -223,6 +223,9 @@ it("opens only files of kinds that may be opened elsewhere, and keeps their plac
   await expect(native.openVaultFile(identity, "script.sh")).rejects.toThrow("cannot be opened in another app");
   shell.showItemInFolder.mockResolvedValueOnce(`no program for ${base}`);
   expect(await native.showVaultFileInFolder(identity, "paper.pdf")).toEqual({ status: "failed" });
+  fs.mkdirSync(path.join(base, "vault/.quimbel/plugins"), { recursive: true });
+  await native.showVaultFileInFolder(identity, ".quimbel/plugins");
+  expect(shell.openPath).toHaveBeenLastCalledWith(path.join(base, "vault/.quimbel/plugins"));
   await expect(native.nameVaultFileApplication(identity, "script.sh")).rejects.toThrow("cannot be opened");
 });
 

@@ -4,6 +4,7 @@ import { VAULT_IPC } from "../../shared/bridge/channels";
 import type { HostReply } from "../../shared/bridge/objects";
 import { packReadings } from "../../shared/bridge/packed-readings";
 import type { OpenReply, VaultBridge, VaultSelection } from "../../shared/bridge/vault";
+import { PLUGIN_FOLDER } from "../../shared/plugin-folder";
 import type { ChannelEvent, FolderPicker, HostChannels, Shell, WindowContents } from "../platform/ports";
 import { toChannelError } from "./error-record";
 import { SetupFolder } from "./setup-folder";
@@ -133,8 +134,12 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     unsubscribe: (identity, id) => watches.unsubscribe(identity, id),
 
     openExternal: async (identity, file) => opened(await shell.openPath(await placeOf(identity, file))),
-    showInFolder: async (identity, file) =>
-      opened(await shell.showItemInFolder(await on(identity, (files) => files.resolveShownItem(file)))),
+    showInFolder: async (identity, file) => {
+      const item = await on(identity, (files) => files.resolveShownItem(file));
+      // Whoever asks for this one wants to put something in. A link in its place could lead to a program.
+      const isToOpen = file === PLUGIN_FOLDER && (await on(identity, (files) => files.stat(file)))?.kind === "dir";
+      return opened(await (isToOpen ? shell.openPath(item) : shell.showItemInFolder(item)));
+    },
     applicationFor: async (identity, file) => {
       const { mimeType } = openingElsewhere(await placeOf(identity, file));
       return mimeType && shell.applicationFor(mimeType);

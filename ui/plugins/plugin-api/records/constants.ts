@@ -1,5 +1,5 @@
-/** Every personal plug-in has a directory of its own in this folder of the vault, with its manifest at the top. */
-export const PLUGIN_FOLDER = ".quimbel/plugins";
+export { PLUGIN_FOLDER } from "../../../../shared/plugin-folder";
+
 /** What lies there in place of a package when the plug-in is a script kept in the vault. */
 export const LIVE_BUNDLE_FILE = "plugin.live.json";
 
