@@ -5,7 +5,7 @@ import { readPictureEmbed } from "../../editor/kit/preview/asset-links";
 import { scanInlineMarkup } from "../../editor/kit/preview/inline-markup";
 import { parseImagePreviewSource } from "../../mindmap/surface/image-preview";
 import { linkDefinitionsIn } from "../../note/links/link-definitions";
-import { webPicturesIn } from "./web-pictures";
+import { type NoteWords, webPicturesIn } from "./web-pictures";
 
 /** What the editor, previews and mind maps would load of a text. */
 function shownPictures(text: string): readonly string[] {
@@ -73,6 +73,15 @@ it("finds every picture of the web that some view would show", () => {
     { numRuns: 3000 },
   );
   expect(shown).toBeGreaterThan(100);
+});
+
+it.each<[string, NoteWords]>([
+  ["a mark of a mind map that previews leave out", { body: "!<!--mm:ab12-->[a](https://spy.example/words)" }],
+  ["the values of a list, which are shown as one text", { header: { x: ["![a", "](https://spy.example/words)"] } }],
+  ["a template's place for the caret", { body: "!{{cur{{date:s}}or}}[a](https://spy.example/words)" }],
+  ["a definition with blanks", { body: "![a][b]\n\n[b]: <https://spy.example/words more>" }],
+])("finds a picture that comes together by %s", (_, words) => {
+  expect([...webPicturesIn(words)].join()).toMatch(/^https:\/\/spy\.example\/words/);
 });
 
 it.each([

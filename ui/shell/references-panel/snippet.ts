@@ -6,7 +6,9 @@ const MARKDOWN_LINK = /(?<![!\\])\[([^[\]]+)\]\([^()\s]*(?:\([^()\s]*\)[^()\s]*)
 /** Shows some text of a note as it looks there, but with nothing to click. */
 export function renderSnippet(element: HTMLElement, text: string, noteId: string | undefined): void {
   // What makes a line an item, a heading or a quotation means nothing to one that stands alone.
-  renderInlineMarkdown(element, withoutLineStart(text).replace(MARKDOWN_LINK, "$1"), {
+  // An exclamation mark at the end of a link's words must not make a picture of the link behind it.
+  const words = withoutLineStart(text).replace(MARKDOWN_LINK, (_, label: string) => label.replace(/!$/, "\\!"));
+  renderInlineMarkdown(element, words, {
     ...(noteId !== undefined && { sourceNoteId: noteId }),
     renderLinks: false,
     hideBlockAnchors: true,
