@@ -18,6 +18,8 @@ const MAX_INLINE_CONTENT_LENGTH = 120;
 interface SharePorts extends EnginePorts, Pick<EngineOptions, "onProgress" | "before"> {
   /** Whether a file may go to the others, as far as the vault knows. */
   mayLeave?(path: string, bytes: Uint8Array): boolean;
+  /** The shared folder. */
+  readonly folder?: string;
   /** Once that is known. */
   readonly ready?: () => Promise<void>;
 }
@@ -63,7 +65,7 @@ export class ModelShareEngine implements ModelEngine {
     this.endpoint = new ShareEndpoint({
       ...ports,
       ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration: 1, stateScope: "share", role: "editor" },
-      roots: [{ rootScopeId: ROOT, folder: () => "" }],
+      roots: [{ rootScopeId: ROOT, folder: () => ports.folder ?? "" }],
       admit: async (path, bytes) => {
         if (ports.mayLeave?.(path, bytes) === false) throw new WithheldError("private-note");
         const admission = path.endsWith(".md") ? checkNoteAdmission(bytes) : { ok: true as const };
@@ -86,11 +88,11 @@ export const shareSync: ModelSync = {
 /** The devices that know that their vault is shared. They read it in the vault when they start. */
 const sharing = new Set<string>();
 
-const SHARED_VAULT = {
+const shareOf = (sourcePath: string) => ({
   spaces: {
-    [SHARE]: { name: "All", people: {}, roots: { [ROOT]: { sourcePath: "", name: "All", route: "moving-in" } } },
+    [SHARE]: { name: "All", people: {}, roots: { [ROOT]: { sourcePath, name: "All", route: "moving-in" } } },
   },
-};
+});
 
 /** A vault of two devices, which its owner shares some day. */
 class ModelOwnerEngine implements ModelEngine {
@@ -99,7 +101,10 @@ class ModelOwnerEngine implements ModelEngine {
   private share: ModelShareEngine | null = null;
   private isConnected = false;
 
-  constructor(private readonly ports: EnginePorts) {
+  constructor(
+    private readonly ports: EnginePorts,
+    private readonly folder = "",
+  ) {
     if (sharing.has(ports.deviceId)) this.openShare();
     const { routes } = this;
     this.vault = createVaultEngine({ ...ports, routes, handwriting, maxInlineContentLength: 60 });
@@ -169,9 +174,11 @@ class ModelOwnerEngine implements ModelEngine {
   private openShare(): ModelShareEngine {
     const share = new ModelShareEngine({
       ...this.ports,
+      folder: this.folder,
       onProgress: () => this.letGo(),
       before: {
         numberOf: (...file) => this.vault.numberOf(...file),
+        bring: (...move) => this.vault.bring(...move),
         agreedOn: (...version) => this.vault.agreedOn(...version),
       },
       mayLeave: (path, bytes) => this.routes.mayLeave(path, bytes),
@@ -179,7 +186,7 @@ class ModelOwnerEngine implements ModelEngine {
       ready: () => Promise.resolve().then(() => this.vault.started),
     });
     this.share = share;
-    this.routes.replace(SHARED_VAULT);
+    this.routes.replace(shareOf(this.folder));
     if (this.isUpToDate) this.showHoldings();
     return share;
   }
@@ -192,4 +199,16 @@ export const ownerSync: ModelSync = {
     return new ShareServer(["anna", "anna", "bert"]);
   },
   createEngine: (ports) => (ports.deviceId === "device-2" ? new ModelShareEngine(ports) : new ModelOwnerEngine(ports)),
+};
+
+/** An owner with three devices, who shares one folder of their vault. Nobody else is there yet. */
+export const folderSync: ModelSync = {
+  createServer: () => {
+    sharing.clear();
+    return new ShareServer(["anna", "anna", "anna"]);
+  },
+  createEngine: (ports) => new ModelOwnerEngine(ports, "F"),
+  movesMeetChanges: true,
+  // A folder that is gone isn't shared any more.
+  files: { "F/.DS_Store": "" },
 };

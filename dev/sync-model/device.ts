@@ -23,6 +23,7 @@ export interface DeviceOptions {
   readonly isForgetful: boolean;
   /** Only what changed of a note leaves. */
   readonly sendsUpdates: boolean;
+  readonly files: Readonly<Record<string, string>>;
   readonly createEngine: CreateEngine;
   readonly scheduler: Scheduler;
   readonly server: ModelServer;
@@ -65,7 +66,7 @@ export class ModelDevice {
 
   constructor(readonly options: DeviceOptions) {
     const { foldsCase, scheduler } = options;
-    this.disk = new MemoryVaultFs({}, { caseFolding: foldsCase, now: this.now });
+    this.disk = new MemoryVaultFs(options.files, { caseFolding: foldsCase, now: this.now });
     this.disk.watch((path) => {
       const { process } = this;
       if (!process) return;

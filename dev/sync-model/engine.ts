@@ -71,4 +71,8 @@ export interface LineEnd {
 export interface ModelSync {
   createServer(): ModelServer;
   readonly createEngine: CreateEngine;
+  /** A note that one device moves and another changes is to end in one place. */
+  readonly movesMeetChanges?: true;
+  /** What lies on each device from the start, and never travels. */
+  readonly files?: Readonly<Record<string, string>>;
 }

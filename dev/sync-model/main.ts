@@ -1,7 +1,7 @@
 import { parseArgs } from "node:util";
 import { type Failure, kindOf, playSeed, printCase, shrink } from "./campaign";
 import { vaultSync } from "./create-engine";
-import { ownerSync, shareSync } from "./create-share-engine";
+import { folderSync, ownerSync, shareSync } from "./create-share-engine";
 import { play } from "./run";
 
 /** `npm run sync-model -- 1000 --seed 1`: so many runs, each with a seed of its own. */
@@ -16,6 +16,8 @@ export async function main(args: readonly string[]): Promise<number> {
       share: { type: "boolean", default: false },
       /** Of a vault with two devices that its owner shares some day. */
       owner: { type: "boolean", default: false },
+      /** The same of one folder of the vault. */
+      folder: { type: "boolean", default: false },
       /** People have notes in it that nobody else may see. */
       private: { type: "boolean", default: false },
       /** Tells every frame of the shortest failure. */
@@ -25,7 +27,7 @@ export async function main(args: readonly string[]): Promise<number> {
     },
   });
   const [times, first, length] = [Number(positionals[0] ?? 1000), Number(values.seed), Number(values.steps)];
-  const sync = values.owner ? ownerSync : values.share ? shareSync : vaultSync;
+  const sync = values.folder ? folderSync : values.owner ? ownerSync : values.share ? shareSync : vaultSync;
   const found = new Map<string, Failure[]>();
   for (let seed = first; seed < first + times; seed += 1) {
     const failure = await playSeed(sync, seed, length, values.private);

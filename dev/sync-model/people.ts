@@ -25,6 +25,10 @@ export class People {
   /** Where a program on each device keeps adding to a private note, whatever sync does meanwhile. */
   private readonly diaries = new Map<ModelDevice, string>();
 
+  isCopied(noteId: string): boolean {
+    return this.copiedIds.has(noteId);
+  }
+
   hasPrivateNotes = false;
   /** The ids of notes that their owners published after all, while another of their devices may not know yet. */
   private readonly published = new Set<string>();

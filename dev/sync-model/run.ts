@@ -68,6 +68,7 @@ export function play(sync: ModelSync, setup: RunSetup, steps: readonly Step[]): 
       if (setup.isTraced) run.tellFiles();
       run.checkWords();
       run.checkFiles();
+      if (sync.movesMeetChanges) run.checkPlaces();
       run.checkPrivacy();
       run.checkMarks();
       await run.checkQuiet();
@@ -91,20 +92,21 @@ class Run {
 
   constructor(
     private readonly scheduler: Scheduler,
-    { createServer, createEngine }: ModelSync,
+    { createServer, createEngine, files = {} }: ModelSync,
     { devices, folding = [], late = [], indexed = [], forgetful = [], updating = [], isTraced = false }: RunSetup,
   ) {
     const server = createServer();
     this.server = server;
     this.people = new People(scheduler, this.words, (line) => this.log.push(line));
     this.devices = Array.from({ length: devices }, (_, index) => {
-      const foldsCase = folding.includes(index);
+      // A folder that always lies there leaves no room for what differs from it in letter case alone.
+      const foldsCase = folding.includes(index) && Object.keys(files).length === 0;
       const clockError = late.includes(index) ? -DAY : 0;
       const fail = (error: unknown) => {
         this.failure ??= error;
       };
       const trace = isTraced ? { trace: (line: string) => this.log.push(`    ${line}`) } : {};
-      const world = { createEngine, scheduler, server, fail, ...trace };
+      const world = { files, createEngine, scheduler, server, fail, ...trace };
       const isIndexed = indexed.includes(index);
       const isForgetful = forgetful.includes(index);
       const name = `device-${index}`;
@@ -258,6 +260,16 @@ class Run {
     if (returned.length > 0 && !isForgotten) throw new Problem(`removed words are back: ${returned.join(", ")}`);
     const reports = all.filter((path) => path.endsWith(CONFLICT_REPORT_SUFFIX));
     if (reports.length > 0) throw new Problem(`there is a report without a conflict: ${reports.join(", ")}`);
+  }
+
+  checkPlaces(): void {
+    const places = new Map<string, string>();
+    for (const [path, text] of Object.entries(this.devices[0]!.files())) {
+      const id = path.startsWith(".") || path.includes(".sync-conflict.") ? undefined : idIn(text);
+      if (id === undefined || this.people.isCopied(id)) continue;
+      if (places.has(id)) throw new Problem(`a note lies in two places: ${places.get(id)}, ${path}`);
+      places.set(id, path);
+    }
   }
 
   async checkQuiet(): Promise<void> {

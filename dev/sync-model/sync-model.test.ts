@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { playSeed, printCase, shrink } from "./campaign";
 import { vaultSync } from "./create-engine";
-import { ownerSync, shareSync } from "./create-share-engine";
+import { folderSync, ownerSync, shareSync } from "./create-share-engine";
 import type { ModelSync } from "./engine";
 import { LastOneWins } from "./last-one-wins";
 import { play, type RunSetup, type Step } from "./run";
@@ -359,5 +359,29 @@ it.each<readonly [string, readonly Step[], readonly number[]]>([
   ],
 ])("a note that somebody makes private in a shared folder %s", async (_, steps, folding) => {
   const { problem, log } = await play(ownerSync, { devices: 3, folding }, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
+it.each<readonly [string, readonly Step[]]>([
+  [
+    "adds to it",
+    [
+      [0, "create", 1127724838],
+      [0, "rest", 810054622],
+      [2, "moveFolder", 534760877],
+      [1, "edit", 801892985],
+    ],
+  ],
+  [
+    "removes words from it",
+    [
+      [1, "create", 416053020],
+      [2, "rest", 1844559195],
+      [1, "move", 2102396925],
+      [2, "remove", 705474278],
+    ],
+  ],
+])("a note that goes to a shared folder while another device %s is still one", async (_, steps) => {
+  const { problem, log } = await play(folderSync, { devices: 3 }, steps);
   expect(problem, log.join("\n")).toBeNull();
 });

@@ -135,7 +135,10 @@ export class Arrival {
     if (isDeletedHere && incomingHash === entry.baseHash) return { kind: "local", bytes: null };
     // Another device has brought the file here from where both had it, perhaps without what either has changed since.
     const agreed = local?.hash === incomingHash ? undefined : revision.agreedBefore;
-    if (agreed?.theirs === "earlier" && (local || agreed.isGone)) return { kind: "local", bytes: local?.bytes ?? null };
+    const isGone = agreed?.isGone === true && !local;
+    // Something lies there that nobody has seen yet.
+    if (isGone && !context.manifest.at(path) && (await context.vault.fs.stat(path))) throw alreadyExistsError();
+    if (agreed?.theirs === "earlier" && (local || isGone)) return { kind: "local", bytes: local?.bytes ?? null };
     // A private note stays so, whatever the others have of it: it takes their words, but never their whole version.
     const base = agreed?.theirs === "later" && !(local && isPrivateNote(context, path, local.bytes)) ? agreed : null;
     if (base && local?.hash === base.contentHash) return { kind: "remote", unchanged: false };

@@ -38,7 +38,9 @@ import { Resting } from "./resting";
 import { scan } from "./scan";
 import { SetAside } from "./set-aside";
 import { settleApplying } from "./settle-applying";
+import { moveHere } from "./step-aside";
 import { buildSubscribe } from "./subscribe";
+import { settleForgotten } from "./unfinished-reports";
 import { VaultRemote, type VaultRemoteOptions } from "./vault-remote";
 import { Worklist } from "./worklist";
 
@@ -60,6 +62,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private readonly quiet: QuietPaths;
   /** The whole vault waits to be looked at. */
   private willReconsider = false;
+  /** Files that went to shared folders after another device had moved them there, with what was agreed on. */
+  private readonly brought = new Map<string, { readonly entry: ManifestEntry; readonly bytes: Uint8Array | null }>();
   /** Once the records of this device are read. */
   readonly started: Promise<void>;
 
@@ -111,19 +115,24 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return isHere && entry.serverRevId !== null && !isDirty(entry) && !entry.conflict && !manifest.outgoing(entry.file);
   }
 
-  numberOf(path: string, noteId: string | null): Pick<ManifestEntry, "file" | "path"> | null {
-    const { manifest, outbox } = this.engine;
+  async numberOf(path: string, noteId: string | null): Promise<string | null> {
+    const { manifest, outbox, vault } = this.engine;
     const isKnown = (entry: ManifestEntry) => entry.serverRevId !== null || outbox.mayHaveArrived(entry.file);
-    const here = manifest.at(path);
-    const isHere = here && !areOtherNotes(here.noteId, noteId);
-    if (isHere || noteId === null) return isHere && isKnown(here) ? here : null;
-    for (const entry of manifest.entries()) if (entry.noteId === noteId && isKnown(entry)) return entry;
+    const here = manifest.at(path) ?? [...this.brought.values()].find(({ entry }) => entry.path === path)?.entry;
+    if (here && !areOtherNotes(here.noteId, noteId)) return isKnown(here) ? here.file : null;
+    for (const entry of noteId === null ? [] : manifest.entries()) {
+      if (entry.noteId !== noteId || !isKnown(entry)) continue;
+      // One that is still where it was has been copied.
+      const isMoved = entry.path === null || entry.path === path || !(await vault.fs.stat(entry.path));
+      return isMoved ? entry.file : null;
+    }
     return null;
   }
 
   async agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null> {
     const { manifest, line, remote, vault } = this.engine;
-    const same = manifest.get(file);
+    const brought = this.brought.get(file);
+    const same = brought?.entry ?? manifest.get(file);
     const entry = same ?? manifest.at(path);
     if (!entry || entry.baseHash === null || entry.conflict || entry.applying) return null;
     const { baseHash: contentHash, serverPath: place, staysAt } = entry;
@@ -135,9 +144,33 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
     if (agreedAt < 0) return null;
     if (theirsAt > agreedAt) return { ...agreed, theirs: "earlier" };
-    // Whoever takes a file off the server has put all that was there into the share.
-    if (theirsAt < 0 && !isShared) return { ...agreed, theirs: "unknown" };
-    return { ...agreed, bytes: await acceptedContent(this.engine, entry.file, entry.serverRevId), theirs: "later" };
+    // Whoever takes a file off the server has put all that was there into the share, or moved it there.
+    const isMovedThere = versions[0] === null && same && !this.engine.isShared(place ?? path);
+    if (theirsAt < 0 && !isShared && !isMovedThere) return { ...agreed, theirs: "unknown" };
+    const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
+    return { ...agreed, bytes, theirs: "later" };
+  }
+
+  bring(file: string, to: string, noteId: string): Promise<boolean> {
+    const { engine, loop } = this;
+    const { manifest, vault, outbox, incoming } = engine;
+    return loop.do(async () => {
+      const entry = manifest.get(file);
+      const path = entry?.path ?? null;
+      const isElsewhere = path !== null && path !== to && !engine.isShared(path) && entry!.noteId === noteId;
+      if (!isElsewhere || incoming.concerns(path, file) || (await vault.fs.stat(to))) return false;
+      const bytes = await acceptedContent(engine, file, entry!.serverRevId);
+      if (!(await outbox.withdraw([file])) || !(await moveHere(engine, path, to))) return false;
+      this.brought.set(file, { entry: { ...entry!, path: to }, bytes });
+      // The other device takes it off the server. What lies at its old path from now on is another file.
+      const files = new Map([[file, null]]);
+      await settleForgotten(engine, files);
+      const { serverPath, serverRevId: revId } = entry!;
+      const isOnServer = serverPath !== null && revId !== null;
+      const heads = new Map(isOnServer ? [[serverPath, { path: serverPath, revId, file: null }]] : []);
+      await manifest.write({ files, heads });
+      return true;
+    });
   }
 
   /** Whether the note lies in this vault, or a file with this content. */

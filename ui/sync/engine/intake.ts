@@ -6,6 +6,7 @@ import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import type { AgreedBefore, ApplyResult, IncomingRevision } from "../records/apply";
+import type { ManifestEntry } from "../records/manifest";
 import { areAlike, syncedFileKind } from "../records/path-kinds";
 import { DISK_FULL } from "../records/sync-status";
 import { addressesOf } from "../safety/file-outbox";
@@ -137,9 +138,11 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, received, "not-beside-its-notes");
     return incoming.remove(item);
   }
+  if (await isBroughtHere(engine, received, opened.revision)) return engine.lookNow([path]);
   const agreedBefore = await whatWasAgreedBefore(engine, opened.revision);
-  // Another device may be about to tell.
-  if (agreedBefore?.theirs === "unknown" && resting.add(revId).failures < MAX_TRIES) return;
+  // Another device may be about to tell. And a file that is gone may turn up elsewhere.
+  const tries = agreedBefore?.theirs === "unknown" ? MAX_TRIES : agreedBefore?.isGone ? 2 : 0;
+  if (tries > 0 && resting.add(revId).failures < tries) return;
   // What was sealed before this came is sealed anew after it.
   const outdated = outgoingFor(engine, path, filesAt(engine, path, item.file));
   if (!(await engine.outbox.withdraw(outdated))) return;
@@ -174,6 +177,20 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   }
 }
 
+/**
+ * Another device of the owner has moved a file into a shared folder. Here it follows with all that was written meanwhile.
+ * Nobody else gets at what lies outside.
+ */
+async function isBroughtHere(
+  { manifest, remote, options }: EngineInternals,
+  received: WaitingRevision["received"],
+  { path, bytes, meta: { file } }: IncomingRevision,
+): Promise<boolean> {
+  const noteId = bytes && noteIdIn(path, bytes);
+  if (noteId === null || manifest.get(file) || manifest.at(path) || !remote.isByOwner(received)) return false;
+  return (await options.before?.bring(file, path, noteId)) ?? false;
+}
+
 /** Nobody asks for a file that is the same here, or that this engine knows. */
 async function whatWasAgreedBefore(
   { manifest, options }: EngineInternals,
@@ -181,7 +198,12 @@ async function whatWasAgreedBefore(
 ): Promise<AgreedBefore | null> {
   const isNew = bytes !== null && manifest.get(file)?.serverRevId == null;
   const isOther = isNew && manifest.at(path)?.contentHash !== contentHash;
-  return (isOther && (await options.before?.agreedOn(file, path, contentHash))) || null;
+  const agreed = (isOther && (await options.before?.agreedOn(file, path, contentHash))) || null;
+  if (!agreed?.isGone) return agreed;
+  const noteId = noteIdIn(path, bytes!);
+  const isLike = (entry: ManifestEntry) =>
+    entry.path !== null && (noteId === null ? entry.contentHash === contentHash : entry.noteId === noteId);
+  return { ...agreed, isGone: ![...manifest.entries()].some(isLike) };
 }
 
 /**

@@ -50,7 +50,7 @@ class Observation {
       await this.lookAtAll([...new Set(others)]);
     }
     for (const [path, sight] of this.sights) if (!sight) this.engine.worklist.nameFreed(path);
-    this.assign();
+    await this.assign();
     this.expire();
     await runWithConcurrency([...this.files], READ_AT_ONCE, ([file, entry]) => this.keepReplaced(file, entry));
     if (this.files.size === 0) return;
@@ -164,7 +164,7 @@ class Observation {
     return this.known.with(trait);
   }
 
-  private assign(): void {
+  private async assign(): Promise<void> {
     const unclaimed = new Set(this.unclaimed());
     const lost = new Map<string, ManifestEntry>();
     for (const [path, sight] of this.sights) {
@@ -187,18 +187,18 @@ class Observation {
         unclaimed.delete(path);
       }
     }
-    for (const path of unclaimed) this.found(newManifestEntry(this.numberFor(path)), path, this.sights.get(path)!);
+    for (const path of unclaimed) {
+      this.found(newManifestEntry(await this.numberFor(path)), path, this.sights.get(path)!);
+    }
     for (const entry of lost.values()) if (entry.path !== null) this.lose(entry, entry.path);
   }
 
   /** One that was synced elsewhere before keeps the number by which other devices know it, wherever it lies now. */
-  private numberFor(path: string): string {
+  private async numberFor(path: string): Promise<string> {
     const { options, manifest, createNumber } = this.engine;
-    const known = options.before?.numberOf(path, this.sights.get(path)!.noteId);
-    const isCopy = known && known.path !== path && this.sights.get(known.path ?? "");
-    return known && !isCopy && !manifest.get(known.file) && !manifest.head(known.file)
-      ? known.file
-      : createNumber(path);
+    const known = (await options.before?.numberOf(path, this.sights.get(path)!.noteId)) ?? null;
+    const isFree = known !== null && !this.files.has(known) && !manifest.get(known) && !manifest.head(known);
+    return isFree ? known : createNumber(path);
   }
 
   private found(entry: ManifestEntry, path: string, { contentHash, size, mtime, noteId, readAt }: Sight): void {

@@ -92,6 +92,8 @@ export interface SyncRemote extends OutboxWire {
   sealMove(
     move: Omit<MovePayloadInput, "vaultId">,
   ): Promise<{ readonly encryptedMeta: string; readonly encryptedMetaDelete: string }>;
+  /** Whether the owner of a shared folder has written a revision. */
+  isByOwner(received: FileRevision): boolean;
   openMeta(received: FileRevision): Promise<FilePayloadMeta>;
   openRevision(received: FileRevision, content: string | SealedBytes | null): Promise<DecodedFilePayload>;
   /** The content of a revision that came as an update of the one before. */

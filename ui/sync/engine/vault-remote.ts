@@ -139,6 +139,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return encodeMovePayload(vaultKey, { vaultId, ...move }, this.options);
   }
 
+  isByOwner(): boolean {
+    return true;
+  }
+
   openMeta(received: FileRevision) {
     return openFileMeta(this.options.vaultKey, received, received.encryptedMeta);
   }

@@ -63,16 +63,15 @@ export interface AgreedBefore {
 
 /** A vault whose files a shared folder has by now. Paths are those of the folder. */
 export interface SyncedBefore {
-  /**
-   * The number of the file that lies at a path, or else of the note with this id, and where it was seen last. Null if no
-   * other device can know it.
-   */
-  numberOf(path: string, noteId: string | null): Pick<ManifestEntry, "file" | "path"> | null;
+  /** The number of a file that lies at a path by now, perhaps after a move. Null if no other device can know it. */
+  numberOf(path: string, noteId: string | null): Promise<string | null>;
   /**
    * What was agreed on for a file that the share has under a number and at a path, and how its version with the hash
    * `theirs` relates to that. Null when nothing is known.
    */
   agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null>;
+  /** Brings a note to a path to which another device has moved it. False unless it lies elsewhere, and nothing there. */
+  bring(file: string, to: string, noteId: string): Promise<boolean>;
 }
 
 export interface RevisionAncestor {

@@ -82,10 +82,8 @@ export class MountedVault implements SyncedVault {
   /** What the whole vault knows of the files from the time before they were shared. */
   seenFrom(before: SyncedBefore): SyncedBefore {
     return {
-      numberOf: (path, noteId) => {
-        const known = before.numberOf(this.outside(path), noteId);
-        return known?.path ? { ...known, path: this.inside(known.path) } : known;
-      },
+      numberOf: (path, noteId) => before.numberOf(this.outside(path), noteId),
+      bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
       agreedOn: async (file, path, theirs) => {
         const agreed = await before.agreedOn(file, this.outside(path), theirs);
         return agreed?.place ? { ...agreed, place: this.inside(agreed.place) } : agreed;

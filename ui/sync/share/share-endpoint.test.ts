@@ -60,7 +60,8 @@ class Device {
         if (!admission.ok) throw new WithheldError(admission.code);
       },
       before: {
-        numberOf: () => null,
+        numberOf: async () => null,
+        bring: async () => false,
         agreedOn: async (_, __, theirs) =>
           this.before && sha256Hex(this.before) === theirs
             ? { contentHash: theirs, bytes: null, theirs: "earlier" }

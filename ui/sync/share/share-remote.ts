@@ -311,6 +311,10 @@ export class ShareRemote implements SyncRemote {
     return Promise.reject(new TypeError("A shared file moves with a revision of its own."));
   }
 
+  isByOwner(received: FileRevision): boolean {
+    return this.origin(received).revision.authorRole === "owner";
+  }
+
   async openMeta(received: FileRevision): Promise<FilePayloadMeta> {
     const { meta } = this.origin(received);
     const { fileId: file, createdAt } = meta;
