@@ -97,3 +97,12 @@ it.each([
 ])("converts plain block ids in %j", (body, converted) => {
   expect(convertPlainBlockIds(body)).toBe(converted);
 });
+
+it.each([
+  ["a table", "Text\n\n| a |\n|--|\n| x |\n\n^id", "| a |\n|--|\n| x |"],
+  ["a quote", "> one\n> two\n^id", "> one\n> two"],
+  ["a whole list", "Text\n- one\n- two\n\n^id\n", "- one\n- two"],
+  ["nothing behind code", "Text\n\n```\nx\n```\n\n^id", "^id"],
+])("takes an anchor below %s for that", (_, body, text) => {
+  expect(findBlockByAnchor(body, "id")).toMatchObject({ text, anchorId: "id" });
+});

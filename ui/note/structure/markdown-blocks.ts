@@ -79,7 +79,29 @@ export interface BlockRange {
 export function findBlockByAnchor(body: string, anchorId: string): MarkdownBlock | null {
   // Most bodies don't hold the id at all.
   if (anchorId === "" || !body.includes(anchorId)) return null;
-  return scanMarkdownBlocks(body).find((block) => block.anchorId === anchorId) ?? null;
+  const blocks = scanMarkdownBlocks(body);
+  const index = blocks.findIndex((block) => block.anchorId === anchorId);
+  const block = blocks[index];
+  return block?.text.trim() === `^${anchorId}` ? blockAbove(body, blocks, index) : (block ?? null);
+}
+
+/** Other programs put the anchor of a table, a quote or a whole list into a line of its own below it. */
+function blockAbove(body: string, blocks: readonly MarkdownBlock[], index: number): MarkdownBlock {
+  const anchor = blocks[index]!;
+  const above = blocks[index - 1];
+  const lines = body.split("\n");
+  const between = lines.slice((above?.lineEnd ?? 0) + 1, anchor.lineStart);
+  // Where the block was deleted, the one before it must not take its place.
+  const isNext = between.length < 2 && between.every((line) => line.trim() === "");
+  if (!above || !isNext || above.anchorId !== null) return anchor;
+  let first = index - 1;
+  while (above.kind === "listItem" && blocks[first - 1]?.lineEnd === blocks[first]!.lineStart - 1) {
+    if (blocks[first - 1]!.kind !== "listItem") break;
+    first -= 1;
+  }
+  const { lineStart } = blocks[first]!;
+  const text = lines.slice(lineStart, above.lineEnd + 1).join("\n");
+  return { ...above, lineStart, text, anchorId: anchor.anchorId };
 }
 
 /** The range of an anchored block or, as a "section", of all that stands below its heading too. */

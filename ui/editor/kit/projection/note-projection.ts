@@ -1,3 +1,4 @@
+import { findBlockByAnchor } from "../../../note/structure/markdown-blocks";
 import { computeHeadingExtents } from "../../../note/text/headings";
 import type {
   AnchorOccurrence,
@@ -163,6 +164,16 @@ function resolveAnchor(
   }
   const lineEnd = extent === "section" ? sectionEnd(index, block.lineStart) : block.lineEnd;
   if (lineEnd === null) return unresolved("lost", "malformed-heading", descriptor, evidence);
+
+  const isAlone = block.lineStart === lineEnd && index.lines[lineEnd]!.trim() === anchor.token;
+  const named = isAlone ? findBlockByAnchor(index.source, blockId) : null;
+  if (named && named.lineEnd < block.lineStart) {
+    const { kind: blockKind, lineStart, lineEnd } = named;
+    const range = lineRange(index, lineStart, lineEnd);
+    const matched = { format: anchor.format, token: anchor.token, blockKind, lineStart, lineEnd };
+    const text = index.source.slice(range.from, range.to);
+    return resolved(index, descriptor, { ...evidence, ...matched }, range, text, DIRECT);
+  }
 
   const range = lineRange(index, block.lineStart, lineEnd);
   const before = index.source.slice(index.lineStarts[anchor.line], anchor.from);
