@@ -95,16 +95,17 @@ it("brings private notes of a shared folder to the owner's other devices, and no
 it("publishes a private note whose owner did so on another device, with what was written here meanwhile", async () => {
   const server = new BenchServer();
   const secret = "---\nid: b\nprivate: true\n---\none\n";
-  const there = new MemoryVaultFs();
+  const [here, there] = [new MemoryVaultFs({ "Plans/b.md": secret }), new MemoryVaultFs()];
   let isShareRouted = () => false;
   const routes = { isShareRouted: () => isShareRouted(), holds: () => true };
   const state = new MemorySyncStateStore();
-  const ours = await server.connect("a", new MemoryVaultFs({ "Plans/b.md": secret }), state, { routes });
+  const ours = await server.connect("a", here, state, { routes });
   const theirs = await server.connect("b", there);
   await expect.poll(() => there.texts()).toEqual({ "Plans/b.md": secret });
   there.put("Plans/b.md", `${secret}two\n`);
   // The share has it now.
   isShareRouted = () => true;
+  here.put("Plans/b.md", "---\nid: b\n---\none\n");
   ours.reconsider();
   await expect.poll(() => there.texts()["Plans/b.md"]).toBe("---\nid: b\n---\none\ntwo\n");
   await Promise.all([ours.stop(), theirs.stop()]);

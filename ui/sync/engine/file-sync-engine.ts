@@ -182,6 +182,16 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return false;
   }
 
+  /** Where a note lies that the server has, by its id, or at this path if one of them has none. */
+  placeOf(path: string | null, noteId: string | null): string | null {
+    const { manifest } = this.engine;
+    for (const entry of noteId === null ? [] : manifest.entries()) {
+      if (entry.noteId === noteId && entry.path !== null) return entry.path;
+    }
+    const there = path === null ? undefined : manifest.at(path);
+    return there && there.serverRevId !== null && !areOtherNotes(there.noteId, noteId) ? path : null;
+  }
+
   /** Shares have more files than before: what they have may go from here. */
   letGo(): void {
     this.engine.keptForShare.clear();

@@ -1,3 +1,5 @@
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote } from "../apply/private-note";
 import type { ManifestEntry } from "../records/manifest";
 import { acceptedContent } from "./accepted-content";
@@ -69,7 +71,12 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   }
   // One that can't have its name here is still with the others, and one that was moved is in the share.
   const isGone = !isHere && entry.staysAt === undefined && !remote.isInShare(serverPath, entry);
-  const isDeleted = isGone && (engine.deletions.allowsUnasked() || (await isPrivateThere(engine, entry)));
+  const isPrivate = await isPrivateThere(engine, entry);
+  if (isPrivate && !isGone && !(await isPublishedHere(engine, entry))) {
+    keptForShare.add(file);
+    return;
+  }
+  const isDeleted = isGone && (engine.deletions.allowsUnasked() || isPrivate);
   const deletion = { entry, path: serverPath, baseRevId: serverRevId };
   await sealDeletion(engine, isDeleted ? deletion : { ...deletion, moved: "share" });
   engine.sendNow();
@@ -79,4 +86,10 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
 async function isPrivateThere(engine: EngineInternals, { file, serverPath, serverRevId }: ManifestEntry) {
   const bytes = await acceptedContent(engine, file, serverRevId);
   return bytes !== null && isHiddenNote(serverPath!, bytes);
+}
+
+/** Another note may have the name here, as on disks that don't tell letter case apart. */
+async function isPublishedHere({ vault }: EngineInternals, { path, noteId }: ManifestEntry): Promise<boolean> {
+  const bytes = path === null ? null : await readOrNull(vault.fs, path);
+  return bytes !== null && !isHiddenNote(path!, bytes) && !areOtherNotes(noteIdIn(path!, bytes), noteId);
 }

@@ -23,7 +23,7 @@ export interface WaitingRevision {
   /** Resolves once that is settled. */
   opening: Promise<void>;
   /** Where a private note lies here that a shared folder had until now. */
-  takenFrom?: string;
+  takenFrom?: string | undefined;
 }
 
 export type WaitingItem =

@@ -1,5 +1,5 @@
 import { isDiskFullError } from "../../../shared/fs/errors";
-import { isMarkdownPath } from "../../../shared/fs/paths";
+import { folderOf, isMarkdownPath } from "../../../shared/fs/paths";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
@@ -122,14 +122,18 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     return incoming.remove(item);
   }
   const { path, revId } = received;
+  // It may have got yet another name since it was found there.
+  if (item.takenFrom !== undefined && !manifest.at(item.takenFrom)) item.takenFrom = undefined;
   if (item.takenFrom === undefined) {
     const place = await placeInShare(engine, opened.revision);
-    if (place !== null && engine.remote.takeBack(place, noteIdIn(path, opened.revision.bytes!))) {
+    // The share may be moving the note at this very moment.
+    if (place === undefined && resting.add(revId).failures < MAX_TRIES) return;
+    if (place != null && engine.remote.takeBack(place, noteIdIn(path, opened.revision.bytes!))) {
       item.takenFrom = place;
       return engine.lookNow([place]);
     }
-    if (place !== null || (engine.isShared(path) && (await isLeftToShare(engine, opened.revision)))) {
-      await engine.setAside.refuse(received, "path", place === null ? "moved-to-share" : "made-private");
+    if (place != null || (engine.isShared(path) && (await isLeftToShare(engine, opened.revision)))) {
+      await engine.setAside.refuse(received, "path", place == null ? "moved-to-share" : "made-private");
       return incoming.remove(item);
     }
   }
@@ -208,23 +212,32 @@ async function whatWasAgreedBefore(
 
 /**
  * Where a note lies here that a shared folder has, while its owner has made it private on another device. There it may
- * have another name by now, or none in the folder.
+ * have another name by now, or none in the folder. Undefined while nobody can tell.
  */
-async function placeInShare(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<string | null> {
+async function placeInShare(
+  engine: EngineInternals,
+  { path, bytes, meta }: IncomingRevision,
+): Promise<string | null | undefined> {
   const { manifest, vault, remote } = engine;
   if (!remote.hasShares || !bytes || !isHiddenNote(path, bytes)) return null;
-  const known = manifest.get(meta.file);
-  if (known?.path != null) return isElsewhere(engine, known) ? known.path : null;
+  const entry = manifest.get(meta.file);
+  if (entry?.path != null) return isElsewhere(engine, entry) ? entry.path : null;
   const noteId = noteIdIn(path, bytes);
-  const noteAt = async (place: string) => {
+  const isAt = async (place: string) => {
     const there = engine.isShared(place) ? await readOrNull(vault.fs, place) : null;
-    return there ? noteIdIn(place, there) : undefined;
+    return there !== null && !areOtherNotes(noteIdIn(place, there), noteId);
   };
-  const place = noteId === null ? null : await vault.placeOf(noteId);
-  if (place !== null && (await noteAt(place)) === noteId) return place;
-  // Another program may have taken out the id, or the mark came with it.
-  const there = await noteAt(path);
-  return there === undefined || areOtherNotes(there, noteId) ? null : path;
+  const known = remote.placeInShare(path, noteId);
+  const place = known ?? (noteId === null ? null : await vault.placeOf(noteId));
+  if (place !== null && engine.isShared(place)) return (await isAt(place)) ? place : undefined;
+  // Until the share is open, only the file's name tells.
+  return known === undefined && (await isAt(path)) && (await isSpelledSo(engine, path)) ? path : null;
+}
+
+/** Not every disk tells letter case apart. */
+async function isSpelledSo({ vault }: EngineInternals, path: string): Promise<boolean> {
+  for await (const entry of vault.fs.list(folderOf(path))) if (entry.path === path) return true;
+  return false;
 }
 
 /** The vault has the file at a path under this number from now on. */

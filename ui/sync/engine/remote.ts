@@ -69,6 +69,11 @@ export interface SyncRemote extends OutboxWire {
   sharedContent(path: string): Promise<Uint8Array | null>;
   /** Whether shared folders carry some of the files here. */
   readonly hasShares: boolean;
+  /**
+   * Where shared folders have a note, by its id, or at this path if it has none. Undefined if nobody can tell, since the
+   * folder isn't open.
+   */
+  placeInShare(path: string, noteId: string | null): string | null | undefined;
   /** Has a note from a shared folder, of which nothing may leave for there any more. False if it has to come later. */
   takeBack(path: string, noteId: string | null): boolean;
   /** Such a note is here as its owner wants it, maybe at another path. */

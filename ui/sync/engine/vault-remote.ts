@@ -31,7 +31,7 @@ export interface VaultRemoteOptions extends SealOptions {
   readonly transfer: BlobTransfer;
   /** Which files a shared folder carries instead. */
   readonly routes?: Pick<ShareRouteTable, "isShareRouted" | "holds"> &
-    Partial<Pick<ShareRouteTable, "hasLike" | "hasRoutes" | "sharedContent" | "takeBack" | "tookBack">>;
+    Partial<Pick<ShareRouteTable, "hasLike" | "hasRoutes" | "placeOf" | "sharedContent" | "takeBack" | "tookBack">>;
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
@@ -88,6 +88,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   get hasShares(): boolean {
     return this.options.routes?.hasRoutes ?? false;
+  }
+
+  placeInShare(path: string, noteId: string | null): string | null | undefined {
+    return this.options.routes?.placeOf?.(path, noteId);
   }
 
   takeBack(path: string, noteId: string | null): boolean {

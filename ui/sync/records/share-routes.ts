@@ -25,6 +25,8 @@ export interface ShareHoldings {
   holds(path: string, isHere: boolean): boolean;
   /** Whether a file like this lies somewhere in its folders. */
   hasLike(file: FileTraits): boolean;
+  /** Where it has a note, by its id, or at this path if it has none. */
+  placeOf(path: string, noteId: string | null): string | null;
   /** The share doesn't take the file. */
   refused(path: string): boolean;
   /** What the members have of a file, as far as this device knows and still keeps it. */
@@ -43,6 +45,8 @@ export interface ShareRouteTable {
   routeFor(path: string): ShareRoute | null;
   routes(): readonly ShareRoute[];
   readonly hasRoutes: boolean;
+  /** The same in all shares that are open. Undefined if the one of this path isn't. */
+  placeOf(path: string, noteId: string | null): string | null | undefined;
   /** What the members of the governing share have of a file. Null if that isn't known. */
   sharedContent(path: string): Promise<Uint8Array | null>;
   /**

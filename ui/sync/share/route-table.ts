@@ -55,6 +55,14 @@ class RouteTable implements ShareRouteTable {
     return (await this.holdingsFor(path)?.sharedContent(path)) ?? null;
   }
 
+  placeOf(path: string, noteId: string | null): string | null | undefined {
+    for (const holdings of this.holdings.values()) {
+      const place = holdings.placeOf(path, noteId);
+      if (place !== null) return place;
+    }
+    return this.holdingsFor(path) ? null : undefined;
+  }
+
   takeBack(path: string, noteId: string | null): boolean {
     this.takenBack.set(path, { noteId, isHere: false });
     const holdings = this.holdingsFor(path);

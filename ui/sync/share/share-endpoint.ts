@@ -202,6 +202,14 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.roots.some(({ engine }) => engine.hasLike(file));
   }
 
+  placeOf(path: string, noteId: string | null): string | null {
+    for (const { vault, engine } of this.roots) {
+      const place = engine.placeOf(vault.inside(path), noteId);
+      if (place !== null) return vault.outside(place);
+    }
+    return null;
+  }
+
   refused(path: string): boolean {
     const at = this.find(path);
     return at !== null && [at.path, noteBeside(at.path)].some((file) => at.engine.isWithheld(file));

@@ -129,6 +129,10 @@ export class ShareRemote implements SyncRemote {
 
   readonly hasShares = false;
 
+  placeInShare(): null {
+    return null;
+  }
+
   takeBack(): boolean {
     return false;
   }
