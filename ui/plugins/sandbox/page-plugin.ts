@@ -83,20 +83,20 @@ export class SandboxedPage {
     const { plugin, manifest } = start.activation;
     const { scope, destroy } = openViewScope(start.activation, place.signal);
     const request: ActivationRequest = { plugin, manifest, scope, caller: "page-view", preview: false };
-    const { methods } = start.openServices(request);
-    const frame = this.open(start, {
-      ...{ caller: "page-view", scope, container, initialState: place.initialState },
-      methods: {
-        ...methods,
-        "workspace.setViewTitle": async (title) => place.setTitle(title),
-        "workspace.pushViewState": async (state) => place.pushState(state),
-      },
-      onFailure(error) {
-        destroy();
-        tellViewFailure(container, error);
-      },
-    });
     try {
+      const { methods } = start.openServices(request);
+      const frame = this.open(start, {
+        ...{ caller: "page-view", scope, container, initialState: place.initialState },
+        methods: {
+          ...methods,
+          "workspace.setViewTitle": async (title) => place.setTitle(title),
+          "workspace.pushViewState": async (state) => place.pushState(state),
+        },
+        onFailure(error) {
+          destroy();
+          tellViewFailure(container, error);
+        },
+      });
       await frame.ready;
     } catch (error) {
       destroy();
@@ -110,7 +110,10 @@ export class SandboxedPage {
     { caller, scope, container, initialState = null, methods, onFailure }: PageRequest,
   ): SandboxFrame {
     const kind = caller === "page-controller" ? "controller" : "view";
+    scope.assertActive();
     const place = this.capacity.reserve(activation.plugin.id, kind);
+    // Also when no page comes to it.
+    scope.trackDisposable(place);
     const request: ActivationRequest = { ...activation, caller, scope };
     const frame: SandboxFrame = new SandboxFrame({
       ...{ bootstrap: this.bootstrap, keys: this.keys, container, place, onFailure },

@@ -207,6 +207,7 @@ it("removes the package of a plug-in, and nothing that only looks like one", asy
   const { data, paths } = await openTestVault({
     ".quimbel/plugins/shelf/manifest.json": '{"id":"shelf"}',
     ".quimbel/plugins/shelf/main.js": "1",
+    ".quimbel/plugins/shelf/plugin.live.json": "of another device",
     ".quimbel/plugins/other/manifest.json": '{"id":"shelf"}',
   });
   expect(await data.listPersonalPluginCandidates(9)).toEqual({ candidates: ["other", "shelf"], overflow: false });
@@ -216,5 +217,6 @@ it("removes the package of a plug-in, and nothing that only looks like one", asy
   await expect(data.removePersonalPluginPackage("..")).rejects.toThrow("canonical plugin ID");
   await data.removePersonalPluginPackage("shelf");
   expect(await paths()).not.toContain(".quimbel/plugins/shelf/main.js");
+  expect(await paths()).toContain(".quimbel/plugins/shelf/plugin.live.json");
   expect(await paths()).toContain(".quimbel/plugins/other/manifest.json");
 });

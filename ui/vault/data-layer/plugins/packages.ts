@@ -2,7 +2,7 @@ import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { isInFolder } from "../../../../shared/fs/paths";
 import type { VaultFsEntry } from "../../../../shared/fs/types";
 import { isPlainObject } from "../../../../shared/json/values";
-import { PLUGIN_FOLDER } from "../../../plugins/plugin-api/records/constants";
+import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../../../plugins/plugin-api/records/constants";
 import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
 import { classifyVaultPath } from "../../fs/classification";
 import type { DataLayerInternals } from "../internals";
@@ -144,14 +144,22 @@ async function removePackage(data: DataLayerInternals, pluginId: string): Promis
   if (manifest["id"] !== pluginId) {
     throw refusal("The installed package identity does not match its directory.");
   }
+  // A live plug-in of this name may have come from another device, where nobody knew of the package.
+  const live = `${folder}/${LIVE_BUNDLE_FILE}`;
+  let hasLive = false;
   const files: string[] = [];
   for await (const { kind, path, symbolicLink } of entriesOf(data, folder, true)) {
     if (symbolicLink || !path.startsWith(`${folder}/`)) {
       throw refusal("The installed package contains an unsafe filesystem entry.");
     }
-    if (kind === "file") files.push(path);
+    if (path === live) hasLive = true;
+    else if (kind === "file") files.push(path);
   }
-  const remove = () => data._mutateSynced(files.sort(), () => data.fs.deleteDir(folder, { recursive: true }));
+  const remove = () =>
+    data._mutateSynced(files.sort(), async () => {
+      if (!hasLive) return data.fs.deleteDir(folder, { recursive: true });
+      for (const file of files) await data.fs.delete(file);
+    });
   await withTurns(data, { documents: files }, remove);
   data.index.notifyVaultFileChanged(manifestPath, "deleted");
 }
