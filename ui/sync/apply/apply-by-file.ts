@@ -28,6 +28,14 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
     const heads = new Map([[file, { path: file, revId, file: null }]]);
     const wasThere = known && (known.serverRevId !== null || known.conflict);
     if (wasThere) return new Arrival(context, { ...revision, path: known.serverPath ?? path }, known, { heads }).run();
+    const kept = manifest.at(path);
+    const isSame = kept?.contentHash === meta.contentHash && kept.size > 0 && revision.parentRevId !== null;
+    if (isSame && kept.serverRevId === null && !kept.conflict && !kept.applying) {
+      // The folder is an old copy, of which this device knows nothing more. Nobody has made the file anew.
+      const agreed = { serverPath: path, serverRevId: revision.parentRevId, baseHash: meta.contentHash };
+      const files = new Map([[kept.file, null]]);
+      return new Arrival(context, revision, { ...kept, ...agreed, file }, { files, heads }).run();
+    }
     await manifest.write({ heads });
     return { kind: "applied" };
   }

@@ -261,6 +261,19 @@ it("keeps what was changed and not sent yet when another device of the owner has
   expect(his.files).toEqual(mine.files);
 });
 
+it("brings back nothing that was deleted when somebody joins again with an old copy of the folder", async () => {
+  const { bert, mine, his, codec } = await openFolder({ "Projects/a.md": "one\n", "Projects/b.md": "two\n" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one\n", "b.md": "two\n" });
+  await mine.fs.delete("Projects/a.md");
+  mine.endpoint.look(["Projects/a.md"]);
+  await expect.poll(() => his.files, { timeout: 9000 }).toEqual({ "b.md": "two\n" });
+  await his.stop();
+  const old = { "Old/a.md": "one\n", "Old/b.md": "two\n", "Old/c.md": "his own\n" };
+  const again = await new Device(bert, codec, "Old", old).start();
+  await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "b.md": "two\n", "c.md": "his own\n" });
+  await expect.poll(() => again.files).toEqual(mine.files);
+});
+
 it("keeps one file where two devices gave an id to the same empty one", async () => {
   const { anna, mine, his } = await openFolder();
   await his.stop();

@@ -322,7 +322,9 @@ export class ShareRemote implements SyncRemote {
   async openMeta(received: FileRevision): Promise<FilePayloadMeta> {
     const { meta } = this.origin(received);
     const { fileId: file, createdAt } = meta;
-    if (received.deleted) return { file, createdAt, contentHash: EMPTY_HASH, size: 0, compression: "identity" };
+    // What lies in the trash tells what was deleted.
+    const isPurged = received.deleted && meta.trashedAt === undefined;
+    if (isPurged) return { file, createdAt, contentHash: EMPTY_HASH, size: 0, compression: "identity" };
     return { file, createdAt, contentHash: meta.contentHash, size: meta.originalSize, compression: meta.compression };
   }
 
