@@ -77,11 +77,17 @@ it("finds every picture of the web that some view would show", () => {
 
 it.each<[string, NoteWords]>([
   ["a mark of a mind map that previews leave out", { body: "!<!--mm:ab12-->[a](https://spy.example/words)" }],
+  ["a mark of a link that mind maps leave out", { body: "! <!--^=abcdefgh-->[a](https://spy.example/words)" }],
   ["the values of a list, which are shown as one text", { header: { x: ["![a", "](https://spy.example/words)"] } }],
   ["a template's place for the caret", { body: "!{{cur{{date:s}}or}}[a](https://spy.example/words)" }],
   ["a definition with blanks", { body: "![a][b]\n\n[b]: <https://spy.example/words more>" }],
 ])("finds a picture that comes together by %s", (_, words) => {
   expect([...webPicturesIn(words)].join()).toMatch(/^https:\/\/spy\.example\/words/);
+});
+
+it("leaves no words out of an address that only look like a mark", () => {
+  const address = "https://known.example/a<!--mm:?words-->";
+  expect([...webPicturesIn({ body: `!<!--mm:ab-->[a](${address})` })]).toEqual([address]);
 });
 
 it.each([

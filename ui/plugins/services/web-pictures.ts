@@ -1,4 +1,3 @@
-import { MIND_MAP_MARKER } from "../../editor/kit/preview/inline-text";
 import { classifyMediaUrl, PICTURE_NAME } from "../../note/links/media-url";
 import type { NoteFrontmatter } from "../../note/text/records";
 
@@ -31,15 +30,25 @@ function textsIn(value: unknown): readonly string[] {
 }
 
 function* picturesOf(text: string): Iterable<string> {
-  const shown = new Set([text, withoutMarks(text), withoutMarks(filledIn(text))]);
+  const filled = filledIn(text);
+  const shown = new Set([text, ...LEFT_OUT.flatMap((marks) => [text, filled].map((each) => without(marks, each)))]);
   for (const each of shown) {
     yield* markedPictures(each);
     yield* barePictures(each);
   }
 }
 
-function withoutMarks(text: string): string {
-  return text.includes("<!--mm:") ? text.replace(MIND_MAP_MARKER, "") : text;
+/**
+ * Marks by which mind maps and links find a place. Previews leave out the first, mind maps both. What only looks like one
+ * stays in an address, and would hide words there if it were left out here.
+ */
+const MIND_MAP_MARK = "mm:[a-z\\d]{2,16}(?: bg=#[\\da-f]{6})?";
+const LEFT_OUT = [MIND_MAP_MARK, `(?:${MIND_MAP_MARK}|\\^=[\\w-]{8,})`].map(
+  (marks) => new RegExp(`(?<!\\s)\\s*<!--${marks}-->`, "gi"),
+);
+
+function without(marks: RegExp, text: string): string {
+  return text.includes("<!--") ? text.replace(marks, "") : text;
 }
 
 /** What a note says that is made from the text: what a placeholder holds stands in its place. */

@@ -33,7 +33,7 @@ export interface InlineContext extends LinkContext {
 }
 
 // Blanks are looked at from their first one on: a long run of them must not cost quadratic time.
-export const MIND_MAP_MARKER = /(?<![ \t])[ \t]*<!--mm:[A-Za-z\d]{2,16}(?: bg=#[\da-f]{6})?-->/gi;
+const MIND_MAP_MARKER = /(?<![ \t])[ \t]*<!--mm:[A-Za-z\d]{2,16}(?: bg=#[\da-f]{6})?-->/gi;
 const HIDDEN_ANCHOR = /(?<!\s)\s*<!--\^=[\w-]{8,}-->\s*$/;
 const PLAIN_ANCHOR = /(^|\s)\^[A-Za-z\d-]+\s*$/;
 
