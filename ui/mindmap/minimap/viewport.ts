@@ -165,6 +165,11 @@ export function visibleWorldRect(viewport: unknown, frame: FrameSize): MapBounds
   return { minX: -x / zoom, minY: -y / zoom, maxX: (width - x) / zoom, maxY: (height - y) / zoom };
 }
 
+/** Whether any of a node lies in a part of the map. */
+export function isWithin({ x, y, width, height }: Required<PlacedBox>, { minX, minY, maxX, maxY }: MapBounds): boolean {
+  return x < maxX && y < maxY && x + width > minX && y + height > minY;
+}
+
 export function atLeastZero(value: unknown): number {
   return Math.max(0, numberOr(value, 0));
 }

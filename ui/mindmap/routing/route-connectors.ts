@@ -22,12 +22,19 @@ export interface ConnectorRoute {
   readonly ends: readonly Obstacle[];
 }
 
+/** The indexes made so far, by what they hold. */
+export type ObstacleIndexes = Map<readonly Obstacle[], ObstacleIndex>;
+
 /**
  * The drawings of all connectors, in their order. Those that would run through a node go around it, and in the
- * angular styles siblings keep to one channel when one of them has to move.
+ * angular styles siblings keep to one channel when one of them has to move. Whoever draws others past the same blocks
+ * later keeps `indexes`.
  */
-export function routeConnectors(routes: readonly ConnectorRoute[], style: string): readonly string[] {
-  const indexes = new Map<readonly Obstacle[], ObstacleIndex>();
+export function routeConnectors(
+  routes: readonly ConnectorRoute[],
+  style: string,
+  indexes: ObstacleIndexes = new Map(),
+): readonly string[] {
   const indexOf = (blocks: readonly Obstacle[]) => {
     const index = indexes.get(blocks) ?? new ObstacleIndex(blocks);
     indexes.set(blocks, index);

@@ -1,8 +1,8 @@
-import { memo } from "react";
+import { memo, useMemo } from "react";
 import type { MindmapLayoutEdge, MindmapLayoutNode } from "../contracts/layout";
 import { OBSTACLE_PADDING } from "../routing/constants";
 import { type ConnectorPoints, connectorEnds, type Obstacle } from "../routing/geometry";
-import { type ConnectorRoute, routeConnectors } from "../routing/route-connectors";
+import { type ConnectorRoute, type ObstacleIndexes, routeConnectors } from "../routing/route-connectors";
 import { stackedConnectorPath } from "../routing/stacked-path";
 import { collapseSide, textSide, togglesReach } from "./node-sides";
 import { isSameList, standsTheSame } from "./same-node";
@@ -18,7 +18,8 @@ const DENSE_AFTER = 24;
 
 /** The connectors of a map. Most keys in a label move nothing, and nothing is routed anew. */
 export const MindmapEdges = memo(function MindmapEdges({ nodes, edges, connector = "curved" }: MindmapEdgesProps) {
-  const drawn = drawEdges(nodes, edges, connector);
+  const ground = useMemo(() => groundOf(nodes), [nodes]);
+  const drawn = drawEdges(ground, edges, connector);
   const isDense = drawn.filter(({ className }) => className === "level-1").length > DENSE_AFTER;
   return (
     <svg className={`canvas-mindmap-edges${isDense ? " is-dense" : ""}`} aria-hidden="true">
@@ -45,15 +46,30 @@ interface DrawnEdge {
 
 type UnroutedEdge = Omit<DrawnEdge, "path"> & { readonly path: string | null };
 
+/** What the connectors run between and past. It stays as it is while the view moves over the map. */
+interface Ground {
+  readonly byId: ReadonlyMap<string, MindmapLayoutNode>;
+  readonly blocks: readonly Obstacle[];
+  readonly blockOf: ReadonlyMap<string, Obstacle>;
+  readonly indexes: ObstacleIndexes;
+}
+
+export function groundOf(nodes: readonly MindmapLayoutNode[]): Ground {
+  const blocks = nodes.map(obstacleOf);
+  return {
+    byId: new Map(nodes.map((node) => [node.id, node])),
+    blocks,
+    blockOf: new Map(blocks.map((block) => [block.id, block])),
+    indexes: new Map(),
+  };
+}
+
 /** What is drawn for each connector whose two nodes are there. */
 export function drawEdges(
-  nodes: readonly MindmapLayoutNode[],
+  { byId, blocks, blockOf, indexes }: Ground,
   edges: readonly MindmapLayoutEdge[],
   connector: string,
 ): readonly DrawnEdge[] {
-  const byId = new Map(nodes.map((node) => [node.id, node]));
-  const blocks = nodes.map(obstacleOf);
-  const blockOf = new Map(blocks.map((block) => [block.id, block]));
   const routes: ConnectorRoute[] = [];
   const drawn = edges.flatMap<UnroutedEdge>(({ id, source, target, stacked }) => {
     const parent = byId.get(source);
@@ -65,7 +81,7 @@ export function drawEdges(
     routes.push({ points, blocks, ends: [blockOf.get(source)!, blockOf.get(target)!] });
     return [{ id, className: classOf(child), path: null }];
   });
-  const paths = routeConnectors(routes, connector).values();
+  const paths = routeConnectors(routes, connector, indexes).values();
   return drawn.map((edge) => ({ ...edge, path: edge.path ?? paths.next().value ?? "" }));
 }
 

@@ -3,6 +3,8 @@ import { clampZoom, type FrameSize, normalizeMindmapViewport } from "../minimap/
 import type { Point, Rect } from "../routing/geometry";
 
 const ANIMATION_MS = 180;
+/** In frames. */
+const LONGEST_GLIDE = 3;
 /** The host hears of a movement once it has come to rest for this long. */
 const SETTLE_MS = 160;
 /** What is brought into view keeps this distance from the frame's edge. */
@@ -90,7 +92,11 @@ export class MapViewport {
     const { x, y, zoom } = this.current;
     const dx = shiftInto(x + place.left * zoom, x + place.right * zoom, frame.width);
     const dy = shiftInto(y + place.top * zoom, y + place.bottom * zoom, frame.height);
-    if (dx !== 0 || dy !== 0) this.glideTo({ x: x + dx, y: y + dy, zoom });
+    if (dx === 0 && dy === 0) return;
+    const next = { x: x + dx, y: y + dy, zoom };
+    // Nobody can follow a long way with the eyes, and all that lies on it would be drawn.
+    if (Math.abs(dx) > LONGEST_GLIDE * frame.width || Math.abs(dy) > LONGEST_GLIDE * frame.height) this.move(next);
+    else this.glideTo(next);
   }
 
   /** Tells the host at once what it hasn't heard yet. */

@@ -15,11 +15,13 @@ export class NodeMeter {
   private readonly elements = new Map<string, HTMLElement>();
   private readonly ids = new WeakMap<Element, string>();
   private readonly waiting = new Set<string>();
+  /** The boxes as last measured: the observer also tells of each element that is new to it. */
+  private readonly boxes = new WeakMap<Element, string>();
   private frame = 0;
   private readonly observer = new ResizeObserver((entries) => {
     for (const { target } of entries) {
       const id = this.ids.get(target);
-      if (id !== undefined) this.request(id);
+      if (id !== undefined && this.boxes.get(target) !== boxOf(target as HTMLElement)) this.request(id);
     }
   });
   private readonly listening = new AbortController();
@@ -66,6 +68,7 @@ export class NodeMeter {
     this.waiting.clear();
     if (measured.length === 0) return;
     const widths = measureNaturalWidths(measured.map(({ element }) => element));
+    for (const { element } of measured) this.boxes.set(element, boxOf(element));
     this.report(measured.flatMap(({ id, element }, i) => sizeOf(id, element, widths[i] ?? null)));
   }
 
@@ -76,6 +79,10 @@ export class NodeMeter {
     this.elements.clear();
     this.waiting.clear();
   }
+}
+
+function boxOf({ offsetWidth, offsetHeight }: HTMLElement): string {
+  return `${offsetWidth} ${offsetHeight}`;
 }
 
 function sizeOf(id: string, element: HTMLElement, natural: number | null): [string, MindmapMeasuredSize][] {

@@ -9,6 +9,7 @@ import {
 } from "react";
 import type { MindmapHeadingNode, MindmapLayoutNode } from "../contracts/layout";
 import type { MindmapViewport } from "../contracts/view-state";
+import { isWithin, visibleWorldRect } from "../minimap/viewport";
 import { Separator } from "../toolbars/bulk-toolbar";
 import { keepToItself } from "../toolbars/events";
 import { BulkToolbarIcon, MindmapIcon, MindmapToolbarIcon, type MindmapToolbarIconName } from "../toolbars/icons";
@@ -42,7 +43,10 @@ export function NodePalette({ node }: { readonly node: MindmapLayoutNode }) {
   const pane = { left: 8, top: 8, width: frame.width - 16, height: frame.height - 16 };
   // The pane has its own corner, but the map's origin is the frame's.
   const anchor = { space: "screen", rect: onScreen(node, viewport) } as const;
-  const neighbours = session.snapshot.model.nodes.flatMap((one) => (one === node ? [] : onScreen(one, viewport)));
+  const seen = visibleWorldRect(viewport, frame);
+  const neighbours = session.snapshot.model.nodes
+    .filter((one) => one !== node && seen && isWithin(one, seen))
+    .map((one) => onScreen(one, viewport));
   const place = size && placePalette({ anchor, palette: size, pane, neighbours });
   return (
     <div

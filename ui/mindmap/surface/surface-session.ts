@@ -210,7 +210,7 @@ export class SurfaceSession {
     if (valid) this.viewport.glideTo(viewport);
   }
 
-  /** Gives those nodes a size that aren't drawn, and so can't be measured. */
+  /** Gives those nodes a size that aren't drawn, or were drawn only now, and so haven't been measured. */
   estimateUnseen(): void {
     const { model, measuredSizes } = this.snapshot;
     if (model.nodes.length <= ALL_DRAWN || !this.root) return;
@@ -218,8 +218,8 @@ export class SurfaceSession {
     const estimated: [string, MindmapMeasuredSize][] = [];
     for (const node of model.nodes) {
       const { id, label } = node;
-      const isKnown = measuredSizes.has(id) && (this.estimatedLabels.get(id) ?? label) === label;
-      if (isKnown || this.meter.elementOf(id)) continue;
+      const isSame = (this.estimatedLabels.get(id) ?? label) === label;
+      if (measuredSizes.has(id) && (isSame || this.meter.elementOf(id))) continue;
       this.estimatedLabels.set(id, label);
       estimated.push([id, this.estimator.sizeOf(node)]);
     }

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { layoutMindmap } from "../layout/layout-mindmap";
 import { parseMindmapSource } from "../source/parse-source";
 import { branchRegions, convexHull } from "./branch-regions";
-import { drawEdges } from "./edges";
+import { drawEdges, groundOf } from "./edges";
 import { FIRST_FIT_MIN_ZOOM, FirstFit } from "./first-fit";
 import { findDropPlace } from "./hierarchy-drag";
 import { parseImagePreviewSource } from "./image-preview";
@@ -55,12 +55,12 @@ describe("coloured branches", () => {
 
 it("draws a connector for each heading, from beyond its parent's toggle", () => {
   const { nodes, edges } = map();
-  const drawn = drawEdges(nodes, edges, "straight");
+  const drawn = drawEdges(groundOf(nodes), edges, "straight");
   expect(drawn.map(({ className }) => className)).toEqual(["level-1", "level-2", "level-1"]);
   const aims = nodes.find(({ id }) => id === "anchor:aims")!;
   const start = Number(/^M (-?[\d.]+)/.exec(drawn[1]!.path)![1]);
   expect(Math.abs(start - aims.x - aims.width / 2)).toBeGreaterThan(aims.width / 2);
-  expect(drawEdges(nodes.slice(0, 2), edges, "straight")).toHaveLength(1);
+  expect(drawEdges(groundOf(nodes.slice(0, 2)), edges, "straight")).toHaveLength(1);
 });
 
 it("draws few of the connectors that lead out of sight on a map of thousands", () => {

@@ -61,10 +61,12 @@ export function MindmapSurface(props: MindmapSurfaceProps) {
 
   // Nodes get their true sizes in the first moments.
   const { model, labelEdit } = snapshot;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another layout has other bounds
+  const [, drawAgain] = useState<unknown>(model);
   useLayoutEffect(() => {
     session.estimateUnseen();
     session.fitFirst({ nodesOnly: true });
+    // The host doesn't listen yet while the surface is made. Drawn by its old sizes, all would be measured wrong.
+    if (session.snapshot.model !== model) drawAgain(session.snapshot.model);
   }, [session, model]);
 
   useLayoutEffect(() => session.rememberSelected());

@@ -1,10 +1,10 @@
 import { useMemo, useSyncExternalStore } from "react";
 import type { MindmapLayout, MindmapLayoutEdge, MindmapLayoutNode } from "../contracts/layout";
-import { visibleWorldRect } from "../minimap/viewport";
+import { isWithin, visibleWorldRect } from "../minimap/viewport";
 import { ALL_DRAWN, type SurfaceSession } from "./surface-session";
 
 const NOWHERE = "0 0 0 0";
-const MOST_FAR = 24;
+const MOST_FAR = 12;
 
 export interface DrawnMap {
   readonly nodes: readonly MindmapLayoutNode[];
@@ -26,11 +26,8 @@ export function useDrawnMap(
     if (area === "") return { nodes, edges };
     // The frame isn't known yet, and most nodes have no size.
     if (area === NOWHERE) return { nodes: nodes.filter(({ id }) => keep.has(id)), edges: [] };
-    const [left = 0, top = 0, right = 0, bottom = 0] = area.split(" ").map(Number);
-    const drawn = nodes.filter(
-      ({ id, x, y, width, height }) =>
-        keep.has(id) || (x < right && y < bottom && x + width > left && y + height > top),
-    );
+    const [minX = 0, minY = 0, maxX = 0, maxY = 0] = area.split(" ").map(Number);
+    const drawn = nodes.filter((node) => keep.has(node.id) || isWithin(node, { minX, minY, maxX, maxY }));
     return { nodes: drawn, edges: edgesOf(drawn, edges) };
   }, [nodes, edges, area, keep]);
 }
@@ -57,12 +54,16 @@ function sourceOf({ source }: MindmapLayoutEdge): string {
   return source;
 }
 
-/** The view with half of itself around it, in steps. */
+/** The view with up to half of itself around it, in steps: whoever jumps elsewhere waits until all of it is drawn. */
 function areaAround(session: SurfaceSession): string {
   const view = visibleWorldRect(session.viewport.get(), session.state.frame);
   if (!view) return NOWHERE;
-  const step = 2 ** Math.ceil(Math.log2(Math.max(view.maxX - view.minX, view.maxY - view.minY) / 2));
-  const low = (value: number) => (Math.floor(value / step) - 1) * step;
-  const high = (value: number) => (Math.ceil(value / step) + 1) * step;
-  return [low(view.minX), low(view.minY), high(view.maxX), high(view.maxY)].join(" ");
+  const [left, right] = around(view.minX, view.maxX);
+  const [top, bottom] = around(view.minY, view.maxY);
+  return [left, top, right, bottom].join(" ");
+}
+
+function around(from: number, to: number): readonly [from: number, to: number] {
+  const step = 2 ** Math.floor(Math.log2((to - from) / 4));
+  return [(Math.floor(from / step) - 1) * step, (Math.ceil(to / step) + 1) * step];
 }
