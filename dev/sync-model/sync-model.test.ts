@@ -202,6 +202,20 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [1, "move", 1594129567],
     ],
   ],
+  [
+    "a conflict that a fault kept from being recorded leaves no report where its file was before",
+    { devices: 2 },
+    [
+      [1, "create", 1422015882],
+      [1, "create", 1824150635],
+      [1, "rest", 875271884],
+      [1, "delete", 702195694],
+      [0, "edit", 1340030528],
+      [0, "pause", 913749528],
+      [0, "fault", 45091253],
+      [0, "swap", 570132917],
+    ],
+  ],
 ])("%s", async (_, setup, steps) => {
   const { problem, log } = await play(vaultSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

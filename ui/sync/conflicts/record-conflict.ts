@@ -50,7 +50,7 @@ export async function recordConflict(context: RemoteApplyContext, conflict: NewC
     remote,
     localHash,
     // One report tells of all that concerns a file until somebody has chosen, also after it moved.
-    createdPath: previous?.createdPath ?? conflictReportPath(path),
+    createdPath: previous?.createdPath ?? context.unfinishedReports.reportOf(conflictId) ?? conflictReportPath(path),
     createdAt: context.now(),
     evidenceRefs,
     evidenceStatus,

@@ -21,6 +21,8 @@ export interface IncomingRevision {
 /** Remembers which sections of conflict reports were begun, in case their conflicts are never recorded. */
 export interface UnfinishedReportStore {
   begin(conflictId: string, report: string): Promise<void>;
+  /** Where a section was begun whose conflict isn't recorded yet. */
+  reportOf(conflictId: string): string | undefined;
   end(conflictId: string): Promise<void>;
 }
 

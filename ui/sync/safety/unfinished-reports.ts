@@ -34,6 +34,10 @@ export class UnfinishedReports {
     this.sections.delete(conflictId);
   }
 
+  reportOf(conflictId: string): string | undefined {
+    return this.sections.get(conflictId);
+  }
+
   first(): { readonly conflictId: string; readonly report: string } | null {
     for (const [conflictId, report] of this.sections) return { conflictId, report };
     return null;
