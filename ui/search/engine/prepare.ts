@@ -125,11 +125,13 @@ export async function prepareSearch(
     if (attempt > 0) throw searchError("search-source-changed");
     return prepareSearch(query, options, scope, attempt + 1);
   }
+  // The search is kept for its further pages, and a signal knows the page that has stopped it.
+  const { signal: _, ...kept } = state;
   return {
     workspaceScope: scope,
     parsed,
     expression,
-    state,
+    state: kept,
     textMatches: found.textMatches,
     ...collectPositiveTagsAndMentions(expression),
     invalid: false,
