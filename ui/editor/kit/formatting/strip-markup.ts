@@ -29,8 +29,12 @@ const MAX_DEPTH = 10;
 /** What stands in code and in the addresses of links is no markup. */
 const VERBATIM = /(?<!`)(`+)(?!`)([^`]+)\1|!?\[\[[^[\]]*\]\]|!?\[[^[\]]*\]\([^()]*(?:\([^()]*\)[^()]*)*\)/g;
 
+/** Most headings and lines have none, and a map asks for thousands of them at once. */
+const ANY_SIGN = /[*_~=`]/;
+
 /** A text without bold, italic, strikethrough, highlight and code signs. Links stay links. */
 export function stripInlineMarkup(text: string): string {
+  if (!ANY_SIGN.test(text)) return text;
   return aroundVerbatim(text, true, (words) => {
     let stripped = words;
     for (let depth = 0, before = ""; before !== stripped && depth < MAX_DEPTH; depth += 1) {
