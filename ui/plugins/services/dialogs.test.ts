@@ -79,6 +79,16 @@ describe("a plug-in", () => {
     expect([...(await Promise.all(answers)), find("[data-quimbel-dialog]")]).toEqual([null, null, null]);
   });
 
+  it("can't keep somebody from the window by asking again and again", async () => {
+    const { methods, scope } = await openDialogs();
+    const ask = () => methods["dialogs.message"]({ title: "Again", message: "And again" });
+    const answers = Array.from({ length: 10 }, ask);
+    await expect(ask()).rejects.toMatchObject({ code: "quota-exceeded" });
+    expect(document.querySelectorAll("[data-quimbel-dialog]")).toHaveLength(10);
+    scope.abort();
+    await Promise.all(answers);
+  });
+
   it.each([
     ["dialogs.message", { title: "A", message: "B", tone: "loud" }, "Message tone is invalid."],
     ["dialogs.message", { title: "A", message: "x".repeat(2049) }, "Message text is too long."],

@@ -14,13 +14,18 @@ const TONES = ["info", "warning", "error"];
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 
 /** Asks people something for a plug-in. Of the vault it gets what somebody chose, and no list. */
-export const dialogsService: PluginService = ({ activation, vault }) => {
+export const dialogsService: PluginService = ({ activation, vault, questions }) => {
   // A dialog of a plug-in that ends closes without an answer.
   const { signal } = activation.scope;
+  const begin = async () => {
+    questions.take(activation.plugin.id);
+    await vault.run(() => undefined);
+  };
   const choose = async (
     { title, query = "" }: { readonly title: string; readonly query?: string },
     list: () => Promise<readonly VaultChoice[]>,
   ): Promise<string | null> => {
+    await begin();
     const choices = await list();
     const options = { heading: title, placeholder: "Search…", searchesDetails: true, query, signal };
     return (await showTemplatePickerDialog(choices, options))?.value ?? null;
@@ -34,7 +39,7 @@ export const dialogsService: PluginService = ({ activation, vault }) => {
       ]);
       const text =
         tone === "info" ? { message } : { bodyNode: createNotice(tone === "error" ? "error" : "warning", message) };
-      await vault.run(() => undefined);
+      await begin();
       await showConfirmDialog({ heading: title, ...text, confirmText: "OK", signal });
     },
     async "dialogs.confirm"(options) {
@@ -45,7 +50,7 @@ export const dialogsService: PluginService = ({ activation, vault }) => {
         ["Confirmation label", confirmLabel, LABEL],
         ["Cancellation label", cancelLabel, LABEL],
       ]);
-      await vault.run(() => undefined);
+      await begin();
       const texts = { heading: title, message, confirmText: confirmLabel, cancelText: cancelLabel };
       return showConfirmDialog({ ...texts, danger: destructive, signal });
     },
@@ -61,7 +66,7 @@ export const dialogsService: PluginService = ({ activation, vault }) => {
         ["Prompt confirmation label", confirmLabel, LABEL],
         ["Prompt cancellation label", cancelLabel, LABEL],
       ]);
-      await vault.run(() => undefined);
+      await begin();
       return showPromptDialog({
         ...{ heading: title, message, defaultValue, placeholder, signal },
         ...{ confirmText: confirmLabel, cancelText: cancelLabel },

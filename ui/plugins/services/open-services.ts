@@ -10,6 +10,7 @@ import { openJobs } from "./jobs/jobs-service";
 import { metadataService } from "./metadata";
 import { networkService } from "./network/network-service";
 import { notesService } from "./notes";
+import { QuestionPace } from "./question-pace";
 import { ScopedVault } from "./scoped-vault";
 import { searchService } from "./search";
 import { secretsService } from "./secrets/secrets-service";
@@ -30,12 +31,13 @@ export interface ServicePorts extends Pick<ServiceContext, "host" | "secrets" | 
 /** Gives what one activation of a plug-in can call, whatever runs it. */
 export function createOpenServices({ storage, ...ports }: ServicePorts): OpenServices {
   const cursors = new PluginCursorStore();
+  const questions = new QuestionPace();
   return (activation: ActivationRequest): ActivationServices => {
     const { plugin, manifest, scope } = activation;
     const vault = ScopedVault.require();
     const session = storage.open(plugin.id, manifest.contributes.settings ?? null);
     scope.onDispose(() => cursors.clearOwner(scope.scopeId));
-    const context: ServiceContext = { activation, vault, storage: session, cursors, ...ports };
+    const context: ServiceContext = { activation, vault, storage: session, cursors, questions, ...ports };
     const methods = Object.assign({}, ...SERVICES.map((service) => service(context))) as Partial<PluginMethods>;
     const jobs = openJobs(context);
     return { methods: withPluginErrors({ ...methods, ...jobs.methods }), jobs: jobs.session };

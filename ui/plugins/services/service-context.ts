@@ -6,6 +6,7 @@ import type { PluginCursorStore } from "./cursors";
 import type { PluginJobsController } from "./jobs/jobs-controller";
 import type { PluginNetworkApprovalController } from "./network/approvals";
 import type { PluginNetworkController } from "./network/network-controller";
+import type { QuestionPace } from "./question-pace";
 import type { ScopedVault } from "./scoped-vault";
 import type { PluginSecretController } from "./secrets/secret-controller";
 
@@ -30,6 +31,7 @@ export interface ServiceContext {
   readonly storage: StorageSession;
   readonly host: PluginHostAdapter;
   readonly cursors: PluginCursorStore;
+  readonly questions: QuestionPace;
   readonly secrets: PluginSecretController;
   readonly network: PluginNetworkController;
   readonly approvals: PluginNetworkApprovalController;
