@@ -24,6 +24,7 @@ import "../dialogs.css";
 import "./share.css";
 
 const KEY_LOOK_MS = 2000;
+const PEOPLE_LOOK_MS = 5000;
 
 /** What the owner of a vault does with its shared folders. */
 export interface FolderSharing extends StoppingFolders {
@@ -77,7 +78,8 @@ class FolderShareDialog {
   private readonly form;
   private password: PasswordField | null = null;
   private shareSpaceId: string | null = null;
-  private keyLook: ReturnType<typeof setTimeout> | undefined;
+  private nextLook: ReturnType<typeof setTimeout> | undefined;
+  private isKeyReplaced = false;
   private readonly name: string;
 
   constructor(
@@ -119,6 +121,8 @@ class FolderShareDialog {
   }
 
   async load(): Promise<void> {
+    clearTimeout(this.nextLook);
+    this.nextLook = undefined;
     try {
       const { spaces } = await this.sharing.shares.read();
       const roots = Object.entries(spaces).flatMap(([id, { roots }]) =>
@@ -154,22 +158,32 @@ class FolderShareDialog {
     const rows = people ? peopleList(people, this.changes()) : [];
     const nobody = buildElement("li", { class: "share-nobody", text: "Only you have access." });
     this.list.replaceChildren(...(rows.length > 0 ? rows : [nobody]));
-    if (people) this.showKey(people);
+    if (people) this.follow(people);
   }
 
-  /** Says that the share is getting a new key, until it has it. */
-  private showKey(people: SharePeople): void {
-    clearTimeout(this.keyLook);
-    const isReplaced = people.keyState.status === "active";
-    this.progress.textContent = isReplaced
-      ? ""
-      : "Someone no longer has access. The share is getting a new key, which takes a few seconds; changes wait and then sync.";
-    if (isReplaced) return;
-    this.keyLook = setTimeout(async () => {
-      const { shareSpaceId } = this;
+  /** Others accept and leave, and the share gets a new key, while the dialog is open. */
+  private follow(people: SharePeople): void {
+    const isActive = people.keyState.status === "active";
+    if (!isActive) {
+      this.isKeyReplaced = true;
+      this.progress.textContent =
+        "Someone no longer has access. The share is getting a new key, which takes a few seconds; changes wait and then sync.";
+    } else if (this.isKeyReplaced) {
+      this.isKeyReplaced = false;
+      this.progress.textContent = "Keys active. Publishing uses the current accepted key generation.";
+    }
+    clearTimeout(this.nextLook);
+    const look = async () => {
+      const { shareSpaceId, nextLook } = this;
       if (this.shell.isClosed() || shareSpaceId === null) return;
-      this.showKey(await this.sharing.people.load(shareSpaceId).catch(() => people));
-    }, KEY_LOOK_MS);
+      const now = await this.sharing.people.load(shareSpaceId).catch(() => people);
+      // All is loaded anew, or was.
+      if (nextLook !== this.nextLook) return;
+      // The same again would take a button away under the pointer.
+      if (JSON.stringify(now) === JSON.stringify(people)) this.follow(people);
+      else this.show(now);
+    };
+    this.nextLook = setTimeout(() => void look(), isActive ? PEOPLE_LOOK_MS : KEY_LOOK_MS);
   }
 
   /** The account's password opens the key with which folders are shared, once on each device. */
