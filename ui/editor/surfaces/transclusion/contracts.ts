@@ -38,9 +38,12 @@ export interface EmbeddedPartOptions {
   readonly request: TransclusionRequest;
   /** The notes around the embedded one, outermost first. */
   readonly ancestors: readonly string[];
+  /** Where somebody goes on writing. */
+  readonly caret: number;
 }
 
 export interface EmbeddedPart {
+  getCaret?(): number;
   /** Who only reads a note doesn't change another one through it. */
   setHostReadOnly?(readOnly: boolean): void;
   destroy(): void;

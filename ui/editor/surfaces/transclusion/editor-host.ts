@@ -22,7 +22,7 @@ export class EditorEmbedHost implements EmbedHost {
     this.view.requestMeasure();
   }
 
-  showPart({ card, parent, projection, title, request, ancestors }: EmbeddedPartOptions): EmbeddedPart {
+  showPart({ card, parent, projection, title, request, ancestors, caret }: EmbeddedPartOptions): EmbeddedPart {
     const { reference, depth, linkPolicy } = request;
     return new EmbeddedText({
       card,
@@ -30,6 +30,7 @@ export class EditorEmbedHost implements EmbedHost {
       projection,
       reference,
       title,
+      caret,
       extensions: nestedEditorExtensions({
         sourceId: projection.noteId,
         notePart: projection.descriptor.kind === "whole" ? null : notePartOf(projection),

@@ -22,6 +22,7 @@ export interface EmbeddedTextOptions {
   readonly projection: NoteProjection;
   readonly reference: TransclusionTarget;
   readonly title: string;
+  readonly caret: number;
   /** What the editor is made of. */
   readonly extensions: Extension;
   readonly isHostReadOnly: boolean;
@@ -57,7 +58,7 @@ export class EmbeddedText {
   private readonly isShared: boolean;
 
   constructor(private readonly options: EmbeddedTextOptions) {
-    const { parent, projection, title, extensions, onLeave, onResize } = options;
+    const { parent, projection, title, caret, extensions, onLeave, onResize } = options;
     this.isShared = sharedTextOf(projection) !== null;
     this.isHostReadOnly = options.isHostReadOnly;
     const text = textWithoutSeparator(projection.getCurrent()) ?? "";
@@ -65,6 +66,7 @@ export class EmbeddedText {
       parent: this.host,
       state: EditorState.create({
         doc: text,
+        selection: { anchor: Math.min(caret, text.length) },
         extensions: [
           this.access.of(accessExtensions(true)),
           EditorState.lineSeparator.of("\n"),
@@ -91,6 +93,10 @@ export class EmbeddedText {
       projection.subscribe((snapshot) => this.apply(snapshot)),
       projection.subscribePersistence(({ status }) => this.tellSaving(status === "error")),
     ];
+  }
+
+  getCaret(): number {
+    return this.view.state.selection.main.head;
   }
 
   /** Who only reads a note doesn't change another one through it. */

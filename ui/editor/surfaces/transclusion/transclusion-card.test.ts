@@ -14,12 +14,14 @@ it("leaves an embedded file of another program as it is until something is typed
   installActiveDataLayer(data);
   setNestedEditorExtensionsFactory(({ ytext }) => editSharedText(ytext!));
   const place = { hostNoteId: null, depth: 0, ancestors: [], linkPolicy: null, behavior: null };
-  const card = new TransclusionCard(new EditorEmbedHost(openMarkedEditor("|")), {
-    ...place,
-    reference: { title: "Old list" },
-  });
-  onTestFinished(() => card.destroy());
-  document.body.append(card.element);
+  const embed = () => {
+    const host = new EditorEmbedHost(openMarkedEditor("|"));
+    const card = new TransclusionCard(host, { ...place, reference: { title: "Old list" } });
+    onTestFinished(() => card.destroy());
+    document.body.append(card.element);
+    return card;
+  };
+  let card = embed();
   const findEditor = () => EditorView.findFromDOM(card.element.querySelector<HTMLElement>(".cm-editor")!)!;
   await expect.poll(() => card.element.textContent).toContain("bread");
   expect(await text("Old list.md")).toBe("bread");
@@ -30,4 +32,11 @@ it("leaves an embedded file of another program as it is until something is typed
   editor.dispatch({ changes: { from: 0, insert: "1 " } });
   await expect.poll(() => text("Old list.md")).toContain("1 bread, milk");
   expect(findEditor()).toBe(editor);
+
+  // The note around it is opened anew, and whoever writes goes on where they were.
+  editor.dispatch({ selection: { anchor: 7 } });
+  card.destroy();
+  card = embed();
+  await expect.poll(() => card.element.textContent).toContain("bread");
+  expect(findEditor().state.selection.main.head).toBe(7);
 });

@@ -21,15 +21,21 @@ import "./transclusion.css";
 /** Deeper embeds are links. */
 const MAX_TRANSCLUSION_DEPTH = 3;
 
-/** How high embeds were when last seen, so that the text around one doesn't jump while it loads. */
-const heights = new Map<string, number>();
-const MAX_HEIGHTS = 500;
+interface LastSeen {
+  /** The text around an embed doesn't jump while it loads. */
+  readonly height: number;
+  /** Whoever writes in an embed goes on there when its note is opened anew. */
+  readonly caret: number;
+}
+
+const lastSeen = new Map<string, LastSeen>();
+const MAX_SEEN = 500;
 
 /** One embed: the target's title, and below it what the text around it shows of the note. */
 export class TransclusionCard {
   readonly element: HTMLElement;
   private readonly body = buildElement("div", { class: "cm-transclusion-body" });
-  private readonly heightKey: string;
+  private readonly seenKey: string;
   private text: EmbeddedPart | null = null;
   private loading = new AbortController();
   /** The file that is shown. */
@@ -42,7 +48,7 @@ export class TransclusionCard {
     private readonly request: TransclusionRequest,
   ) {
     const { reference, behavior, depth } = request;
-    this.heightKey = JSON.stringify([reference, request.hostNoteId]);
+    this.seenKey = JSON.stringify([reference, request.hostNoteId]);
     const isHidden = behavior?.state === "unavailable";
     const title = buildElement(
       isHidden ? "span" : "button",
@@ -73,9 +79,9 @@ export class TransclusionCard {
 
   destroy(): void {
     if (this.text) {
-      heights.delete(this.heightKey);
-      heights.set(this.heightKey, this.body.offsetHeight);
-      if (heights.size > MAX_HEIGHTS) heights.delete(heights.keys().next().value!);
+      lastSeen.delete(this.seenKey);
+      lastSeen.set(this.seenKey, { height: this.body.offsetHeight, caret: this.text.getCaret?.() ?? 0 });
+      if (lastSeen.size > MAX_SEEN) lastSeen.delete(lastSeen.keys().next().value!);
     }
     this.stopWatching();
     this.clear();
@@ -96,7 +102,7 @@ export class TransclusionCard {
     const { element, body, host } = this;
     for (const name of ["cm-transclusion-unresolved", "cm-transclusion-depth-limit"]) element.classList.remove(name);
     delete element.dataset.projectionError;
-    body.style.minHeight = `${heights.get(this.heightKey) ?? 0}px`;
+    body.style.minHeight = `${lastSeen.get(this.seenKey)?.height ?? 0}px`;
     body.replaceChildren(buildElement("span", { class: "cm-transclusion-loading", text: "Loading…" }));
     const noteId = this.findTarget();
     this.shown = noteId;
@@ -139,7 +145,8 @@ export class TransclusionCard {
       const projection = await openPart(noteId, part, signal);
       if (signal.aborted) return;
       const { title, request } = this;
-      this.text = host.showPart({ card: element, parent: body, projection, title, request, ancestors: around });
+      const caret = lastSeen.get(this.seenKey)?.caret ?? 0;
+      this.text = host.showPart({ card: element, parent: body, projection, title, request, ancestors: around, caret });
     } catch (error) {
       if (signal.aborted) return;
       // Also lets go of a note that was opened before the failure.

@@ -43,6 +43,7 @@ async function embed(body: string, heading: string) {
     projection,
     reference: { title: "Note", heading },
     title: "Note",
+    caret: 0,
     extensions: [],
     isHostReadOnly: false,
     onLeave: () => false,
