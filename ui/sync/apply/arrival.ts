@@ -260,7 +260,8 @@ export class Arrival {
     const conflict = entry?.conflict;
     // Both sides came to the same by themselves.
     if (conflict && !this.choice) await removeSectionsInTurn(context, conflict.createdPath, sectionsOf(conflict));
-    const isToldByNobody = !isThere && (!accepted || staysAt === null);
+    // What is locked or private goes to nobody in a shared folder.
+    const isToldByNobody = isThere ? isPrivateNote(context, path, content) : !accepted || staysAt === null;
     if (settles && isToldByNobody) {
       await removeSectionsInTurn(context, settles.report, settles.sections);
       settles = undefined;

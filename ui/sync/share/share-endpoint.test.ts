@@ -198,6 +198,25 @@ it("publishes what somebody makes of two versions, but not over what was written
   await expect.poll(() => his.files).toEqual(mine.files);
 });
 
+it("leaves no report about a note that was locked meanwhile, once its owner keeps it", async () => {
+  const { mine, his } = await openFolder({ "Projects/a.md": "---\nid: a\n---\none\n" });
+  await expect.poll(() => Object.keys(his.files)).toEqual(["a.md"]);
+  await mine.stop();
+  his.put("a.md", "---\nid: a\n---\ntwo\n");
+  await his.endpoint.settled();
+  const locked = "---\nid: a\ntitle: a\nlocked: 1\nlockedKey: key\n---\nsealed\n";
+  mine.fs.put("Projects/a.md", locked);
+  await mine.start();
+  await expect.poll(() => mine.progress.conflicts).toHaveLength(1);
+  expect(Object.keys(mine.files)).toEqual(["a.md", "a.sync-conflict.md"]);
+  const { path, conflictId = "" } = mine.progress.conflicts[0]!;
+  await mine.endpoint.resolveConflict({ path, conflictId, resolution: "keep-local" });
+  await mine.endpoint.settled();
+  expect(mine.progress.conflicts).toEqual([]);
+  expect(mine.files).toEqual({ "a.md": locked });
+  expect(his.files["a.md"]).toContain("two");
+});
+
 it("sets aside what can't be opened or may not be written here, and goes on", async () => {
   const { mine, his, forge } = await openFolder();
   await forge({ relativePath: ".quimbel/sync-binding.json", fileId: "1" });
