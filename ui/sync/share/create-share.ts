@@ -3,7 +3,8 @@ import type { AuthSessionStore } from "../records/auth-session";
 import { wrapShareKeyForRecipient } from "./key-envelopes";
 import type { OwnerShareKeys } from "./owner-keys";
 import type { OwnerPeople } from "./owner-people";
-import type { OwnerShares } from "./owner-shares";
+import { type OwnerShares, sharesAround } from "./owner-shares";
+import { OwnerSharingError } from "./owner-sharing-error";
 
 export interface ShareCreationPorts {
   readonly client: Pick<AccountApiClient, "shares">;
@@ -24,6 +25,8 @@ export async function createShare(
   { client, session, keys, people, shares }: ShareCreationPorts,
   { originVaultId, sourcePath, name }: FolderToShare,
 ): Promise<string> {
+  // Two shares that carry the same files would answer each other for ever.
+  if (sharesAround(await shares.read(), sourcePath).length > 0) throw new OwnerSharingError("already-shared");
   const [shareSpaceId, rootScopeId] = [crypto.randomUUID(), crypto.randomUUID()];
   const keyGeneration = 1;
   const recipient = await people.ownPublicKey();

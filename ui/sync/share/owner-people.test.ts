@@ -55,6 +55,8 @@ async function shareRecipes() {
   const laptop = await ownerDevice(core, olga, data);
   const folder = { originVaultId: "v", sourcePath: "Recipes", name: "Recipes" };
   const shareSpaceId = await createShare(laptop.ports, folder);
+  const inside = { ...folder, sourcePath: "Recipes/Soups" };
+  await expect(createShare(laptop.ports, inside)).rejects.toThrow("has shared this folder meanwhile");
   const invite = async (address: string) => {
     const invitee = await laptop.people.resolveInvitee(shareSpaceId, address);
     return laptop.people.createInvite({ shareSpaceId, invitee, role: "editor", message: "For Sunday" });

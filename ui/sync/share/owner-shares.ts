@@ -1,6 +1,6 @@
 import { filledTextUpTo, holding, isSha256, isText, oneOf, optional } from "../../../shared/account/checks";
 import { normalizeEmail } from "../../../shared/account/credentials";
-import { validateVaultRelativePath } from "../../../shared/fs/paths";
+import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { asPlainObject, type PlainObject } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
@@ -40,6 +40,18 @@ export interface OwnerShareEntry {
 /** Whether the owner has ended the share. Its members may still have sent something. */
 export function isStopping({ roots }: OwnerShareEntry): boolean {
   return Object.values(roots).every(({ route }) => route === "moving-out");
+}
+
+/** The shares that have files of a folder, or would have them. */
+export function sharesAround(
+  { spaces }: OwnerShareDocument,
+  folder: string,
+): readonly { readonly shareSpaceId: string; readonly sourcePath: string }[] {
+  return Object.entries(spaces).flatMap(([shareSpaceId, { roots }]) =>
+    Object.values(roots)
+      .filter(({ sourcePath }) => isInFolder(sourcePath, folder) || isInFolder(folder, sourcePath))
+      .map(({ sourcePath }) => ({ shareSpaceId, sourcePath })),
+  );
 }
 
 export interface OwnerShareDocument {

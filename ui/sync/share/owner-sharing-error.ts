@@ -1,4 +1,6 @@
 const MESSAGES = {
+  "already-shared":
+    "Another device has shared this folder meanwhile, or one inside or around it. Open “Share…” again to see who has it.",
   "invitee-unavailable": "This person hasn’t set up sharing yet.",
   "key-changed": "This person’s sharing key has changed. Compare the security codes before you go on.",
   "member-key-unconfirmed":

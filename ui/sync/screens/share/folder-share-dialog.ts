@@ -2,7 +2,7 @@ import { isEmail } from "../../../../shared/account/checks";
 import { normalizeEmail } from "../../../../shared/account/credentials";
 import type { InviteeRole } from "../../../../shared/account/share-records";
 import { messageOf } from "../../../../shared/error-message";
-import { fileNameOf, isInFolder } from "../../../../shared/fs/paths";
+import { fileNameOf } from "../../../../shared/fs/paths";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton, createField, createSelect } from "../../../shell/kit/controls";
 import { createModalShell, type ModalShellHandle } from "../../../shell/kit/modal-shell";
@@ -10,7 +10,7 @@ import type { ShareContentPreview } from "../../../vault/data-layer/operations/s
 import type { SharedTrash } from "../../records/shared-trash";
 import type { SharingKeyStatus } from "../../share/account-sharing-key";
 import { MAX_OFFER_MESSAGE_LENGTH, type OwnerPeople, type SharePeople } from "../../share/owner-people";
-import { isStopping, type OwnerShares } from "../../share/owner-shares";
+import { isStopping, type OwnerShares, sharesAround } from "../../share/owner-shares";
 import { OwnerSharingError } from "../../share/owner-sharing-error";
 import { createDialogForm, createEmailInput, createPasswordField, type PasswordField } from "../dialog-form";
 import { confirmSharingChange } from "./ask";
@@ -124,18 +124,14 @@ class FolderShareDialog {
     clearTimeout(this.nextLook);
     this.nextLook = undefined;
     try {
-      const { spaces } = await this.sharing.shares.read();
-      const roots = Object.entries(spaces).flatMap(([id, { roots }]) =>
-        Object.values(roots).map(({ sourcePath }) => ({ id, sourcePath })),
-      );
-      this.shareSpaceId = roots.find(({ sourcePath }) => sourcePath === this.folder)?.id ?? null;
-      const overlaps = ({ sourcePath }: { sourcePath: string }) =>
-        isInFolder(sourcePath, this.folder) || isInFolder(this.folder, sourcePath);
-      if (this.shareSpaceId === null && roots.some(overlaps)) {
+      const owned = await this.sharing.shares.read();
+      const around = sharesAround(owned, this.folder);
+      this.shareSpaceId = around.find(({ sourcePath }) => sourcePath === this.folder)?.shareSpaceId ?? null;
+      if (this.shareSpaceId === null && around.length > 0) {
         this.form.submit.disabled = true;
         this.form.showError("This folder is inside, or contains, a folder that is already shared.");
       }
-      const entry = this.shareSpaceId === null ? null : spaces[this.shareSpaceId]!;
+      const entry = this.shareSpaceId === null ? null : owned.spaces[this.shareSpaceId]!;
       this.stopButton.hidden = entry === null || isStopping(entry);
       this.deletedButton.hidden = this.stopButton.hidden || this.sharing.trash() === null;
       if (entry && isStopping(entry)) return this.waitForEnd();
