@@ -4,7 +4,7 @@ import type { EngineOptions } from "../../ui/sync/engine/internals";
 import { WithheldError } from "../../ui/sync/engine/remote";
 import { createShareFileCodec } from "../../ui/sync/share/file-codec";
 import { createShareRouteTable } from "../../ui/sync/share/route-table";
-import { ShareEndpoint } from "../../ui/sync/share/share-endpoint";
+import { ShareEndpoint, type ShareEndpointOptions } from "../../ui/sync/share/share-endpoint";
 import { checkNoteAdmission } from "../../ui/vault/fs/admission";
 import { handwriting } from "./create-engine";
 import type { EnginePorts, ModelEngine, ModelSync } from "./engine";
@@ -15,7 +15,10 @@ const SHARE_KEY = new Uint8Array(32).fill(9);
 /** Longer notes go beside the line, and with them most pictures. */
 const MAX_INLINE_CONTENT_LENGTH = 120;
 
-interface SharePorts extends EnginePorts, Pick<EngineOptions, "onProgress" | "before"> {
+interface SharePorts
+  extends EnginePorts,
+    Pick<EngineOptions, "onProgress" | "before">,
+    Pick<ShareEndpointOptions, "livesElsewhere"> {
   /** Whether a file may go to the others, as far as the vault knows. */
   mayLeave?(path: string, bytes: Uint8Array): boolean;
   /** The shared folder. */
@@ -178,9 +181,11 @@ class ModelOwnerEngine implements ModelEngine {
       onProgress: () => this.letGo(),
       before: {
         numberOf: (...file) => this.vault.numberOf(...file),
+        joinMoved: (...note) => this.vault.joinMoved(...note),
         bring: (...move) => this.vault.bring(...move),
         agreedOn: (...version) => this.vault.agreedOn(...version),
       },
+      livesElsewhere: (file) => this.vault.hasLike(file),
       mayLeave: (path, bytes) => this.routes.mayLeave(path, bytes),
       // It opens only then in the application, too.
       ready: () => Promise.resolve().then(() => this.vault.started),

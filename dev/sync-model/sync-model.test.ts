@@ -399,3 +399,42 @@ it.each<readonly [string, readonly Step[]]>([
   const { problem, log } = await play(folderSync, { devices: 3 }, steps);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it.each<readonly [string, readonly Step[], readonly number[]]>([
+  [
+    "types in it",
+    [
+      [1, "create", 1175009331],
+      [1, "rest", 539338372],
+      [0, "type", 1539302818],
+      [1, "move", 1008904112],
+    ],
+    [0],
+  ],
+  [
+    "removes words from it",
+    [
+      [0, "create", 47725178],
+      [1, "rest", 1856149207],
+      [1, "moveFolder", 1694616958],
+      [0, "remove", 1667679239],
+    ],
+    [],
+  ],
+  [
+    "has already sent what it added",
+    [
+      [0, "create", 1236964862],
+      [1, "rest", 2119829877],
+      [0, "disconnect", 1],
+      [0, "move", 208468511],
+      [1, "edit", 2123936398],
+      [1, "pause", 12],
+      [1, "work", 10],
+    ],
+    [],
+  ],
+])("a note that leaves a shared folder while another device %s is still one", async (_, steps, indexed) => {
+  const { problem, log } = await play(folderSync, { devices: 2, indexed }, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});

@@ -2,7 +2,7 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
 import { freeNumber } from "../apply/apply-by-file";
 import { areOtherNotes } from "../apply/note-identity";
-import type { AgreedBefore, SyncedBefore } from "../records/apply";
+import type { AgreedBefore, NoteMovedOut, SyncedBefore } from "../records/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import type { ConflictReview } from "../records/conflict-review";
 import { MAX_DOWNLOADS } from "../records/constants";
@@ -28,6 +28,7 @@ import type { EngineInternals, EngineOptions } from "./internals";
 import { Lanes } from "./lanes";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
+import { joinMoved } from "./moved-out";
 import { openRevision } from "./open-revision";
 import { conflictsOf, type EngineProgress, progressOf } from "./progress";
 import { LineLostError } from "./questions";
@@ -171,6 +172,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       await manifest.write({ files, heads });
       return true;
     });
+  }
+
+  joinMoved(note: NoteMovedOut): Promise<boolean> {
+    return joinMoved(this.engine, note);
   }
 
   /** Whether the note lies in this vault, or a file with this content. */

@@ -13,6 +13,7 @@ import { addressesOf } from "../safety/file-outbox";
 import { isElsewhere } from "./handover";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
+import { followOut } from "./moved-out";
 import { lookAtFile } from "./observe";
 import { LineLostError } from "./questions";
 import { settleAgreement } from "./resolve";
@@ -152,7 +153,10 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   if (!(await engine.outbox.withdraw(outdated))) return;
   if (item.takenFrom !== undefined) await takeNumber(engine, item.takenFrom, opened.revision.meta.file);
   try {
-    const result = await applyRevision(engine, { ...opened.revision, ...(agreedBefore && { agreedBefore }) });
+    const followed = await followOut(engine, received, opened.revision);
+    if (followed === "wait") return;
+    const known = followed ?? agreedBefore;
+    const result = await applyRevision(engine, { ...opened.revision, ...(known && { agreedBefore: known }) });
     if (result.kind === "retry") {
       engine.lookNow(result.look);
       // Nobody looks at what a shared folder has there: it may be in the way for long.

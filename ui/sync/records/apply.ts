@@ -63,6 +63,17 @@ export interface AgreedBefore {
   readonly isGone?: boolean;
 }
 
+/** A note that is deleted in a shared folder on one side, and has changed there on the other. */
+export interface NoteMovedOut {
+  readonly noteId: string;
+  /** With which both began. */
+  readonly base: Uint8Array;
+  /** Where it lay in the folder. */
+  readonly from: string;
+  /** What somebody else has made of it; null if that lies there. */
+  readonly changed: Uint8Array | null;
+}
+
 /** A vault whose files a shared folder has by now. Paths are those of the folder. */
 export interface SyncedBefore {
   /** The number of a file that lies at a path by now, perhaps after a move. Null if no other device can know it. */
@@ -72,6 +83,8 @@ export interface SyncedBefore {
    * `theirs` relates to that. Null when nothing is known.
    */
   agreedOn(file: string, path: string, theirs: string): Promise<AgreedBefore | null>;
+  /** Has the note take up the other version, if the vault has it elsewhere by now. Then nothing of it is left in the folder. */
+  joinMoved(note: NoteMovedOut): Promise<boolean>;
   /** Brings a note to a path to which another device has moved it. False unless it lies elsewhere, and nothing there. */
   bring(file: string, to: string, noteId: string): Promise<boolean>;
 }

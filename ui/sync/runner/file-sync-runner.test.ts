@@ -114,6 +114,7 @@ function openFolder() {
             leaving: 0,
             numberOf: async () => null,
             bring: async () => false,
+            joinMoved: async () => false,
             agreedOn: async () => null,
             hasLike: () => false,
             setConnected() {},

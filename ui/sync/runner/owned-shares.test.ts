@@ -74,7 +74,12 @@ async function openOn(
         askForDeletions: async () => "delete" as const,
         onProgress: () => {},
         routes: createShareRouteTable(),
-        before: { numberOf: async () => null, bring: async () => false, agreedOn: async () => null },
+        before: {
+          numberOf: async () => null,
+          bring: async () => false,
+          joinMoved: async () => false,
+          agreedOn: async () => null,
+        },
         livesElsewhere: () => false,
         onSettled() {},
         vaultSettled: async () => {},

@@ -83,6 +83,7 @@ export class MountedVault implements SyncedVault {
   seenFrom(before: SyncedBefore): SyncedBefore {
     return {
       numberOf: (path, noteId) => before.numberOf(this.outside(path), noteId),
+      joinMoved: (note) => before.joinMoved({ ...note, from: this.outside(note.from) }),
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
       agreedOn: async (file, path, theirs) => {
         const agreed = await before.agreedOn(file, this.outside(path), theirs);

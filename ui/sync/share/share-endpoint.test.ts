@@ -62,6 +62,7 @@ class Device {
       before: {
         numberOf: async () => null,
         bring: async () => false,
+        joinMoved: async () => false,
         agreedOn: async (_, __, theirs) =>
           this.before && sha256Hex(this.before) === theirs
             ? { contentHash: theirs, bytes: null, theirs: "earlier" }

@@ -1,0 +1,76 @@
+import { isOutdated, LocalFiles } from "../apply/local-files";
+import { hasPrivateNoteAt } from "../apply/private-note";
+import { mergeSyncedFile } from "../merge/merge-synced-file";
+import type { AgreedBefore, IncomingRevision, NoteMovedOut } from "../records/apply";
+import type { ManifestEntry } from "../records/manifest";
+import { isDirty, isNewer } from "../safety/manifest-entry";
+import { acceptedContent } from "./accepted-content";
+import type { WaitingRevision } from "./incoming-queue";
+import type { EngineInternals } from "./internals";
+
+/** The note may be on its way to its new place. */
+const MAX_TRIES = 2;
+
+/**
+ * One device of the owner has moved a note out of a shared folder, while another one has changed it there. For the share
+ * that is a deletion against an edit. Where the note lies now, both come together, and the deletion counts. "wait" if the
+ * revision has to come again, and null if it is nothing of the kind.
+ */
+export async function followOut(
+  engine: EngineInternals,
+  received: WaitingRevision["received"],
+  { path, bytes, revId, parentRevId, meta: { file, contentHash, size } }: IncomingRevision,
+): Promise<"wait" | AgreedBefore | null> {
+  const { manifest, options, remote, resting } = engine;
+  const entry = manifest.get(file);
+  if (!options.before || !entry || entry.noteId === null || entry.conflict || entry.applying) return null;
+  const { noteId, serverRevId, baseHash, staysAt } = entry;
+  if (serverRevId === null || !isNewer(revId, serverRevId) || !remote.isByOwner(received)) return null;
+  // What was deleted for good lies in the share's trash.
+  const isGoneThere = entry.path !== null && bytes === null && size === 0;
+  const isGoneHere = entry.path === null && staysAt !== null && bytes !== null && contentHash !== baseHash;
+  // What members wrote in between stays in the folder: they could give a file the id of any note.
+  if (!isGoneThere && !(isGoneHere && parentRevId === serverRevId)) return null;
+  const base = await acceptedContent(engine, file, serverRevId);
+  if (!base || (entry.path !== null && (await hasPrivateNoteAt(engine, entry.path)))) return null;
+  if (await options.before.joinMoved({ noteId, base, from: entry.path ?? path, changed: bytes })) {
+    if (isGoneHere) return { contentHash, bytes: null, theirs: "earlier", isGone: true };
+    engine.lookNow([entry.path!]);
+    return "wait";
+  }
+  const mayCome = isGoneHere || isDirty(entry);
+  return mayCome && resting.add(revId).failures < MAX_TRIES ? "wait" : null;
+}
+
+/** Writes what a note has become in its shared folder into the same note where it lies now. */
+export async function joinMoved(
+  engine: EngineInternals,
+  { noteId, base, from, changed }: NoteMovedOut,
+): Promise<boolean> {
+  const { manifest, vault, handwriting } = engine;
+  const isSame = ({ path, ...entry }: ManifestEntry) =>
+    entry.noteId === noteId && path !== null && path !== from && !engine.isShared(path);
+  const [entry, other] = [...manifest.entries()].filter(isSame);
+  if (!entry || other || entry.conflict || entry.applying) return false;
+  // One that the device which has moved nothing made itself is a copy, and so is one that came to the device which has.
+  const isFromHere = entry.lastAppliedRemoteAt === null;
+  if (isFromHere !== (changed !== null)) return false;
+  const to = entry.path!;
+  const files = new LocalFiles(engine);
+  try {
+    return await vault.inTurn(changed ? [to] : [from, to], async (open) => {
+      const there = await files.read(to, open.get(to));
+      const left = changed ? null : await files.read(from, open.get(from));
+      const versions = { path: to, base, ours: changed ?? left!.bytes, theirs: there.bytes, acceptedIncoming: true };
+      const merged = mergeSyncedFile(versions, handwriting);
+      if (merged.kind === "conflict" || merged.localBackup) return false;
+      if (!(await files.hashes.areSame(merged.bytes, there.bytes))) await files.write(to, there, merged.bytes);
+      if (left) await files.delete(from, left);
+      await vault.changed(files.changes);
+      return true;
+    });
+  } catch (error) {
+    if (isOutdated(error)) return false;
+    throw error;
+  }
+}
