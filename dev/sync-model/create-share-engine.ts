@@ -160,13 +160,17 @@ class ModelOwnerEngine implements ModelEngine {
 
   private showHoldings(): void {
     this.isUpToDate = true;
-    void this.share?.opened.then((endpoint) => this.routes.setHoldings(SHARE, endpoint));
+    void this.share?.opened.then((endpoint) => {
+      this.routes.setHoldings(SHARE, endpoint);
+      this.letGo();
+    });
   }
 
   private withheld = "";
 
   private letGo(): void {
-    const withheld = JSON.stringify(this.share?.withheld);
+    // Nobody asks a share before that what it doesn't take.
+    const withheld = this.isUpToDate ? JSON.stringify(this.share?.withheld) : "";
     if (withheld !== this.withheld) {
       this.withheld = withheld;
       this.routes.refusalsChanged();
@@ -184,6 +188,7 @@ class ModelOwnerEngine implements ModelEngine {
         joinMoved: (...note) => this.vault.joinMoved(...note),
         bring: (...move) => this.vault.bring(...move),
         agreedOn: (...version) => this.vault.agreedOn(...version),
+        isPrivateElsewhere: (...file) => this.vault.isPrivateElsewhere(...file),
       },
       livesElsewhere: (file) => this.vault.hasLike(file),
       mayLeave: (path, bytes) => this.routes.mayLeave(path, bytes),

@@ -371,6 +371,20 @@ it.each<readonly [string, readonly Step[], readonly number[]]>([
     ],
     [],
   ],
+  [
+    "reaches nobody else when it changes places with a note that they have",
+    [
+      [1, "create", 121049117],
+      [1, "hide", 1586071652],
+      [1, "jot", 390606339],
+      [0, "create", 169524252],
+      [0, "rest", 1979754093],
+      [0, "disconnect", 834490847],
+      [0, "swap", 1153829314],
+      [1, "kill", 196665260],
+    ],
+    [],
+  ],
 ])("a note that somebody makes private in a shared folder %s", async (_, steps, folding) => {
   const { problem, log } = await play(ownerSync, { devices: 3, folding }, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -16,7 +16,7 @@ import { releaseBases } from "../safety/release-bases";
 import { freePathBeside } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, noteIdIn } from "./note-identity";
-import { isHiddenNote, isPrivateNote, keepsItsName } from "./private-note";
+import { isHiddenNote, isPrivateNote, keepHidden, keepsItsName } from "./private-note";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
 interface Place {
@@ -97,8 +97,9 @@ export class Arrival {
     const wanted = decision.kind === "remote" ? revision.bytes : decision.bytes;
     // Nobody but its owner makes a private note public.
     const isHidden = (bytes: Uint8Array) => isPrivateNote(context, to, bytes);
-    const after =
-      !this.choice && before && wanted && isHidden(before.bytes) && !isHidden(wanted) ? before.bytes : wanted;
+    const isOpened = before && wanted && isHidden(before.bytes) && !isHidden(wanted);
+    // Whoever chooses between two texts says nothing of who may see them.
+    const after = !isOpened ? wanted : this.choice ? keepHidden(to, before.bytes, wanted) : before.bytes;
     for (const backup of decision.kind === "merged" && decision.localBackup ? [decision.localBackup] : []) {
       for (const { bytes, reason } of [backup, ...(backup.additional ?? [])]) {
         await this.local.keep(from ?? to, bytes, "sync-merge", reason);

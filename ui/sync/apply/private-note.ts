@@ -7,6 +7,7 @@ import { checkNoteAdmission } from "../../vault/fs/admission";
 import type { ApplyResult, RemoteApplyContext } from "../records/apply";
 import type { ManifestEntry } from "../records/manifest";
 import { isOutdated, LocalFiles } from "./local-files";
+import { noteIdIn } from "./note-identity";
 
 /** Whether its owner has said that nobody else may see it. */
 export function isHiddenNote(path: string, bytes: Uint8Array): boolean {
@@ -64,12 +65,40 @@ export async function publishHere(
   }
 }
 
+/**
+ * Whether what lies in a private note's place without its mark is that note, and not another one. Somebody may have given
+ * it an id meanwhile, or written more.
+ */
+export function isPublished(path: string, hidden: Uint8Array, shown: Uint8Array): boolean {
+  const [noteId, otherId] = [noteIdIn(path, hidden), noteIdIn(path, shown)];
+  if (noteId !== null) return noteId === otherId;
+  const [before, after] = [linesIn(hidden), new Set(linesIn(shown))];
+  return before.filter((line) => after.has(line)).length > before.length / 2;
+}
+
+/** Headings are the same in many notes. */
+function linesIn(bytes: Uint8Array): readonly string[] {
+  const { content } = parseFrontmatter((decodeUtf8(bytes) ?? "").replace(/^\ufeff/, ""));
+  const lines = content.split("\n").map((line) => line.trim());
+  return lines.filter((line) => line !== "" && !line.startsWith("#"));
+}
+
 function withoutMark(bytes: Uint8Array): Uint8Array {
+  return withHeader(bytes, ({ private: _, ...rest }) => rest);
+}
+
+/** Another text for a note, which stays as private as the one before. */
+export function keepHidden(path: string, before: Uint8Array, after: Uint8Array): Uint8Array {
+  return isHiddenNote(path, before) ? withHeader(after, (data) => ({ ...data, private: true })) : after;
+}
+
+type Header = ReturnType<typeof parseFrontmatter>["data"];
+
+function withHeader(bytes: Uint8Array, change: (data: Header) => Header): Uint8Array {
   const text = decodeUtf8(bytes);
   if (text === null) return bytes;
   const { data, content } = parseFrontmatter(text.replace(/^\ufeff/, ""));
-  const { private: _, ...rest } = data;
-  return new TextEncoder().encode(patchNoteFile(text, rest, content));
+  return new TextEncoder().encode(patchNoteFile(text, change(data), content));
 }
 
 /**

@@ -1,7 +1,9 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
-import { areOtherNotes } from "../apply/note-identity";
+import { areOtherNotes, noteIdIn } from "../apply/note-identity";
+import { isHiddenNote } from "../apply/private-note";
 import type { AgreedBefore, NoteMovedOut, SyncedBefore } from "../records/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import type { ConflictReview } from "../records/conflict-review";
@@ -176,6 +178,18 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   joinMoved(note: NoteMovedOut): Promise<boolean> {
     return joinMoved(this.engine, note);
+  }
+
+  async isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean> {
+    const { manifest, vault, missing } = this.engine;
+    for (const entry of manifest.entries()) {
+      const isSame = entry.file === file || (noteId !== null && entry.noteId === noteId);
+      // One that isn't where it was has been moved here.
+      if (!isSame || entry.path === null || entry.path === path || missing.has(entry.file)) continue;
+      const bytes = await readOrNull(vault.fs, entry.path);
+      if (bytes && isHiddenNote(entry.path, bytes) && !areOtherNotes(noteIdIn(entry.path, bytes), noteId)) return true;
+    }
+    return false;
   }
 
   /** Whether the note lies in this vault, or a file with this content. */

@@ -1,6 +1,5 @@
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
-import { areOtherNotes, noteIdIn } from "../apply/note-identity";
-import { isHiddenNote } from "../apply/private-note";
+import { isHiddenNote, isPublished } from "../apply/private-note";
 import type { ManifestEntry } from "../records/manifest";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
@@ -71,8 +70,10 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   }
   // One that can't have its name here is still with the others, and one that was moved is in the share.
   const isGone = !isHere && entry.staysAt === undefined && !remote.isInShare(serverPath, entry);
-  const isPrivate = await isPrivateThere(engine, entry);
-  if (isPrivate && !isGone && !(await isPublishedHere(engine, entry))) {
+  const there = await acceptedContent(engine, file, serverRevId);
+  // Others would take it for one that its owner has published.
+  const isPrivate = there !== null && isHiddenNote(serverPath, there);
+  if (isPrivate && !isGone && !(await isPublishedHere(engine, entry, there))) {
     keptForShare.add(file);
     return;
   }
@@ -82,14 +83,8 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
   engine.sendNow();
 }
 
-/** Others would take it for one that its owner has published. */
-async function isPrivateThere(engine: EngineInternals, { file, serverPath, serverRevId }: ManifestEntry) {
-  const bytes = await acceptedContent(engine, file, serverRevId);
-  return bytes !== null && isHiddenNote(serverPath!, bytes);
-}
-
-/** Another note may have the name here, as on disks that don't tell letter case apart. */
-async function isPublishedHere({ vault }: EngineInternals, { path, noteId }: ManifestEntry): Promise<boolean> {
+/** Another note may have the name here by now. */
+async function isPublishedHere({ vault }: EngineInternals, { path, serverPath }: ManifestEntry, there: Uint8Array) {
   const bytes = path === null ? null : await readOrNull(vault.fs, path);
-  return bytes !== null && !isHiddenNote(path!, bytes) && !areOtherNotes(noteIdIn(path!, bytes), noteId);
+  return bytes !== null && !isHiddenNote(path!, bytes) && isPublished(serverPath!, there, bytes);
 }

@@ -133,8 +133,14 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
       item.takenFrom = place;
       return engine.lookNow([place]);
     }
-    if (place != null || (engine.isShared(path) && (await isLeftToShare(engine, opened.revision)))) {
-      await engine.setAside.refuse(received, "path", place == null ? "moved-to-share" : "made-private");
+    if (place != null || isForClosedShare(engine, opened.revision)) {
+      await engine.setAside.refuse(received, "path", "made-private");
+      return incoming.remove(item);
+    }
+    if (engine.isShared(path) && (await isLeftToShare(engine, opened.revision))) {
+      // What has the name of a private note may get another one.
+      if (isHidden(opened.revision)) passOver(engine, received, "cannot-be-written");
+      else await engine.setAside.refuse(received, "path", "moved-to-share");
       return incoming.remove(item);
     }
   }
@@ -236,6 +242,17 @@ async function placeInShare(
   if (place !== null && engine.isShared(place)) return (await isAt(place)) ? place : undefined;
   // Until the share is open, only the file's name tells.
   return known === undefined && (await isAt(path)) && (await isSpelledSo(engine, path)) ? path : null;
+}
+
+/** The share alone knows whether it has the note here under another name. */
+function isForClosedShare({ manifest, remote }: EngineInternals, revision: IncomingRevision): boolean {
+  const { path, bytes, meta } = revision;
+  if (!remote.hasShares || !isHidden(revision) || manifest.get(meta.file)?.path != null) return false;
+  return remote.placeInShare(path, noteIdIn(path, bytes!)) === undefined;
+}
+
+function isHidden({ path, bytes }: IncomingRevision): boolean {
+  return bytes !== null && isHiddenNote(path, bytes);
 }
 
 /** Not every disk tells letter case apart. */

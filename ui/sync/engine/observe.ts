@@ -3,10 +3,13 @@ import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
+import { isHiddenNote, isPublished } from "../apply/private-note";
 import { COARSE_TIME_MS, MOVE_WINDOW_MS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
 import { newManifestEntry } from "../safety/manifest-entry";
+import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
 import { preserveReplacedBase } from "./replaced-base";
@@ -33,6 +36,8 @@ class Observation {
   /** Null where nothing is. */
   private readonly sights = new Map<string, Sight | null>();
   private readonly unreadable = new Set<string>();
+  /** Where another note lies now than the private one that was there, as their texts tell. */
+  private readonly replaced = new Set<string>();
   private readonly files = new Map<string, ManifestEntry | null>();
   private known: KnownFiles | null = null;
 
@@ -104,6 +109,7 @@ class Observation {
 
   private async lookAtAll(paths: readonly string[]): Promise<void> {
     await runWithConcurrency(paths, READ_AT_ONCE, (path) => this.lookAt(path));
+    for (const path of paths) if (await this.isReplaced(path)) this.replaced.add(path);
   }
 
   private async lookAt(path: string): Promise<void> {
@@ -121,6 +127,17 @@ class Observation {
     this.onRead();
   }
 
+  /** Members of a shared folder, too, give their notes the names of private ones. */
+  private async isReplaced(path: string): Promise<boolean> {
+    const { manifest, remote, vault } = this.engine;
+    const [entry, sight] = [manifest.at(path), this.sights.get(path)];
+    if (!entry || !sight || entry.contentHash === sight.contentHash || !remote.isInSharedFolder(path)) return false;
+    const before = await acceptedContent(this.engine, entry.file, entry.serverRevId);
+    if (before === null || !isHiddenNote(path, before)) return false;
+    const bytes = await readOrNull(vault.fs, path);
+    return bytes !== null && !isHiddenNote(path, bytes) && !isPublished(path, before, bytes);
+  }
+
   private isSeen(path: string): boolean {
     return this.sights.has(path) || this.unreadable.has(path);
   }
@@ -129,7 +146,7 @@ class Observation {
   private unclaimed(): string[] {
     return [...this.sights].flatMap(([path, sight]) => {
       const entry = this.engine.manifest.at(path);
-      return sight && (!entry || this.isOther(entry, sight)) ? [path] : [];
+      return sight && (!entry || this.replaced.has(path) || this.isOther(entry, sight)) ? [path] : [];
     });
   }
 

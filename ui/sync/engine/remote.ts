@@ -69,6 +69,8 @@ export interface SyncRemote extends OutboxWire {
   sharedContent(path: string): Promise<Uint8Array | null>;
   /** Whether shared folders carry some of the files here. */
   readonly hasShares: boolean;
+  /** Whether a path lies in a folder that others have, too, whoever carries the file there. */
+  isInSharedFolder(path: string): boolean;
   /**
    * Where shared folders have a note, by its id, or at this path if it has none. Undefined if nobody can tell, since the
    * folder isn't open.

@@ -31,7 +31,12 @@ export interface VaultRemoteOptions extends SealOptions {
   readonly transfer: BlobTransfer;
   /** Which files a shared folder carries instead. */
   readonly routes?: Pick<ShareRouteTable, "isShareRouted" | "holds"> &
-    Partial<Pick<ShareRouteTable, "hasLike" | "hasRoutes" | "placeOf" | "sharedContent" | "takeBack" | "tookBack">>;
+    Partial<
+      Pick<
+        ShareRouteTable,
+        "hasLike" | "hasRoutes" | "placeOf" | "routeFor" | "sharedContent" | "takeBack" | "tookBack"
+      >
+    >;
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
@@ -88,6 +93,11 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   get hasShares(): boolean {
     return this.options.routes?.hasRoutes ?? false;
+  }
+
+  isInSharedFolder(path: string): boolean {
+    const route = this.options.routes?.routeFor?.(path);
+    return route != null && route.state !== "moving-out";
   }
 
   placeInShare(path: string, noteId: string | null): string | null | undefined {

@@ -87,6 +87,8 @@ export interface SyncedBefore {
   joinMoved(note: NoteMovedOut): Promise<boolean>;
   /** Brings a note to a path to which another device has moved it. False unless it lies elsewhere, and nothing there. */
   bring(file: string, to: string, noteId: string): Promise<boolean>;
+  /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */
+  isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean>;
 }
 
 export interface RevisionAncestor {

@@ -79,6 +79,7 @@ async function openOn(
           bring: async () => false,
           joinMoved: async () => false,
           agreedOn: async () => null,
+          isPrivateElsewhere: async () => false,
         },
         livesElsewhere: () => false,
         onSettled() {},

@@ -23,6 +23,8 @@ class RouteTable implements ShareRouteTable {
   private readonly listeners = new Set<() => void>();
   /** Notes that became private on another device, by their places here. */
   private readonly takenBack = new Map<string, TakenBack>();
+  /** Somebody has asked what a share has that wasn't open yet. */
+  private isAwaited = false;
 
   routes(): readonly ShareRoute[] {
     return this.current;
@@ -60,7 +62,9 @@ class RouteTable implements ShareRouteTable {
       const place = holdings.placeOf(path, noteId);
       if (place !== null) return place;
     }
-    return this.holdingsFor(path) ? null : undefined;
+    const isClosed = this.routeFor(path) !== null && !this.holdingsFor(path);
+    this.isAwaited ||= isClosed;
+    return isClosed ? undefined : null;
   }
 
   takeBack(path: string, noteId: string | null): boolean {
@@ -101,7 +105,9 @@ class RouteTable implements ShareRouteTable {
     this.holdings.set(shareSpaceId, holdings);
     const waiting = [...this.takenBack].filter(([path, { isHere }]) => !isHere && this.holdingsFor(path) === holdings);
     for (const [path] of waiting) holdings.holdBack(path);
-    if (waiting.length > 0) this.tell();
+    const isAwaited = waiting.length > 0 || this.isAwaited;
+    this.isAwaited = false;
+    if (isAwaited) this.tell();
   }
 
   replace(document: unknown): boolean {

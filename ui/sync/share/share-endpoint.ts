@@ -17,11 +17,13 @@ import { WriteQueues } from "../../../shared/write-queues";
 import { SHARE_LINK_BINDINGS_PATH } from "../../vault/data-layer/vault-files";
 import { sidecarKindOf } from "../../vault/fs/classification";
 import { COMPANION_ENDINGS } from "../../vault/fs/records/companions";
+import { noteIdIn } from "../apply/note-identity";
 import type { BlobTransfer } from "../engine/blobs";
 import { FileSyncEngine } from "../engine/file-sync-engine";
 import type { EngineOptions } from "../engine/internals";
 import type { EngineProgress } from "../engine/progress";
 import { LineLostError } from "../engine/questions";
+import { type ContentOfFile, WithheldError } from "../engine/remote";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import type { ConflictReview } from "../records/conflict-review";
 import type { SyncEndpoint } from "../records/endpoint";
@@ -436,21 +438,25 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     const { options, questions, cursor } = this;
     const { rootScopeId } = root;
     const vault = new MountedVault(options.vault, () => root.folder());
+    const { before, isPersonal } = options;
+    const ofVault = {
+      ...(before && { before: vault.seenFrom(before) }),
+      ...(isPersonal && { isPersonal: (path: string) => isPersonal(vault.outside(path)) }),
+    };
     const ports = {
       ...options,
       rootScopeId,
       isReadOnly: () => this.isReadOnly,
-      admit: (path: string, bytes: Uint8Array) => options.admit(vault.outside(path), bytes),
+      admit: async ({ file, path, bytes }: ContentOfFile) => {
+        const isPrivate = await ofVault.before?.isPrivateElsewhere(file, path, noteIdIn(path, bytes));
+        if (isPrivate) throw new WithheldError("private-note");
+        await options.admit(vault.outside(path), bytes);
+      },
       takesIn: (path: string, bytes: Uint8Array) => options.takesIn(vault.outside(path), bytes),
       clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * NUMBERS_IN_ROW + index,
       ask: questions.ask,
       onSeen: (seen: SeenRevision) => this.trash.see(seen),
       pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),
-    };
-    const { before, isPersonal } = options;
-    const ofVault = {
-      ...(before && { before: vault.seenFrom(before) }),
-      ...(isPersonal && { isPersonal: (path: string) => isPersonal(vault.outside(path)) }),
     };
     const remotes: ShareRemote[] = [];
     const engine = new FileSyncEngine(

@@ -63,7 +63,7 @@ export interface ShareRemoteOptions {
   readonly maxInlineContentLength?: number;
   isReadOnly(): boolean;
   /** Fails with a `WithheldError` for content that may not leave this device. */
-  admit(path: string, bytes: Uint8Array): Promise<void>;
+  admit(content: ContentOfFile): Promise<void>;
   /** Whether a file of the others that lies beside a note may come in. */
   takesIn(path: string, bytes: Uint8Array): Promise<boolean>;
   /** Whether a file that is gone here is still somewhere else in the vault: then it was taken out of the folder. */
@@ -129,6 +129,11 @@ export class ShareRemote implements SyncRemote {
 
   readonly hasShares = false;
 
+  /** What may leave here, the vault has decided. */
+  isInSharedFolder(): boolean {
+    return false;
+  }
+
   placeInShare(): null {
     return null;
   }
@@ -189,8 +194,9 @@ export class ShareRemote implements SyncRemote {
   // Sealing
 
   /** What is sealed of a shared file is bound to the revision before: there is nothing to do ahead of time. */
-  async sealContent({ path, bytes }: ContentOfFile): Promise<SealedContent> {
-    await this.options.admit(path, bytes);
+  async sealContent(file: ContentOfFile): Promise<SealedContent> {
+    await this.options.admit(file);
+    const { bytes } = file;
     return { content: bytes, contentHash: await hashOf(bytes), size: bytes.length, compression: "identity" };
   }
 
