@@ -1,13 +1,14 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { harmlessPicture } from "../../../shared/pictures/harmless-picture";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
+import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { formatHistoryTime } from "../../note-actions/history-text";
 import { LIVE_BUNDLE_FILE } from "../../plugins/plugin-api/records/constants";
 import { storedLiveText } from "../../plugins/plugin-api/records/live-text";
 import { buildElement } from "../../shell/kit/build-element";
 import { formatSize } from "../../shell/kit/format-size";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
-import { parseLockedNoteFile } from "../../vault/locked/records/locked-note-file";
+import { isLockedNoteHeader } from "../../vault/locked/records/locked-note-file";
 import { looksBinary } from "../../viewers/decode-text";
 import { compareTexts, MAX_SHOWN, markEdits, type TextPiece } from "../conflicts/compare-texts";
 import type { ReviewedVersion } from "../records/conflict-review";
@@ -57,12 +58,15 @@ export async function compareVersions(
   const [ours, theirs] = [textOf(path, local), textOf(path, incoming)];
   if (kind === "canvas") return [heads, ...showCards([mine, other], ours, theirs, titleOf)];
   if (ours === null || theirs === null) {
-    // A file that only one side still has is shown as it is.
-    const isDeleted = sides.some(({ version }) => version.content.availability === "absent");
-    const whole = [ours, theirs].map((text, index) =>
-      text ? showText([{ text: text.slice(0, MAX_SHOWN), differs: false }], sides[index]!.name) : null,
-    );
-    return isDeleted && whole.some(Boolean) ? [heads, beside(whole)] : [heads];
+    // What can be read on one side alone is shown as it is.
+    const whole = [ours, theirs].map((text, index) => {
+      const { name, version } = sides[index]!;
+      if (text) return showText([{ text: text.slice(0, MAX_SHOWN), differs: false }], name);
+      const { content } = version;
+      const isSealed = content.availability === "available" && isLocked(decodeUtf8(content.bytes));
+      return isSealed ? hint("This version is locked.") : null;
+    });
+    return whole.some(Boolean) ? [heads, beside(whole)] : [heads];
   }
   const { differences, isCut } = compareTexts(ours, theirs);
   return [
@@ -179,7 +183,11 @@ export function textOf(path: string, { content }: ReviewedVersion): string | nul
   const plugin = fileNameOf(path) === LIVE_BUNDLE_FILE ? storedLiveText(content.bytes) : null;
   if (plugin !== null) return plugin;
   const text = decodeUtf8(content.bytes);
-  return text == null || parseLockedNoteFile(text) ? null : text;
+  return isLocked(text) ? null : text;
+}
+
+function isLocked(text: string | null): boolean {
+  return text !== null && isLockedNoteHeader(parseFrontmatter(text).data);
 }
 
 function showText(pieces: readonly TextPiece[], name: string): HTMLElement {
