@@ -62,8 +62,8 @@ function fieldsOf(value: unknown, files: readonly PluginDigestFile[]): readonly 
   return [manifestBytes, ...paths.flatMap((path) => [encodeText(path), bytesOf.get(path)!])];
 }
 
-/** Handing more than that over to another thread takes the caller's own nearly as long as the digest itself. */
-const LONG_BYTES = 2 ** 18;
+/** The browser digests faster than our own steps, but holds up the caller's thread meanwhile: up to here, for 3 ms. */
+const LONG_BYTES = 2 ** 20;
 
 /**
  * The digest that names a package: of its manifest and all of its files, each with its length before it. The files may
