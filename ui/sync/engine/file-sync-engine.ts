@@ -123,8 +123,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isKnown = (entry: ManifestEntry) => entry.serverRevId !== null || outbox.mayHaveArrived(entry.file);
     const here = manifest.at(path) ?? [...this.brought.values()].find(({ entry }) => entry.path === path)?.entry;
     if (here && !areOtherNotes(here.noteId, noteId)) return isKnown(here) ? here.file : null;
-    for (const entry of noteId === null ? [] : manifest.entries()) {
-      if (entry.noteId !== noteId || !isKnown(entry)) continue;
+    for (const entry of manifest.withNoteId(noteId)) {
+      if (!isKnown(entry)) continue;
       // One that is still where it was has been copied.
       const isMoved = entry.path === null || entry.path === path || !(await vault.fs.stat(entry.path));
       return isMoved ? entry.file : null;
@@ -182,10 +182,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   async isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean> {
     const { manifest, vault, missing } = this.engine;
-    for (const entry of manifest.entries()) {
-      const isSame = entry.file === file || (noteId !== null && entry.noteId === noteId);
+    for (const entry of new Set([manifest.get(file), ...manifest.withNoteId(noteId)])) {
       // One that isn't where it was has been moved here.
-      if (!isSame || entry.path === null || entry.path === path || missing.has(entry.file)) continue;
+      if (entry?.path == null || entry.path === path || missing.has(entry.file)) continue;
       const bytes = await readOrNull(vault.fs, entry.path);
       if (bytes && isHiddenNote(entry.path, bytes) && !areOtherNotes(noteIdIn(entry.path, bytes), noteId)) return true;
     }
@@ -194,19 +193,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   /** Whether the note lies in this vault, or a file with this content. */
   hasLike({ noteId, baseHash }: FileTraits): boolean {
-    for (const entry of this.engine.manifest.entries()) {
-      const isLike = noteId === null ? entry.contentHash === baseHash : entry.noteId === noteId;
-      if (isLike && entry.path !== null) return true;
-    }
-    return false;
+    return this.engine.manifest.hasLike(noteId, baseHash);
   }
 
   /** Where a note lies that the server has, by its id, or at this path if one of them has none. */
   placeOf(path: string | null, noteId: string | null): string | null {
     const { manifest } = this.engine;
-    for (const entry of noteId === null ? [] : manifest.entries()) {
-      if (entry.noteId === noteId && entry.path !== null) return entry.path;
-    }
+    for (const entry of manifest.withNoteId(noteId)) if (entry.path !== null) return entry.path;
     const there = path === null ? undefined : manifest.at(path);
     return there && there.serverRevId !== null && !areOtherNotes(there.noteId, noteId) ? path : null;
   }

@@ -48,9 +48,8 @@ export async function joinMoved(
   { noteId, base, from, changed }: NoteMovedOut,
 ): Promise<boolean> {
   const { manifest, vault, handwriting } = engine;
-  const isSame = ({ path, ...entry }: ManifestEntry) =>
-    entry.noteId === noteId && path !== null && path !== from && !engine.isShared(path);
-  const [entry, other] = [...manifest.entries()].filter(isSame);
+  const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
+  const [entry, other] = [...manifest.withNoteId(noteId)].filter(isOutside);
   if (!entry || other || entry.conflict || entry.applying) return false;
   // One that the device which has moved nothing made itself is a copy, and so is one that came to the device which has.
   const isFromHere = entry.lastAppliedRemoteAt === null;

@@ -8,7 +8,7 @@ import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
 import { COARSE_TIME_MS, MOVE_WINDOW_MS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
-import { newManifestEntry } from "../safety/manifest-entry";
+import { lastHashOf, newManifestEntry } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
@@ -39,7 +39,6 @@ class Observation {
   /** Where another note lies now than the private one that was there, as their texts tell. */
   private readonly replaced = new Set<string>();
   private readonly files = new Map<string, ManifestEntry | null>();
-  private known: KnownFiles | null = null;
 
   constructor(
     private readonly engine: EngineInternals,
@@ -158,7 +157,9 @@ class Observation {
     if (entry.noteId === noteId) return false;
     if (entry.noteId !== null && noteId !== null) return true;
     if (noteId === null) return [...this.sights.values()].some((other) => other?.noteId === entry.noteId);
-    return this.filesWith(noteId).some(({ path }) => path !== null && this.sights.get(path)?.noteId !== noteId);
+    return someOf(this.engine.manifest.withNoteId(noteId)).some(
+      ({ path }) => path !== null && this.sights.get(path)?.noteId !== noteId,
+    );
   }
 
   private unseenCandidates(): string[] {
@@ -173,12 +174,8 @@ class Observation {
 
   private filesLike(path: string): readonly ManifestEntry[] {
     const { noteId, contentHash } = this.sights.get(path)!;
-    return [...this.filesWith(noteId), ...this.filesWith(contentHash)];
-  }
-
-  private filesWith(trait: string | null): readonly ManifestEntry[] {
-    this.known ??= new KnownFiles(this.engine.manifest.entries());
-    return this.known.with(trait);
+    const { manifest } = this.engine;
+    return [...someOf(manifest.withNoteId(noteId)), ...someOf(manifest.withContent(contentHash))];
   }
 
   private async assign(): Promise<void> {
@@ -304,10 +301,6 @@ function isNamesake({ path, serverPath }: ManifestEntry, other: string): boolean
   return fileNameOf(path ?? serverPath ?? "") === fileNameOf(other);
 }
 
-function lastHashOf({ contentHash, baseHash }: ManifestEntry): string | null {
-  return contentHash ?? baseHash;
-}
-
 function hasBytes(entry: ManifestEntry, sight: Sight): boolean {
   return lastHashOf(entry) === sight.contentHash && !areOtherNotes(entry.noteId, sight.noteId);
 }
@@ -319,21 +312,11 @@ function hasNoteId({ noteId }: ManifestEntry, sight: Sight): boolean {
 /** Of many equal files, which one moved makes no difference. */
 const MAX_LIKE = 16;
 
-/** Finds files by what they hold, wherever they are. */
-class KnownFiles {
-  private readonly byTrait = new Map<string, ManifestEntry[]>();
-
-  constructor(entries: Iterable<ManifestEntry>) {
-    for (const entry of entries) {
-      for (const trait of [entry.noteId, lastHashOf(entry)]) {
-        const same = trait === null ? null : (this.byTrait.get(trait) ?? []);
-        if (same && same.length < MAX_LIKE) this.byTrait.set(trait!, [...same, entry]);
-      }
-    }
+function someOf(files: Iterable<ManifestEntry>): readonly ManifestEntry[] {
+  const found: ManifestEntry[] = [];
+  for (const entry of files) {
+    found.push(entry);
+    if (found.length === MAX_LIKE) break;
   }
-
-  /** Those with a note's id, or with bytes of this hash. */
-  with(trait: string | null): readonly ManifestEntry[] {
-    return trait === null ? [] : (this.byTrait.get(trait) ?? []);
-  }
+  return found;
 }

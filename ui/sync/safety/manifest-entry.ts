@@ -53,6 +53,11 @@ export function isDirty(entry: ManifestEntry): boolean {
   return entry.mustSend === true || !isInPlace(entry) || (!isGone && entry.contentHash !== entry.baseHash);
 }
 
+/** What it holds, or held when it was agreed on last if it isn't here. */
+export function lastHashOf({ contentHash, baseHash }: ManifestEntry): string | null {
+  return contentHash ?? baseHash;
+}
+
 /** Whether a revision came after the one that was accepted last. One that isn't the server's never did. */
 export function isNewer(revId: string, than: string | null): boolean {
   const clock = clockOfRevision(revId);

@@ -5,7 +5,7 @@ import type { ManifestEntry, ManifestStore, ManifestSummary, ServerHead, SyncRec
 import type { FileOutboxEntry } from "../records/outbox";
 import type { SyncStateStore } from "../records/state-store";
 import { JointChange } from "./joint-change";
-import { isDirty, isManifestEntry, isNewer, isOutboxEntry, isServerHead } from "./manifest-entry";
+import { isDirty, isManifestEntry, isNewer, isOutboxEntry, isServerHead, lastHashOf } from "./manifest-entry";
 
 /** Sealed contents that are held in memory, since most leave as soon as they are stored. */
 const RECENT_BYTES = 8 * 1024 * 1024;
@@ -15,6 +15,8 @@ export class StoredManifest implements ManifestStore {
   private readonly files = new Map<string, ManifestEntry>();
   private readonly byPath = new Map<string, string>();
   private readonly byServerPath = new Map<string, string>();
+  private readonly byNoteId = new Map<string, Set<string>>();
+  private readonly byContent = new Map<string, Set<string>>();
   /** Only those that no file's entry names: half as many records are read at each start. */
   private readonly otherHeads = new Map<string, ServerHead>();
   private readonly outgoingFiles = new Map<string, FileOutboxEntry>();
@@ -34,8 +36,9 @@ export class StoredManifest implements ManifestStore {
 
   async hydrate(onProgress?: (completed: number) => void): Promise<{ readonly dropped: number }> {
     await this.writing;
-    const { files, byPath, byServerPath, otherHeads, outgoingFiles } = this;
-    for (const records of [files, byPath, byServerPath, otherHeads, outgoingFiles]) records.clear();
+    const { files, byPath, byServerPath, byNoteId, byContent, otherHeads, outgoingFiles } = this;
+    const all = [files, byPath, byServerPath, byNoteId, byContent, otherHeads, outgoingFiles];
+    for (const records of all) records.clear();
     this.recentContents.clear();
     this.conflicted.clear();
     this.dirtyCount = 0;
@@ -92,6 +95,28 @@ export class StoredManifest implements ManifestStore {
   at(path: string): ManifestEntry | undefined {
     const file = this.byPath.get(path);
     return file === undefined ? undefined : this.files.get(file);
+  }
+
+  /** The files that are the note with this id, or were it when they were here last. */
+  withNoteId(noteId: string | null): Iterable<ManifestEntry> {
+    return this.filesIn(this.byNoteId, noteId);
+  }
+
+  /** The files with bytes of this hash, also those that had them when they were here last. */
+  withContent(hash: string | null): Iterable<ManifestEntry> {
+    return this.filesIn(this.byContent, hash);
+  }
+
+  /** Whether a note lies here, or a file with this content if it isn't a note with an id. */
+  hasLike(noteId: string | null, contentHash: string | null): boolean {
+    if (noteId !== null) return [...this.withNoteId(noteId)].some(({ path }) => path !== null);
+    // One that is only about to be written has no content yet.
+    for (const entry of this.withContent(contentHash)) if (entry.contentHash === contentHash) return true;
+    return false;
+  }
+
+  private *filesIn(index: ReadonlyMap<string, ReadonlySet<string>>, trait: string | null): Iterable<ManifestEntry> {
+    for (const file of (trait !== null && index.get(trait)) || []) yield this.files.get(file)!;
   }
 
   head(path: string): ServerHead | undefined {
@@ -248,6 +273,8 @@ export class StoredManifest implements ManifestStore {
     else this.files.delete(file);
     movePlace(this.byPath, file, old?.path, entry?.path);
     movePlace(this.byServerPath, file, old?.serverPath, entry?.serverPath);
+    moveTrait(this.byNoteId, file, old?.noteId, entry?.noteId);
+    moveTrait(this.byContent, file, old && lastHashOf(old), entry && lastHashOf(entry));
   }
 }
 
@@ -260,6 +287,23 @@ function movePlace(
   // Another file may have taken the old place in the same change.
   if (from != null && places.get(from) === file) places.delete(from);
   if (to != null) places.set(to, file);
+}
+
+/** Several files can have one trait. */
+function moveTrait(
+  files: Map<string, Set<string>>,
+  file: string,
+  from: string | null | undefined,
+  to: string | null | undefined,
+): void {
+  if (from === to) return;
+  const before = from == null ? undefined : files.get(from);
+  before?.delete(file);
+  if (before?.size === 0) files.delete(from!);
+  if (to == null) return;
+  const after = files.get(to);
+  if (after) after.add(file);
+  else files.set(to, new Set([file]));
 }
 
 function present<T>(records: ReadonlyMap<string, T | null> | undefined): T[] {
