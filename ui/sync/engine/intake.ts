@@ -1,24 +1,26 @@
 import { isDiskFullError } from "../../../shared/fs/errors";
-import { folderOf, isMarkdownPath } from "../../../shared/fs/paths";
-import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
-import { checkNoteAdmission } from "../../vault/fs/admission";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
-import { areOtherNotes, noteIdIn } from "../apply/note-identity";
-import { isHiddenNote } from "../apply/private-note";
-import type { AgreedBefore, ApplyResult, IncomingRevision } from "../records/apply";
-import type { ManifestEntry } from "../records/manifest";
+import { noteIdIn } from "../apply/note-identity";
+import type { ApplyResult, IncomingRevision } from "../records/apply";
 import { areAlike, syncedFileKind } from "../records/path-kinds";
 import { DISK_FULL } from "../records/sync-status";
 import { addressesOf } from "../safety/file-outbox";
-import { isElsewhere } from "./handover";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { followOut } from "./moved-out";
-import { lookAtFile } from "./observe";
 import { LineLostError } from "./questions";
 import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
 import { nextUnfinishedReport } from "./unfinished-reports";
+import {
+  isBroughtHere,
+  isForClosedShare,
+  isHidden,
+  isLeftToShare,
+  placeInShare,
+  takeNumber,
+  whatWasAgreedBefore,
+} from "./vault-or-share";
 import type { Work } from "./work";
 
 /** So often this device tries to write what comes, before it names the file and goes on. */
@@ -189,113 +191,6 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, received, hasRoom ? "cannot-be-written" : DISK_FULL);
     incoming.remove(item);
   }
-}
-
-/**
- * Another device of the owner has moved a file into a shared folder. Here it follows with all that was written meanwhile.
- * Nobody else gets at what lies outside.
- */
-async function isBroughtHere(
-  { manifest, remote, options }: EngineInternals,
-  received: WaitingRevision["received"],
-  { path, bytes, meta: { file } }: IncomingRevision,
-): Promise<boolean> {
-  const noteId = bytes && noteIdIn(path, bytes);
-  if (noteId === null || manifest.get(file) || manifest.at(path) || !remote.isByOwner(received)) return false;
-  return (await options.before?.bring(file, path, noteId)) ?? false;
-}
-
-/** Nobody asks for a file that is the same here, or that this engine knows. */
-async function whatWasAgreedBefore(
-  { manifest, options }: EngineInternals,
-  { path, bytes, meta: { file, contentHash } }: IncomingRevision,
-): Promise<AgreedBefore | null> {
-  const isNew = bytes !== null && manifest.get(file)?.serverRevId == null;
-  const isOther = isNew && manifest.at(path)?.contentHash !== contentHash;
-  const agreed = (isOther && (await options.before?.agreedOn(file, path, contentHash))) || null;
-  if (!agreed?.isGone) return agreed;
-  const noteId = noteIdIn(path, bytes!);
-  const isLike = (entry: ManifestEntry) =>
-    entry.path !== null && (noteId === null ? entry.contentHash === contentHash : entry.noteId === noteId);
-  return { ...agreed, isGone: ![...manifest.entries()].some(isLike) };
-}
-
-/**
- * Where a note lies here that a shared folder has, while its owner has made it private on another device. There it may
- * have another name by now, or none in the folder. Undefined while nobody can tell.
- */
-async function placeInShare(
-  engine: EngineInternals,
-  { path, bytes, meta }: IncomingRevision,
-): Promise<string | null | undefined> {
-  const { manifest, vault, remote } = engine;
-  if (!remote.hasShares || !bytes || !isHiddenNote(path, bytes)) return null;
-  const entry = manifest.get(meta.file);
-  if (entry?.path != null) return isElsewhere(engine, entry) ? entry.path : null;
-  const noteId = noteIdIn(path, bytes);
-  const isAt = async (place: string) => {
-    const there = engine.isShared(place) ? await readOrNull(vault.fs, place) : null;
-    return there !== null && !areOtherNotes(noteIdIn(place, there), noteId);
-  };
-  const known = remote.placeInShare(path, noteId);
-  const place = known ?? (noteId === null ? null : await vault.placeOf(noteId));
-  if (place !== null && engine.isShared(place)) return (await isAt(place)) ? place : undefined;
-  // Until the share is open, only the file's name tells.
-  return known === undefined && (await isAt(path)) && (await isSpelledSo(engine, path)) ? path : null;
-}
-
-/** The share alone knows whether it has the note here under another name. */
-function isForClosedShare({ manifest, remote }: EngineInternals, revision: IncomingRevision): boolean {
-  const { path, bytes, meta } = revision;
-  if (!remote.hasShares || !isHidden(revision) || manifest.get(meta.file)?.path != null) return false;
-  return remote.placeInShare(path, noteIdIn(path, bytes!)) === undefined;
-}
-
-function isHidden({ path, bytes }: IncomingRevision): boolean {
-  return bytes !== null && isHiddenNote(path, bytes);
-}
-
-/** Not every disk tells letter case apart. */
-async function isSpelledSo({ vault }: EngineInternals, path: string): Promise<boolean> {
-  for await (const entry of vault.fs.list(folderOf(path))) if (entry.path === path) return true;
-  return false;
-}
-
-/** The vault has the file at a path under this number from now on. */
-async function takeNumber({ manifest }: EngineInternals, path: string, file: string): Promise<void> {
-  const entry = manifest.at(path);
-  if (!entry || entry.serverRevId !== null || manifest.get(file)) return;
-  const files = new Map([
-    [entry.file, null],
-    [file, { ...entry, file }],
-  ]);
-  await manifest.write({ files });
-}
-
-/**
- * A share carries its folder, but for private notes. Those come with the vault, unless something else has the name. So
- * does the deletion of a file that is still as the vault had it.
- */
-async function isLeftToShare(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
-  const { path, bytes, meta } = revision;
-  if (bytes === null) return !(await isOfVault(engine, revision));
-  if (!isMarkdownPath(path) || checkNoteAdmission(bytes).ok) return true;
-  const known = engine.manifest.get(meta.file);
-  return known ? isElsewhere(engine, known) : (await engine.vault.fs.stat(path)) !== null;
-}
-
-/**
- * Whether a deletion is the vault's to tell although a share has the folder: somebody has deleted a file that is still here
- * as they had it, or it lies at another place there by now.
- */
-async function isOfVault(
-  { manifest, vault }: EngineInternals,
-  { path, meta: { file, moved, movedTo } }: IncomingRevision,
-): Promise<boolean> {
-  const last = manifest.get(manifest.head(path)?.file ?? "");
-  if (last?.serverPath !== path) return true;
-  if (last.file !== file || moved || movedTo || last.conflict) return false;
-  return (await lookAtFile(vault.fs, path))?.contentHash === last.baseHash;
 }
 
 async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {
