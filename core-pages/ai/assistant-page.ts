@@ -25,6 +25,7 @@ import { showToast } from "../../ui/shell/kit/toast";
 import { activeVaultKey } from "../../ui/shell/window-vault";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { OwnerShares } from "../../ui/sync/share/owner-shares";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { ActionPanel } from "./actions/action-panel";
 import { type ApprovalMode, RememberedApprovals } from "./approval/policy";
@@ -91,6 +92,8 @@ export class AssistantPage {
   private approvalMode: ApprovalMode = "every-time";
   private picker: PopoverHandle | null = null;
   private contextLoads = 0;
+  /** As of the last question. What others write there must not reach the rest of the vault through the model. */
+  private sharedFolders: readonly string[] = [];
   /** The person was told that the device keeps no more of this conversation. */
   private toldTooLong = false;
   private readonly actions: ActionPanel;
@@ -101,7 +104,7 @@ export class AssistantPage {
     private ctx: PageContext,
     private readonly vault: VaultDataLayer,
   ) {
-    this.data = createVaultAssistantData(vault);
+    this.data = createVaultAssistantData(vault, () => this.sharedFolders);
     this.pluginDevelopment = createPluginDevelopment(vault);
     this.conversations = new ConversationStore(localStorage, activeVaultKey());
     this.rendering = new AnswerRendering(pageViewOptions(ctx));
@@ -276,6 +279,7 @@ export class AssistantPage {
     const { conversation } = this;
     const scope: ContextScope = conversation.webOnly ? { type: "none" } : conversation.scope;
     let context = NO_CONTEXT;
+    await this.findSharedFolders();
     try {
       context = await resolveAssistantContext(scope, { ...this.data, findHidden: createHiddenNoteLookup(this.vault) });
     } catch (error) {
@@ -287,6 +291,14 @@ export class AssistantPage {
     // The model gets the note's text with each question, so what it writes was made from that.
     for (const { id, content } of context.items) conversation.lastRead.bodies.set(id, content);
     this.refresh();
+  }
+
+  private async findSharedFolders(): Promise<void> {
+    try {
+      this.sharedFolders = await new OwnerShares(this.vault).folders();
+    } catch (error) {
+      console.warn("[ai] the shared folders could not be read:", error);
+    }
   }
 
   async setContextScope(webOnly: boolean, scope = this.conversation.scope, keepsPicker = false): Promise<void> {

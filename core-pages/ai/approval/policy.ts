@@ -30,12 +30,13 @@ const NARROW = 560;
 /** Asks the person before a tool writes, with what it would change. */
 export function createToolApprovalPolicy({ getMode, approvals, data, whenQuiet }: ApprovalPorts) {
   return async (request: ToolApprovalRequest): Promise<boolean> => {
-    const { toolName, noteId, preview: review, signal } = request;
+    const { toolName, noteId, preview: review, bringsPictures, signal } = request;
     const mode = getMode();
     const isReviewed = review !== undefined && review !== null;
-    if (!isReviewed && mode === "session" && approvals.allowedSession) return true;
-    if (!isReviewed && mode === "same-note" && noteId !== undefined && approvals.allowedNoteIds.has(noteId))
-      return true;
+    const isAllowed =
+      (mode === "session" && approvals.allowedSession) ||
+      (mode === "same-note" && noteId !== undefined && approvals.allowedNoteIds.has(noteId));
+    if (isAllowed && !isReviewed && !bringsPictures) return true;
 
     const { heading, message, bodyNode } = await buildToolConfirmationPreview(request, data);
     await whenQuiet();

@@ -25,6 +25,6 @@ export async function resolveAssistantContext(
   return {
     title,
     items: [{ id, title, type, content }],
-    ...(data.ownerShareRootForNote?.(fileId) && { shared: true as const }),
+    ...(data.ownerShareRootForNote(fileId) && { shared: true as const }),
   };
 }

@@ -18,9 +18,9 @@ export class OutsideSharedFolderError extends Error {
  * not reach the rest of the vault. Gives `data` itself for a note that nobody shares.
  */
 export function createSharedFolderDataProxy(data: AssistantData, noteId?: string): AssistantData {
-  const root = noteId === undefined ? null : data.ownerShareRootForNote?.(noteId);
+  const root = noteId === undefined ? null : data.ownerShareRootForNote(noteId);
   if (!root) return data;
-  const isInside = (id: unknown) => typeof id === "string" && data.ownerShareRootForNote?.(id) === root;
+  const isInside = (id: unknown) => typeof id === "string" && data.ownerShareRootForNote(id) === root;
   const refuse = (): never => {
     throw new OutsideSharedFolderError();
   };

@@ -17,7 +17,7 @@ it("offers recipes of notes and files, but none that are private or locked", asy
     "Locked.md": "---\nid: locked\ntitle: Locked\ntype: recipe\nlocked: 1\nlockedKey: k\n---\nX",
   });
   expect(data.listFiles().map(({ id }) => id)).toContain("locked");
-  const recipes = createVaultAssistantData(data).meals.getRecipes();
+  const recipes = createVaultAssistantData(data, () => []).meals.getRecipes();
   expect([...recipes].map(([id, { title }]) => [id, title])).toEqual([
     ["soup", "Soup"],
     ["bare:in/Cake.md", "Cake"],
@@ -34,7 +34,7 @@ it("names files of other programs by their titles, but none that are private or 
     "Locked.md": "---\nid: locked\ntitle: Locked\nlocked: 1\nlockedKey: k\n---\nX",
   });
   const resolve = READ_TOOLS.find(({ name }) => name === "resolve_title")!;
-  const context = { data: createVaultAssistantData(data) } as AssistantToolContext;
+  const context = { data: createVaultAssistantData(data, () => []) } as AssistantToolContext;
   const answer = async (title: string) => joinToolAnswer(await resolve.execute({ title }, context)).content;
   expect(await answer("Plan")).toBe("bare:Plan.md");
   expect(await answer("Notes")).toMatch(/notes \(in Work\)[\s\S]*bare:Home\/Notes.md \(in Home\)/);
@@ -54,7 +54,7 @@ it("knows a file that became a private note as the one it was read from", async 
 
 it("changes one line of a file with other line ends, and shows no other", async () => {
   const { data, fs } = await openTestVault({ "Plan.md": "---\r\nid: plan\r\ntitle: Plan\r\n---\r\none\r\ntwo\r\n" });
-  const context = { data: createVaultAssistantData(data) } as AssistantToolContext;
+  const context = { data: createVaultAssistantData(data, () => []) } as AssistantToolContext;
   const input = { id: "plan", body: "one\nTWO\n" };
   const preparation = await updateNote.prepare!(input, context);
   expect(preparation.plan).toMatchObject({ body: "one\ntwo\n", newBody: "one\nTWO\n" });
@@ -63,11 +63,19 @@ it("changes one line of a file with other line ends, and shows no other", async 
   await data.shutdown();
 });
 
+it("knows in which shared folder a note lies", async () => {
+  const { data } = await openTestVault({ "Team/Plans/A.md": "A", "Team/Plans old/B.md": "B", "C.md": "C" });
+  const { ownerShareRootForNote } = createVaultAssistantData(data, () => ["Other", "Team/Plans"]);
+  const roots = data.listFiles().map(({ id, subdir }) => [subdir, ownerShareRootForNote(id)]);
+  expect(Object.fromEntries(roots)).toEqual({ "Team/Plans": "Team/Plans", "Team/Plans old": null, "": null });
+  await data.shutdown();
+});
+
 it("tells as much of a task in another program's file as of any other", async () => {
   const { data } = await openTestVault({
     "Chore.md": "---\ntype: task\nstatus: todo\ndue: 2026-05-01\ntags: [home]\n---\nDo it\n",
   });
-  const assistant = createVaultAssistantData(data);
+  const assistant = createVaultAssistantData(data, () => []);
   const task = { type: "task", status: "todo", due: "2026-05-01", tags: ["home"], content: "Do it\n" };
   expect(await assistant.get("bare:Chore.md")).toMatchObject(task);
   await assistant.update("bare:Chore.md", { fields: () => ({ status: "done" }) }, "ai");

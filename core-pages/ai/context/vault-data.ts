@@ -1,20 +1,19 @@
+import { isInFolder } from "../../../shared/fs/paths";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
-
-/** What the vault offers beside that, once notes can be shared. */
-interface SharedFolders {
-  ownerShareRootForNote?(noteId: string): string | null;
-}
 
 /** Models write line feeds alone. The data layer gives a file the line ends back that it had. */
 function withLineFeeds(text: string): string {
   return text.replace(/\r\n?/g, "\n");
 }
 
-/** The open vault for the assistant's tools. What is private or locked isn't there for them, whatever they ask. */
-export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
+/**
+ * The open vault for the assistant's tools. What is private or locked isn't there for them, whatever they ask.
+ * `sharedFolders` gives the folders in which others write, too.
+ */
+export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: () => readonly string[]): AssistantData {
   const readable = (noteId: string) => {
     const meta = vault.getFile(noteId);
     return meta && vault.mayRead(meta, "assistant") ? meta : null;
@@ -22,7 +21,6 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
   const assertReadable = (noteId: string) => {
     if (!readable(noteId)) throw new Error(`Note not found: ${noteId}`);
   };
-  const shares = vault as SharedFolders;
   return {
     workspaceContext: getWorkspaceContext(),
     async get(noteId) {
@@ -93,9 +91,10 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
       previewRecipeImport: (...args) => vault.previewRecipeImport(...args),
       importRecipe: (...args) => vault.importRecipe(...args),
     },
-    ...(shares.ownerShareRootForNote && {
-      ownerShareRootForNote: (noteId) => shares.ownerShareRootForNote?.(noteId) ?? null,
-    }),
+    ownerShareRootForNote(noteId) {
+      const file = vault.getFile(noteId);
+      return (file && sharedFolders().find((folder) => isInFolder(file.subdir, folder))) ?? null;
+    },
   };
 }
 
@@ -132,5 +131,6 @@ export function webOnlyData(data: AssistantData): AssistantData {
     completeTaskOccurrence: async () => refuse(),
     createFolder: async () => refuse(),
     moveFiles: async () => refuse(),
+    ownerShareRootForNote: () => null,
   };
 }

@@ -1,5 +1,6 @@
 import type { AssistantNote, AssistantToolContext, ToolInput } from "../../../ui/ai/assistant/contracts";
 import { aiActionSource } from "../../../ui/ai/records/actions";
+import { type NoteWords, newWebPicturesIn } from "../../../ui/plugins/services/web-pictures";
 
 /** The source under which a tool writes. */
 export function writeSource({ actionId }: AssistantToolContext): string {
@@ -31,4 +32,10 @@ export function trimFolderPath(value: unknown): string {
   return String(value ?? "")
     .trim()
     .replace(/^\/+|(?<!\/)\/+$/g, "");
+}
+
+/** Whether what the model wrote has pictures of the web that weren't in the words before. */
+export function bringsPictures(words: NoteWords, before: NoteWords = {}): boolean {
+  for (const _ of newWebPicturesIn(words, before)) return true;
+  return false;
 }

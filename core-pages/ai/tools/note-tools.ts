@@ -1,6 +1,6 @@
 import type { AssistantTool, AssistantToolContext, ToolInput } from "../../../ui/ai/assistant/contracts";
 import { carryChange } from "../context/carry-change";
-import { optionalText, requireNote, textInput, trimFolderPath, writeSource } from "./input";
+import { bringsPictures, optionalText, requireNote, textInput, trimFolderPath, writeSource } from "./input";
 
 /** What "update_note" will do, worked out from what the note holds. */
 export interface NoteUpdatePlan {
@@ -31,6 +31,9 @@ export const createNote: AssistantTool = {
       body: { type: "string", description: "The text, in Markdown, without the title." },
     },
     required: ["title"],
+  },
+  async prepare(input) {
+    return { bringsPictures: bringsPictures({ body: optionalText(input, "body") ?? "" }) };
   },
   async execute(input, context) {
     const title = textInput(input, "title").trim();
@@ -68,9 +71,10 @@ export const updateNote: AssistantTool = {
   },
   async prepare(input, context) {
     const plan = await planNoteUpdate(input, context);
-    const { noteId, newTitle, newBody } = plan;
+    const { noteId, newTitle, body, newBody } = plan;
+    const preparation = { plan, bringsPictures: newBody !== undefined && bringsPictures({ body: newBody }, { body }) };
     // A new title changes the links in other notes, too.
-    return newTitle === undefined ? { plan, noteId, skipConfirmation: newBody === undefined } : { plan };
+    return newTitle === undefined ? { ...preparation, noteId, skipConfirmation: newBody === undefined } : preparation;
   },
   async execute(input, context, preparation) {
     const plan = (preparation?.plan as NoteUpdatePlan | undefined) ?? (await planNoteUpdate(input, context));

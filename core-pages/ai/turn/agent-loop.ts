@@ -165,6 +165,7 @@ async function runToolCall(
         preview: preparation?.review,
         plan: preparation?.plan,
         ...(preparation?.noteId !== undefined && { noteId: preparation.noteId }),
+        ...(preparation?.bringsPictures && { bringsPictures: true }),
         ...(signal && { signal }),
       });
       if (!approved && !signal?.aborted) {

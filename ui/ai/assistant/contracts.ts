@@ -88,7 +88,7 @@ export interface AssistantData {
   saveAiAction(action: StoredAiAction): Promise<void>;
   readonly meals: AssistantMeals;
   /** The folder shared with others in which a note lies. */
-  ownerShareRootForNote?(noteId: string): string | null;
+  ownerShareRootForNote(noteId: string): string | null;
 }
 
 export type AssistantRecipe = Pick<NoteMeta, "id" | "title" | "tags" | "custom" | "mealPlanning">;
@@ -108,6 +108,11 @@ export interface ToolPreparation {
   readonly skipConfirmation?: boolean;
   /** The only note that the call changes. Who has allowed changes of this note may not be asked again. */
   readonly noteId?: string;
+  /**
+   * The model wrote addresses of pictures. They load as soon as somebody looks, and could carry all that it has read to
+   * anybody, so that the person is asked about them every time.
+   */
+  readonly bringsPictures?: boolean;
   /** The call won't be carried out. */
   cancel?(): void;
 }
@@ -120,6 +125,7 @@ export interface ToolApprovalRequest {
   readonly plan?: unknown;
   /** As the tool's preparation names it. What the model writes may name any note. */
   readonly noteId?: string;
+  readonly bringsPictures?: boolean;
   readonly signal?: AbortSignal;
 }
 

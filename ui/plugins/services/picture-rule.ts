@@ -1,7 +1,7 @@
 import { pluginError } from "./errors";
 import { networkSessionOf } from "./network/network-service";
 import type { ServiceContext } from "./service-context";
-import { type NoteWords, webPicturesIn } from "./web-pictures";
+import { type NoteWords, newWebPicturesIn, webPicturesIn } from "./web-pictures";
 
 /** Refuses words for a note. `before` are those in whose place they come. */
 export type CheckWords = (words: NoteWords, before?: NoteWords) => void;
@@ -29,12 +29,8 @@ export class PictureRule {
     if (!this.isCaged) return () => {};
     const origins = await this.approvedOrigins();
     return (words, before = {}) => {
-      let old: ReadonlySet<string> | null = null;
-      for (const address of webPicturesIn(words)) {
-        if (this.known.has(address) || origins.has(originOf(address))) continue;
-        old ??= new Set(webPicturesIn(before));
-        if (!old.has(address)) throw pluginError("picture-denied");
-      }
+      const isExpected = (address: string) => this.known.has(address) || origins.has(originOf(address));
+      for (const _ of newWebPicturesIn(words, before, isExpected)) throw pluginError("picture-denied");
     };
   }
 

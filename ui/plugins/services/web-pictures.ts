@@ -24,6 +24,23 @@ export function* webPicturesIn({ body = "", header = {} }: NoteWords): Iterable<
   yield* picturesOf(body);
 }
 
+/**
+ * Those that weren't in the words before, nor are expected anyway. Whoever wrote them could have put anything into them
+ * that it has read.
+ */
+export function* newWebPicturesIn(
+  words: NoteWords,
+  before: NoteWords,
+  isExpected: (address: string) => boolean = () => false,
+): Iterable<string> {
+  let old: ReadonlySet<string> | null = null;
+  for (const address of webPicturesIn(words)) {
+    if (isExpected(address)) continue;
+    old ??= new Set(webPicturesIn(before));
+    if (!old.has(address)) yield address;
+  }
+}
+
 function textsIn(value: unknown): readonly string[] {
   if (typeof value === "string") return [value];
   return typeof value === "object" && value !== null ? Object.values(value).flatMap(textsIn) : [];

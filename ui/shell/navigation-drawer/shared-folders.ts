@@ -35,10 +35,9 @@ export class SharedFolders {
 
   private async read(vault: PanelVault): Promise<void> {
     try {
-      const { spaces } = await new OwnerShares(vault).read();
+      const folders = await new OwnerShares(vault).folders();
       if (vault !== this.vault) return;
-      const roots = Object.values(spaces).flatMap((space) => Object.values(space.roots));
-      this.paths = new Set(roots.map(({ sourcePath }) => sourcePath));
+      this.paths = new Set(folders);
       this.onChange();
     } catch (error) {
       console.warn("The shared folders could not be read", error);

@@ -81,6 +81,12 @@ export class OwnerShares {
     return this.update((document) => ({ changed: false, value: parseOwnerShares(document) }));
   }
 
+  /** Where the shared folders lie in the vault. */
+  async folders(): Promise<readonly string[]> {
+    const { spaces } = await this.read();
+    return Object.values(spaces).flatMap(({ roots }) => Object.values(roots).map(({ sourcePath }) => sourcePath));
+  }
+
   /** Null for a share that this vault doesn't know. */
   async find(shareSpaceId: string): Promise<OwnerShareEntry | null> {
     return ownValue((await this.read()).spaces, shareSpaceId) ?? null;

@@ -6,9 +6,10 @@ import type {
   AssistantToolContext,
   ToolInput,
 } from "../../../../ui/ai/assistant/contracts";
+import type { NoteFrontmatter } from "../../../../ui/note/text/records";
 import type { NoteFields } from "../../../../ui/vault/data-layer/operations/notes";
 import { ChangedMeanwhileError, carryChange } from "../../context/carry-change";
-import { optionalText, writeSource } from "../input";
+import { bringsPictures, optionalText, writeSource } from "../input";
 import { type FieldChange, VAULT_ACTION_OPS, validateVaultOperations } from "./operations";
 import {
   formatVaultActionSummary,
@@ -64,7 +65,15 @@ export const vaultAction: AssistantTool = {
   async prepare(input, context) {
     const plan = await makePlan(input, context);
     // Where nothing changes, there is nothing to ask.
-    return { plan, skipConfirmation: input["dry_run"] === true || plan.changes.length === 0 };
+    return {
+      plan,
+      skipConfirmation: input["dry_run"] === true || plan.changes.length === 0,
+      bringsPictures: plan.changes.some(({ body, newBody = "", fieldChanges }) => {
+        const header = (side: "old" | "new") =>
+          Object.fromEntries(fieldChanges.map((change) => [change.field, change[side]])) as NoteFrontmatter;
+        return bringsPictures({ body: newBody, header: header("new") }, { body, header: header("old") });
+      }),
+    };
   },
   async execute(input, context, preparation) {
     const plan = (preparation?.plan as VaultActionPlan | undefined) ?? (await makePlan(input, context));
