@@ -4,6 +4,7 @@ import type {
   CalendarVaultSettings,
   ProviderCalendar,
 } from "../../../shared/calendar/service-records";
+import { jsonEqual } from "../../../shared/json/values";
 import type { CalendarReplicaManager } from "../../../ui/calendar/replica/calendar-manager";
 import type { CalendarManagerStatus } from "../../../ui/calendar/replica/contracts";
 import { buildElement } from "../../../ui/shell/kit/build-element";
@@ -373,7 +374,7 @@ class CalendarSection {
 /** Places in the feed go up all the time, and nobody sees them. */
 function isOtherToSee(before: CalendarManagerStatus | null, after: CalendarManagerStatus): boolean {
   const seen = ["phase", "available", "unavailableReason", "error", "leftAlone"] as const;
-  return seen.some((key) => before?.[key] !== after[key]);
+  return seen.some((key) => !jsonEqual(before?.[key], after[key]));
 }
 
 async function loadSnapshot(manager: CalendarReplicaManager): Promise<CalendarSnapshot> {

@@ -52,14 +52,17 @@ async function reconcile(
   const results: CalendarReconcileEntry[] = [];
   const batch = createIndexChangeBatch(CALENDAR_CHANGE_ORIGIN);
   const cutoff = retention.cutoff(data.now());
+  const slices = new Slices();
+  const inSlice = async (operation: CalendarReconcileOperation) => {
+    if (slices.due()) await slices.rest();
+    return signal?.aborted ? ABORTED : carryOut(data, operation, batch, cutoff);
+  };
   let checkpointSafe = true;
   try {
     for (let from = 0; from < operations.length && checkpointSafe; from += AT_ONCE) {
       check();
       const group = operations.slice(from, from + AT_ONCE);
-      const entries = await Promise.all(
-        group.map((operation) => (signal?.aborted ? ABORTED : carryOut(data, operation, batch, cutoff))),
-      );
+      const entries = await Promise.all(group.map(inSlice));
       const failed = entries.findIndex(({ outcome }) => outcome === "failed");
       checkpointSafe = failed < 0;
       for (const [position, entry] of entries.slice(0, checkpointSafe ? undefined : failed + 1).entries()) {
