@@ -30,6 +30,34 @@ const board = {
 const mood = { type: "list", options: [{ value: "good", color: "red", bg: address("option") }] };
 const rule = { operator: "is-not-empty", value: "", style: { bg: address("condition") } };
 
+// Anybody can send an invitation, which becomes a note by itself.
+const invitation = `---
+id: lecture
+type: event
+title: Lecture
+calendarManaged: true
+location: ${seen("place.png")}
+attendees:
+  - "![Ann](${seen("attendee.png")})"
+---
+`;
+const columns = ["title", "location"].map((key) => ({ key, visible: true }));
+const table = {
+  id: "table",
+  name: "Table",
+  type: "table",
+  columns,
+  sort: [],
+  filter: [],
+  group: { key: "" },
+  options: {},
+};
+const savedView = {
+  ...{ kind: "saved-view", version: 1, id: "talks", name: "Talks", parent: { kind: "folder", path: "" } },
+  config: { query: "type:event", filterPresets: [], activeView: "table", views: [table], defaultTemplate: null },
+  ...{ defaultPresentationId: "table", created: "2026-01-01T00:00:00.000Z", updated: "2026-01-01T00:00:00.000Z" },
+};
+
 const FILES = {
   ".quimbel/general-settings.json": { "externalLinks.allowedProtocols": ["ssh"] },
   ".quimbel/style-settings.json": {
@@ -42,6 +70,8 @@ const FILES = {
   },
   ".quimbel/tag-registry.json": { boat: { color: "red", bg: address("tag") } },
   ".quimbel/property-defs.json": { mood, plan: { type: "text", conditionalFormatting: { rules: [rule] } } },
+  ".quimbel/saved-views.json": { __schema: 7, talks: savedView },
+  "Lecture.md": invitation,
   "Sketch.md": "---\nid: draw\ntype: drawing\ntitle: Sketch\n---\n",
   "Sketch.excalidraw": scene,
   "Board.md": "---\nid: board\ntype: canvas\ntitle: Board\n---\n",
@@ -64,6 +94,11 @@ it("tells nobody that a stranger's folder is looked at, and asks in the theme's 
   await page.getByRole("treeitem", { name: "Board" }).click();
   await page.getByRole("button", { name: "Play video" }).waitFor();
   await page.locator(".canvas-board svg[aria-label=Sketch]").waitFor();
+  await page.getByRole("treeitem", { name: "Talks" }).click();
+  await page.getByRole("cell", { name: seen("place.png") }).waitFor();
+  await page.getByRole("treeitem", { name: "Lecture" }).click();
+  await page.getByRole("button", { name: "Properties" }).click();
+  await page.getByRole("group", { name: "Attendees" }).getByRole("link", { name: "Ann" }).first().waitFor();
   await page.getByRole("treeitem", { name: "Host" }).click();
   await page.getByText("sail").waitFor();
   await page.getByRole("img", { name: "Sketch" }).locator("a").click();

@@ -35,11 +35,15 @@ export function classifyPropertyField(
 
 /** Whether the calendar service writes this property of the note, and would undo a person's change. */
 export function isPolicyManagedKey(key: string, frontmatter: Readonly<Record<string, unknown>>): boolean {
-  return (
-    CALENDAR_MANAGED_KEYS.has(key) &&
-    Object.hasOwn(frontmatter, "calendarManaged") &&
-    frontmatter["calendarManaged"] === true
-  );
+  return CALENDAR_MANAGED_KEYS.has(key) && isOutsideEvent(frontmatter);
+}
+
+/**
+ * Whether the calendar service writes the note. Anybody can send an invitation, so that what it says loads nothing from
+ * the web: its sender would learn that somebody has looked.
+ */
+export function isOutsideEvent(frontmatter: Readonly<Record<string, unknown>>): boolean {
+  return Object.hasOwn(frontmatter, "calendarManaged") && frontmatter["calendarManaged"] === true;
 }
 
 /** Keys with a meaning of their own, which a custom property can't take. */

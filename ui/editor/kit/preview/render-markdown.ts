@@ -1,7 +1,9 @@
 import { linkDefinitionsIn } from "../../../note/links/link-definitions";
+import { isOutsideEvent } from "../../../note/properties/field-class";
 import { countLineFeeds } from "../../../note/text/line-ends";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { LinkPolicy } from "../contracts/link-policy";
+import { openLinkData } from "./asset-links";
 import { type InlineContext, renderInlineText } from "./inline-text";
 import { type MarkdownBlock, readMarkdownBlocks } from "./markdown-blocks";
 import type { LinkData, MarkdownBlockHost, MountedBlock } from "./ports";
@@ -213,7 +215,7 @@ function nextSlice(): Promise<void> {
   });
 }
 
-/** Shows one line of Markdown, such as a title, in an element. */
+/** Shows one line of Markdown, such as a title or the value of a property, in an element. */
 export function renderInlineMarkdown(
   element: HTMLElement,
   text: unknown,
@@ -221,10 +223,18 @@ export function renderInlineMarkdown(
 ): HTMLElement {
   element.replaceChildren();
   element.classList.add("md");
-  renderInlineText(element, String(text ?? ""), {
-    ...inlineContext(options),
+  const shown = String(text ?? "");
+  const context = inlineContext(options);
+  renderInlineText(element, shown, {
+    ...context,
+    remoteImages: context.remoteImages && !(shown.includes("![") && isOfOutsideEvent(options)),
     hideBlockAnchors: options.hideBlockAnchors === true,
     renderLinks: options.renderLinks !== false,
   });
   return element;
+}
+
+function isOfOutsideEvent({ sourceNoteId, dataModule }: InlineMarkdownOptions): boolean {
+  const note = sourceNoteId && (dataModule ?? openLinkData())?.getFile?.(sourceNoteId);
+  return Boolean(note && isOutsideEvent(note.custom ?? {}));
 }

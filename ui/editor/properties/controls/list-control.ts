@@ -80,7 +80,7 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
         if (!event.defaultPrevented) input.focus();
       },
     });
-    renderInlineMarkdown(display, input.value);
+    renderInlineMarkdown(display, input.value, options.sourceNoteId ? { sourceNoteId: options.sourceNoteId } : {});
     installValueInteractions(display, options);
     row.classList.add("prop-list-item--linked");
     row.prepend(display);

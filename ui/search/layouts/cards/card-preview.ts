@@ -4,6 +4,7 @@ import { mountMarkdownPreviewSurface } from "../../../editor/surfaces/preview/ma
 import { sourceNoteContextFromRecord } from "../../../editor/surfaces/preview/source-note-context";
 import { clampPreviewParagraphs } from "../../../item-card/preview-blocks";
 import { classifyMediaUrl } from "../../../note/links/media-url";
+import { isOutsideEvent } from "../../../note/properties/field-class";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { ViewRow } from "../../view/contract/columns";
 import type { CardLayoutContext } from "../../view/contract/layouts";
@@ -67,7 +68,7 @@ export function mountCardPreview(card: HTMLElement, options: CardPreviewOptions)
         for (const { element, cleanup } of media) if (!container.contains(element)) cleanup();
         media = [
           ...media.filter(({ element }) => container.contains(element)),
-          ...embedPreviewMediaLinks(container, context.dataApi),
+          ...(isOutsideEvent(row.custom) ? [] : embedPreviewMediaLinks(container, context.dataApi)),
         ];
         dropCoverOf(card, media);
         onRendered?.(container);

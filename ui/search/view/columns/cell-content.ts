@@ -9,6 +9,7 @@ import { installValueInteractions } from "../../../editor/properties/value-inter
 import { classifyMediaUrl } from "../../../note/links/media-url";
 import { conditionalStyleFor } from "../../../note/properties/conditional-formatting";
 import type { ColorPair, ConditionalStyle, PropertyDefinition } from "../../../note/properties/definition";
+import { isPolicyManagedKey } from "../../../note/properties/field-class";
 import { propertyValueColors } from "../../../note/properties/field-specs";
 import { listOptionPresentation, listOptionsOf, pixelsOf } from "../../../note/properties/list-options";
 import { ownValue } from "../../../note/properties/plain-data";
@@ -113,8 +114,10 @@ function draw(element: HTMLElement, row: ViewRow, column: SearchColumnDef, conte
       return null;
   }
   if (shown === "") return null;
-  const media = renderPropertyMedia(element, value, { dataApi: context.data, imagePath: own?.type === "image" });
-  return media ?? drawMarkdown(element, shown, row, column, context);
+  const media =
+    !isPolicyManagedKey(column.dataKey ?? key, row.custom) &&
+    renderPropertyMedia(element, value, { dataApi: context.data, imagePath: own?.type === "image" });
+  return media || drawMarkdown(element, shown, row, column, context);
 }
 
 function drawText(element: HTMLElement, text: string): void {
@@ -300,7 +303,9 @@ export function resolveCardField(
   }
   const isEmpty = base.value === "" || (source === "custom" && (own === undefined || own === null || own === ""));
   const render = (element: HTMLElement) => renderContent(element, row, column, context);
-  const kind = cardFieldKind(column, definition, base.value);
+  const kind = isPolicyManagedKey(column.dataKey ?? key, row.custom)
+    ? null
+    : cardFieldKind(column, definition, base.value);
   return { ...base, value: isEmpty ? "" : base.value, kind, style, render: isEmpty ? null : render };
 }
 
