@@ -2,9 +2,11 @@ import { ROOT } from "../../server/test-shares";
 import { createVaultEngine, type FileSyncEngine } from "../../ui/sync/engine/file-sync-engine";
 import type { EngineOptions } from "../../ui/sync/engine/internals";
 import { WithheldError } from "../../ui/sync/engine/remote";
+import type { ShareRouteState } from "../../ui/sync/records/share-routes";
 import { createShareFileCodec } from "../../ui/sync/share/file-codec";
 import { createShareRouteTable } from "../../ui/sync/share/route-table";
 import { ShareEndpoint, type ShareEndpointOptions } from "../../ui/sync/share/share-endpoint";
+import { stopBlockers } from "../../ui/sync/share/stop-blockers";
 import { checkNoteAdmission } from "../../ui/vault/fs/admission";
 import { handwriting } from "./create-engine";
 import type { EnginePorts, ModelEngine, ModelSync } from "./engine";
@@ -38,6 +40,11 @@ export class ModelShareEngine implements ModelEngine {
 
   get isSettled(): boolean {
     return this.endpoint?.isSettled ?? false;
+  }
+
+  /** Whether nothing would be lost with the share. */
+  get hasAll(): boolean {
+    return this.isSettled && stopBlockers(this.endpoint!.progress()).length === 0;
   }
 
   get withheld(): readonly string[] {
@@ -88,12 +95,12 @@ export const shareSync: ModelSync = {
   createEngine: (ports) => new ModelShareEngine(ports),
 };
 
-/** The devices that know that their vault is shared. They read it in the vault when they start. */
-const sharing = new Set<string>();
+/** What each device of the owner has in its vault about the share. It reads that when it starts. */
+const documents = new Map<string, ShareRouteState | "stopping">();
 
-const shareOf = (sourcePath: string) => ({
+const shareOf = (sourcePath: string, route: ShareRouteState) => ({
   spaces: {
-    [SHARE]: { name: "All", people: {}, roots: { [ROOT]: { sourcePath, name: "All", route: "moving-in" } } },
+    [SHARE]: { name: "All", people: {}, roots: { [ROOT]: { sourcePath, name: "All", route } } },
   },
 });
 
@@ -107,17 +114,33 @@ class ModelOwnerEngine implements ModelEngine {
   constructor(
     private readonly ports: EnginePorts,
     private readonly folder = "",
+    /** At the next rest after it began. */
+    private readonly stopsSharing = false,
   ) {
-    if (sharing.has(ports.deviceId)) this.openShare();
+    if (this.document) this.openShare();
     const { routes } = this;
     this.vault = createVaultEngine({ ...ports, routes, handwriting, maxInlineContentLength: 60 });
     routes.onChange(() => this.vault.reconsider());
   }
 
+  private get document() {
+    return documents.get(this.ports.deviceId);
+  }
+
+  private takeDocument(document: ShareRouteState | "stopping"): void {
+    documents.set(this.ports.deviceId, document);
+    if (document === "moving-out") void this.share?.opened.then((endpoint) => endpoint.giveBack());
+    this.routes.replace(shareOf(this.folder, document === "moving-out" ? document : "moving-in"));
+  }
+
   beginSharing(): void {
     const { ports } = this;
-    if (this.share) return;
-    sharing.add(ports.deviceId);
+    if (this.share) {
+      if (this.stopsSharing && this.document === "moving-in") this.takeDocument("stopping");
+      this.letGo();
+      return;
+    }
+    documents.set(ports.deviceId, "moving-in");
     const share = this.openShare();
     if (!this.isConnected) return;
     void share.buildSubscribe().then(async ([frame]) => {
@@ -151,6 +174,8 @@ class ModelOwnerEngine implements ModelEngine {
 
   handleServerMessage: ModelEngine["handleServerMessage"] = (frame) => {
     if (frame.type.startsWith("share-")) return this.share?.handleServerMessage(frame);
+    // It comes before whatever the vault has of the folder again.
+    if (this.document === "stopping" && [...documents.values()].includes("moving-out")) this.takeDocument("moving-out");
     this.vault.handleServerMessage(frame as never);
     // Shares open once the vault is up to date.
     if (frame.type === "file-sync-ok") void this.vault.settled().then(() => this.showHoldings());
@@ -176,6 +201,7 @@ class ModelOwnerEngine implements ModelEngine {
       this.routes.refusalsChanged();
     }
     if (this.share?.isSettled && this.vault.leaving > 0) this.vault.letGo();
+    if (this.document === "stopping" && this.isUpToDate && this.share?.hasAll) this.takeDocument("moving-out");
   }
 
   private openShare(): ModelShareEngine {
@@ -196,7 +222,7 @@ class ModelOwnerEngine implements ModelEngine {
       ready: () => Promise.resolve().then(() => this.vault.started),
     });
     this.share = share;
-    this.routes.replace(shareOf(this.folder));
+    this.takeDocument(this.document ?? "moving-in");
     if (this.isUpToDate) this.showHoldings();
     return share;
   }
@@ -205,7 +231,7 @@ class ModelOwnerEngine implements ModelEngine {
 /** An owner with two devices, and somebody else. */
 export const ownerSync: ModelSync = {
   createServer: () => {
-    sharing.clear();
+    documents.clear();
     return new ShareServer(["anna", "anna", "bert"]);
   },
   createEngine: (ports) => (ports.deviceId === "device-2" ? new ModelShareEngine(ports) : new ModelOwnerEngine(ports)),
@@ -214,11 +240,17 @@ export const ownerSync: ModelSync = {
 /** An owner with three devices, who shares one folder of their vault. Nobody else is there yet. */
 export const folderSync: ModelSync = {
   createServer: () => {
-    sharing.clear();
+    documents.clear();
     return new ShareServer(["anna", "anna", "anna"]);
   },
   createEngine: (ports) => new ModelOwnerEngine(ports, "F"),
   movesMeetChanges: true,
   // A folder that is gone isn't shared any more.
   files: { "F/.DS_Store": "" },
+};
+
+/** The same, until its owner shares the folder no longer. */
+export const stoppingSync: ModelSync = {
+  ...folderSync,
+  createEngine: (ports) => new ModelOwnerEngine(ports, "F", true),
 };

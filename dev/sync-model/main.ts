@@ -1,7 +1,7 @@
 import { parseArgs } from "node:util";
 import { type Failure, kindOf, playSeed, printCase, shrink } from "./campaign";
 import { vaultSync } from "./create-engine";
-import { folderSync, ownerSync, shareSync } from "./create-share-engine";
+import { folderSync, ownerSync, shareSync, stoppingSync } from "./create-share-engine";
 import { play } from "./run";
 
 /** `npm run sync-model -- 1000 --seed 1`: so many runs, each with a seed of its own. */
@@ -18,6 +18,8 @@ export async function main(args: readonly string[]): Promise<number> {
       owner: { type: "boolean", default: false },
       /** The same of one folder of the vault. */
       folder: { type: "boolean", default: false },
+      /** And of one that they share no longer some day. */
+      stop: { type: "boolean", default: false },
       /** People have notes in it that nobody else may see. */
       private: { type: "boolean", default: false },
       /** Tells every frame of the shortest failure. */
@@ -27,7 +29,7 @@ export async function main(args: readonly string[]): Promise<number> {
     },
   });
   const [times, first, length] = [Number(positionals[0] ?? 1000), Number(values.seed), Number(values.steps)];
-  const sync = values.folder ? folderSync : values.owner ? ownerSync : values.share ? shareSync : vaultSync;
+  const sync = syncFor(values);
   const found = new Map<string, Failure[]>();
   for (let seed = first; seed < first + times; seed += 1) {
     const failure = await playSeed(sync, seed, length, values.private);
@@ -50,4 +52,9 @@ export async function main(args: readonly string[]): Promise<number> {
   const failed = [...found.values()].reduce((sum, { length: count }) => sum + count, 0);
   console.log(`${times} runs of ${length} steps from seed ${first}: ${failed} failed`);
   return failed > 0 ? 1 : 0;
+}
+
+function syncFor({ stop, folder, owner, share }: Readonly<Record<"stop" | "folder" | "owner" | "share", boolean>>) {
+  if (stop) return stoppingSync;
+  return folder ? folderSync : owner ? ownerSync : share ? shareSync : vaultSync;
 }

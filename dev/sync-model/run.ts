@@ -258,6 +258,12 @@ class Run {
     // Without the version that both began with, nobody can tell what was removed from what was added.
     const isForgotten = devices.some(({ options }) => options.isForgetful);
     if (returned.length > 0 && !isForgotten) throw new Problem(`removed words are back: ${returned.join(", ")}`);
+    // Nobody writes one a second time.
+    for (const path of all) {
+      const words = path.startsWith(".") || path.includes("sync-conflict") ? [] : wordsIn(first![path] ?? "");
+      const [twice] = words.filter((word, index) => words.indexOf(word) !== index);
+      if (twice) throw new Problem(`a word stands twice: ${twice} in ${path}`);
+    }
     const reports = all.filter((path) => path.endsWith(CONFLICT_REPORT_SUFFIX));
     if (reports.length > 0) throw new Problem(`there is a report without a conflict: ${reports.join(", ")}`);
   }

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { playSeed, printCase, shrink } from "./campaign";
 import { vaultSync } from "./create-engine";
-import { folderSync, ownerSync, shareSync } from "./create-share-engine";
+import { folderSync, ownerSync, shareSync, stoppingSync } from "./create-share-engine";
 import type { ModelSync } from "./engine";
 import { LastOneWins } from "./last-one-wins";
 import { play, type RunSetup, type Step } from "./run";
@@ -450,5 +450,42 @@ it.each<readonly [string, readonly Step[], readonly number[]]>([
   ],
 ])("a note that leaves a shared folder while another device %s is still one", async (_, steps, indexed) => {
   const { problem, log } = await play(folderSync, { devices: 2, indexed }, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
+it.each<readonly [string, number, readonly Step[]]>([
+  [
+    "removes a word from a file",
+    2,
+    [
+      [0, "rest", 1152333834],
+      [1, "create", 318917075],
+      [0, "pause", 1323180964],
+      [0, "remove", 258239078],
+    ],
+  ],
+  [
+    "deletes a file",
+    3,
+    [
+      [0, "create", 567396165],
+      [0, "rest", 1193262316],
+      [2, "connect", 1767778069],
+      [1, "delete", 824091062],
+    ],
+  ],
+  [
+    "deletes a file in which another one writes",
+    2,
+    [
+      [1, "create", 2004204996],
+      [1, "create", 542149598],
+      [1, "rest", 790762678],
+      [0, "edit", 709174916],
+      [1, "delete", 1788321306],
+    ],
+  ],
+])("a folder that its owner shares no longer stays the same on all devices while one %s", async (_, devices, steps) => {
+  const { problem, log } = await play(stoppingSync, { devices }, steps);
   expect(problem, log.join("\n")).toBeNull();
 });

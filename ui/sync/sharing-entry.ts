@@ -102,7 +102,7 @@ export async function openOwnedFolders() {
     shares,
     preview: (folder: string) => data.previewOwnerShare([folder]),
     create: (sourcePath: string, name: string) => share({ sourcePath, name }),
-    stop: (shareSpaceId: string) => shares.giveBack(shareSpaceId),
+    stop: (shareSpaceId: string) => shares.stop(shareSpaceId),
     followStopping(folder: string, listener: (progress: StopProgress) => void) {
       const tell = () => listener({ isOffline: sync.status().kind === "offline", blockers: blockersIn(folder) });
       tell();

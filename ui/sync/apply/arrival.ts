@@ -262,7 +262,8 @@ export class Arrival {
     // Both sides came to the same by themselves.
     if (conflict && !this.choice) await removeSectionsInTurn(context, conflict.createdPath, sectionsOf(conflict));
     // What is locked or private goes to nobody in a shared folder.
-    const isToldByNobody = isThere ? isPrivateNote(context, path, content) : !accepted || staysAt === null;
+    const isKept = isThere ? isPrivateNote(context, path, content) : !accepted || staysAt === null;
+    const isToldByNobody = isKept || context.isReadOnly?.() === true;
     if (settles && isToldByNobody) {
       await removeSectionsInTurn(context, settles.report, settles.sections);
       settles = undefined;

@@ -34,7 +34,7 @@ import { joinMoved } from "./moved-out";
 import { openRevision } from "./open-revision";
 import { conflictsOf, type EngineProgress, progressOf } from "./progress";
 import { LineLostError } from "./questions";
-import { type FileHistory, type SyncRemote, WithheldError } from "./remote";
+import { NO_HISTORY, type SyncRemote, WithheldError } from "./remote";
 import { refusalOfPath } from "./remote-path";
 import { fetchIncoming, resolveConflict } from "./resolve";
 import { Resting } from "./resting";
@@ -49,7 +49,6 @@ import { Worklist } from "./worklist";
 
 const START_RETRY_MS = 5000;
 const ROOT = "";
-const NO_HISTORY: FileHistory = { versions: [], isShared: false };
 
 export type FileSyncEngineOptions = EngineOptions & VaultRemoteOptions;
 
@@ -220,10 +219,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return this.engine.withheld.has(this.engine.manifest.at(path)?.file ?? "");
   }
 
-  /** What the server has of a file, as far as this device knows and still keeps it. */
+  /** What the server has of a file, as far as this device knows and still keeps it. It may be deleted here. */
   async acceptedContent(path: string): Promise<Uint8Array | null> {
     await this.started;
-    const entry = this.engine.manifest.at(path);
+    const { manifest } = this.engine;
+    const entry = manifest.at(path) ?? manifest.get(manifest.head(path)?.file ?? "");
     return entry ? acceptedContent(this.engine, entry.file, entry.serverRevId) : null;
   }
 
@@ -433,6 +433,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       addressing: remote.addressing,
       lineageOf: (revision) => remote.lineageOf(revision),
       ...(options.isPersonal && { isPersonal: options.isPersonal }),
+      isReadOnly: () => remote.isReadOnly,
       sharedContent: (path) => remote.sharedContent(path),
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
       isShared: (path) => remote.refusalOf(path) === "moved-to-share",

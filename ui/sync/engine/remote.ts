@@ -51,6 +51,8 @@ export interface FileHistory {
   readonly isShared: boolean;
 }
 
+export const NO_HISTORY: FileHistory = { versions: [], isShared: false };
+
 /**
  * The other end of an engine: a person's vault on the server, or a shared folder. The engine decides what happens to
  * files. How that is sealed, said and asked for, its remote knows.

@@ -1,4 +1,5 @@
 import { folderOf, isMarkdownPath } from "../../../shared/fs/paths";
+import { hashOf } from "../../../shared/json/digest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
@@ -8,6 +9,7 @@ import { isElsewhere } from "./handover";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { lookAtFile } from "./observe";
+import { NO_HISTORY } from "./remote";
 
 // Whether the vault or a shared folder in it has a file that comes, and what one knows of it from the other.
 
@@ -74,14 +76,34 @@ export async function isBroughtHere(
 
 /** Nobody asks for a file that is the same here, or that this engine knows. */
 export async function whatWasAgreedBefore(
-  { manifest, options }: EngineInternals,
+  engine: EngineInternals,
   { path, bytes, meta: { file, contentHash } }: IncomingRevision,
 ): Promise<AgreedBefore | null> {
+  const { manifest, options } = engine;
   const isNew = bytes !== null && manifest.get(file)?.serverRevId == null;
-  const isOther = isNew && manifest.at(path)?.contentHash !== contentHash;
-  const agreed = (isOther && (await options.before?.agreedOn(file, path, contentHash))) || null;
+  if (!isNew || manifest.at(path)?.contentHash === contentHash) return null;
+  const agreed = options.before
+    ? await options.before.agreedOn(file, path, contentHash)
+    : await agreedInShare(engine, path, contentHash);
   if (!agreed?.isGone) return agreed;
-  return { ...agreed, isGone: !manifest.hasLike(noteIdIn(path, bytes!), contentHash) };
+  return { ...agreed, isGone: !manifest.hasLike(noteIdIn(path, bytes), contentHash) };
+}
+
+/** The same of a file that the vault brings anew, since its owner shares the folder no longer. */
+async function agreedInShare(
+  { remote, vault }: EngineInternals,
+  path: string,
+  theirs: string,
+): Promise<AgreedBefore | null> {
+  const bytes = remote.hasShares && !remote.isInSharedFolder(path) ? await remote.sharedContent(path) : null;
+  if (!bytes) return null;
+  const contentHash = await hashOf(bytes);
+  const agreed = { contentHash, bytes: null, isGone: (await vault.fs.stat(path)) === null };
+  if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
+  const { versions } = await remote.historyAt(path).catch(() => NO_HISTORY);
+  const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
+  if (agreedAt < 0) return { ...agreed, theirs: "unknown" };
+  return theirsAt > agreedAt ? { ...agreed, theirs: "earlier" } : { ...agreed, bytes, theirs: "later" };
 }
 
 /** The vault has the file at a path under this number from now on. */

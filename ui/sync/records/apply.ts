@@ -43,6 +43,8 @@ export interface RemoteApplyContext {
   now(): number;
   /** Whether a shared folder carries what lies at a path. */
   isShared?(path: string): boolean;
+  /** Whether nothing leaves this device for there. */
+  isReadOnly?(): boolean;
   /** Whether a path belongs to this person alone, although its folder is shared. */
   isPersonal?(path: string): boolean;
   /** What the members of a shared folder have of a file that came back from there. */

@@ -83,7 +83,7 @@ async function openOn(
         },
         livesElsewhere: () => false,
         onSettled() {},
-        vaultSettled: async () => {},
+        vaultSettled: async () => true,
       },
     });
     endings.push(() => shares.stop());
@@ -493,7 +493,7 @@ it("ends a stopped share once both versions of each file are kept, and lets nobo
   unseen.mockRestore();
 
   const shares = new OwnerShares(data);
-  await shares.giveBack(shareSpaceId);
+  await shares.stop(shareSpaceId);
   const rolesInside = async () => (await people.load(shareSpaceId)).members.map(({ role }) => role);
   await expect.poll(rolesInside, { timeout: 9000 }).toEqual(["owner"]);
   expect(await shares.find(shareSpaceId)).not.toBeNull();

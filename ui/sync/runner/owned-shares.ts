@@ -1,3 +1,4 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
 import { ownValue } from "../../note/properties/plain-data";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { isAccountError } from "../account/account-error";
@@ -6,7 +7,7 @@ import type { ShareHealth } from "../records/sync-status";
 import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
 import { orWithhold } from "../share/or-withhold";
 import { OwnedShareRecords } from "../share/owned-state";
-import { isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
+import { isGivenBack, isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
 import { OwnerSharingError } from "../share/owner-sharing-error";
 import type { ShareEndpoint } from "../share/share-endpoint";
 import { stageShareState } from "../share/stage-state";
@@ -126,15 +127,20 @@ export class OwnedShares implements RunningShares {
     }
   }
 
-  /** Ends a share whose last words are here, once the vault has all of its files. */
+  /** Leaves the folders of a share whose last words are here to the vault, and ends it once that has all of their files. */
   private finishStopping(shareSpaceId: string): void {
     if (!this.hasAllOf(shareSpaceId) || this.finished.has(shareSpaceId)) return;
     this.finished.add(shareSpaceId);
     const end = async () => {
-      await this.ports.vaultSettled();
+      if (!isGivenBack(this.entries[shareSpaceId]!)) {
+        await this.tools.shares.giveBack(shareSpaceId);
+        this.finished.delete(shareSpaceId);
+        return;
+      }
+      const hasVaultAll = await this.ports.vaultSettled();
       if (this.isStopped) return;
       // Others may have written meanwhile: that comes first.
-      if (this.hasAllOf(shareSpaceId)) await this.tools.end(shareSpaceId);
+      if (hasVaultAll && this.hasAllOf(shareSpaceId)) await this.tools.end(shareSpaceId);
       else this.finished.delete(shareSpaceId);
     };
     end().catch((error: unknown) => {
@@ -176,6 +182,11 @@ export class OwnedShares implements RunningShares {
     if (this.isStopped) return;
     const document = await this.tools.shares.read();
     await this.places.follow(document, (id) => this.close(id));
+    // Two engines that write the same files would answer each other.
+    for (const [id, { endpoint }] of this.open) {
+      const entry = ownValue(document.spaces, id);
+      if (entry && isGivenBack(entry)) endpoint.giveBack();
+    }
     this.ports.routes.replace(document);
     this.entries = document.spaces;
     const wanted = Object.keys(this.entries);
@@ -186,8 +197,11 @@ export class OwnedShares implements RunningShares {
       // Those that are only about to be opened say so themselves.
       if (this.open.has(id)) this.renewKey(id);
     }
-    for (const id of wanted) if (!this.open.has(id)) await this.start(id).catch((error) => this.tryAgain(error));
-    for (const id of wanted) if (isStopping(this.entries[id]!)) await this.closeToOthers(id);
+    for (const id of wanted) if (!this.open.has(id)) await this.start(id).catch((error) => this.cannotStart(id, error));
+    for (const id of wanted.filter((id) => isStopping(this.entries[id]!))) {
+      await this.closeToOthers(id);
+      this.finishStopping(id);
+    }
   }
 
   /** However long it takes until a share can end: the others get nothing new from now on. */
@@ -196,7 +210,6 @@ export class OwnedShares implements RunningShares {
     try {
       await this.tools.people.removeEverybody(shareSpaceId);
       this.closedToOthers.add(shareSpaceId);
-      this.finishStopping(shareSpaceId);
     } catch (error) {
       this.tryAgain(error);
     }
@@ -221,11 +234,20 @@ export class OwnedShares implements RunningShares {
     const roots = Object.keys(this.entries[shareSpaceId]!.roots);
     await this.recordsOf(shareSpaceId).takeUp(keyGeneration, roots);
     const share = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId));
+    if (isGivenBack(this.entries[shareSpaceId]!)) share.endpoint.giveBack();
     this.open.set(shareSpaceId, share);
     this.ports.routes.setHoldings(shareSpaceId, share.endpoint);
     if (status !== "active") this.renewKey(shareSpaceId);
     // Also whoever was invited with a key that has been replaced since.
     else this.inviteWaiting([shareSpaceId], true);
+  }
+
+  private async cannotStart(shareSpaceId: string, error: unknown): Promise<void> {
+    this.tryAgain(error);
+    const entry = this.entries[shareSpaceId]!;
+    // Without the share's key, nothing but the vault can carry the folders.
+    const isLeft = isStopping(entry) && !isGivenBack(entry) && isErrorNamed(error, "OwnerSharingError");
+    if (isLeft) await this.tools.shares.giveBack(shareSpaceId);
   }
 
   /** The server has no such share. */

@@ -106,7 +106,7 @@ it("has a share carry its folder instead of the vault, but for what it doesn't t
 
   // The folder is the vault's own again.
   expect(await sharesOnServer()).toEqual([shareSpaceId]);
-  await shares.giveBack(shareSpaceId);
+  await shares.stop(shareSpaceId);
   await expect.poll(onServer, { timeout: 9000 }).toEqual(all);
   await expect.poll(sharesOnServer, { timeout: 9000 }).toEqual([]);
   await expect.poll(() => shares.find(shareSpaceId), { timeout: 9000 }).toBeNull();

@@ -76,8 +76,8 @@ export type OwnedSharesPorts = Pick<
   livesElsewhere(file: FileTraits): boolean;
   /** A share has everything that it can have for now. */
   onSettled(): void;
-  /** Once the server has what the vault itself carries. */
-  vaultSettled(): Promise<void>;
+  /** Resolves once the vault has done all it can for now, with whether the server has whatever it carries. */
+  vaultSettled(): Promise<boolean>;
 };
 
 /** Folders of the vault that others have, too. */

@@ -59,7 +59,11 @@ export async function openVaultSource(
       before: engine,
       livesElsewhere: (file) => engine.hasLike(file),
       onSettled: () => engine.leaving > 0 && engine.letGo(),
-      vaultSettled: () => engine.settled(),
+      vaultSettled: async () => {
+        await engine.settled();
+        const { pendingLocal, pendingRemote } = engine.progress();
+        return pendingLocal + pendingRemote === 0;
+      },
     });
     routes.onChange(() => engine.reconsider());
     const catchUp = new CatchUpCount();

@@ -29,6 +29,8 @@ export interface KnownPerson {
 
 export interface OwnerShareEntry {
   readonly name: string;
+  /** Its owner has stopped sharing. Until all that others wrote has come, the share carries its folders all the same. */
+  readonly isStopping?: true;
   /** By their `rootScopeId`. */
   readonly roots: Readonly<Record<string, OwnerShareRoot>>;
   /**
@@ -38,7 +40,12 @@ export interface OwnerShareEntry {
 }
 
 /** Whether the owner has ended the share. Its members may still have sent something. */
-export function isStopping({ roots }: OwnerShareEntry): boolean {
+export function isStopping(entry: OwnerShareEntry): boolean {
+  return entry.isStopping === true || isGivenBack(entry);
+}
+
+/** Whether the vault carries all of its folders again. */
+export function isGivenBack({ roots }: OwnerShareEntry): boolean {
   return Object.values(roots).every(({ route }) => route === "moving-out");
 }
 
@@ -67,7 +74,10 @@ const isRoot = holding<OwnerShareRoot>({
   name: isName,
   route: oneOf(...SHARE_ROUTE_STATES),
 });
-const isEntry = holding<Pick<OwnerShareEntry, "name">>({ name: isName });
+const isEntry = holding<Pick<OwnerShareEntry, "name" | "isStopping">>({
+  name: isName,
+  isStopping: optional(oneOf(true)),
+});
 const isPerson = holding<KnownPerson>({ message: isText, fingerprint: optional(isSha256) });
 
 /**
@@ -123,6 +133,11 @@ export class OwnerShares {
       if (root?.route !== "moving-in") return entry;
       return { ...entry!, roots: { ...entry!.roots, [rootScopeId]: { ...root, route: "shared" } } };
     });
+  }
+
+  /** Nobody else gets anything new from now on, and the vault has the folders back once all that they wrote is here. */
+  stop(shareSpaceId: string): Promise<void> {
+    return this.updateShare(shareSpaceId, (entry) => entry && { ...entry, isStopping: true });
   }
 
   /** The vault carries the folders again, and the share ends once it has nothing of its own any more. */

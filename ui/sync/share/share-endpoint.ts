@@ -107,6 +107,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   private line = 0;
   private isConnected = false;
   private role: ShareRole;
+  private isGivenBack = false;
 
   constructor(private readonly options: ShareEndpointOptions) {
     const { roots, state, stateScope, role } = options;
@@ -172,9 +173,14 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     await Promise.all(this.roots.map(({ engine }) => engine.stop()));
   }
 
-  /** Whether this member may only read. */
+  /** Whether nothing leaves from here. */
   get isReadOnly(): boolean {
-    return this.role === "viewer";
+    return this.role === "viewer" || this.isGivenBack;
+  }
+
+  /** Leaves the folders to the vault. What others still send comes in. */
+  giveBack(): void {
+    this.isGivenBack = true;
   }
 
   /** Whether everybody has what lies here, and this device what others have. */

@@ -45,7 +45,7 @@ it("leads from a folder's menu to the same folder on the device of somebody else
     ...{ key: olga.manager.key, people, shares },
     preview: (folder: string) => data.previewOwnerShare([folder]),
     create: (sourcePath: string, name: string) => share({ sourcePath, name }),
-    stop: (shareSpaceId: string) => shares.giveBack(shareSpaceId),
+    stop: (shareSpaceId: string) => shares.stop(shareSpaceId),
     trash: () => null,
     onChange: (listener: () => void) => data.onVaultFileChange(OWNER_SHARES_PATH, listener),
     followStopping(_: string, listener: (progress: StopProgress) => void) {
