@@ -23,7 +23,7 @@ import { TrackedNote } from "./tracked-note";
 /** What a controller holds: the state of its view, the note as last read, and those who listen. */
 export class ControllerFrame implements MindmapControllerFrame {
   private current: MindmapControllerState;
-  private latest!: MindmapControllerSnapshot;
+  private latest: MindmapControllerSnapshot | null = null;
   /** Nobody has looked since the note changed. */
   private isOutdated = false;
   /** The map follows a change as soon as the window has drawn it. */
@@ -50,10 +50,9 @@ export class ControllerFrame implements MindmapControllerFrame {
     ].filter((end) => end !== undefined);
   }
 
-  /** Takes the controller that the frame belongs to, and makes its first snapshot. */
+  /** Takes the controller that the frame belongs to. */
   join(map: MindmapControllerInternals): void {
     this.map = map;
-    this.publish();
   }
 
   get state(): MindmapControllerState {
@@ -69,13 +68,13 @@ export class ControllerFrame implements MindmapControllerFrame {
   }
 
   getLatest(): MindmapControllerSnapshot {
-    return this.isOutdated ? this.publish() : this.latest;
+    return this.isOutdated || !this.latest ? this.publish() : this.latest;
   }
 
   publish(): MindmapControllerSnapshot {
     this.refresh();
     // A command on many nodes writes once for each, and shows what it has made of them at its end.
-    if (this.disposed || this.keeping > 0) return this.latest;
+    if (this.latest && (this.disposed || this.keeping > 0)) return this.latest;
     this.isOutdated = false;
     this.isDue = false;
     this.map.revalidateBlockEdit();

@@ -1,3 +1,4 @@
+import { Slices } from "../../../shared/slices";
 import type { HoverCallback } from "../../editor/kit/contracts/link-hover";
 import { openNoteProjection } from "../../editor/surfaces/projection/open-projection";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
@@ -27,6 +28,7 @@ import {
   normalizeMindmapViewport,
 } from "../minimap/viewport";
 import { mountMindmapSurface } from "../mount";
+import { estimateSizes } from "../surface/estimate-sizes";
 import { type MindmapOpenTarget, resolveMindmapOpenAction } from "../view-state/open-action";
 import { fitMindmapContainer, type MapContainer } from "./fit-container";
 
@@ -90,6 +92,7 @@ export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
     await projection.release();
     return null;
   }
+  const slices = new Slices();
   const bodyHistory = projection.createBodyHistory();
   const journal = createMindmapHistory({
     bodyHistory,
@@ -131,6 +134,7 @@ export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
 
   const shown = new ShownMap({ ...ports, controller, bodyHistory, anchors });
   const stopReading = ports.onReadingChange(() => shown.update());
+  await layOut(controller, slices, signal);
   return {
     controller,
     setShown: (isShown) => (isShown ? shown.show() : shown.hide()),
@@ -157,6 +161,19 @@ export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
       void projection.release();
     },
   };
+}
+
+/** A long note is read, measured and laid out in turns of their own: all at once they would hold up the window. */
+async function layOut(controller: MindmapController, slices: Slices, signal: AbortSignal): Promise<void> {
+  const isWanted = async () => {
+    if (slices.due()) await slices.rest();
+    return !signal.aborted;
+  };
+  if (!(await isWanted())) return;
+  const { nodes } = controller.getSnapshot().model;
+  if (!(await isWanted())) return;
+  const sizes = estimateSizes(nodes);
+  if (await isWanted()) controller.setMeasuredSizes(sizes);
 }
 
 interface ShownMapParts extends OpenMapPorts {

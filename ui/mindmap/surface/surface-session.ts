@@ -219,8 +219,8 @@ export class SurfaceSession {
     for (const node of model.nodes) {
       const { id, label } = node;
       const isSame = (this.estimatedLabels.get(id) ?? label) === label;
-      if (measuredSizes.has(id) && (isSame || this.meter.elementOf(id))) continue;
       this.estimatedLabels.set(id, label);
+      if (measuredSizes.has(id) && (isSame || this.meter.elementOf(id))) continue;
       estimated.push([id, this.estimator.sizeOf(node)]);
     }
     if (estimated.length > 0) this.controller.setMeasuredSizes(estimated);
