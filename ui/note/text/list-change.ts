@@ -1,4 +1,4 @@
-import { diffIndices } from "node-diff3";
+import { diffLists } from "./compare-lists";
 import type { Edit } from "./header-edits";
 import type { Written, WrittenItem } from "./header-reader";
 import type { FrontmatterValue } from "./records";
@@ -15,7 +15,7 @@ export function changedItems(
   next: readonly FrontmatterValue[],
 ): readonly ItemChange[] {
   const keysOf = (items: readonly FrontmatterValue[]) => items.map((item) => JSON.stringify(item));
-  return diffIndices(keysOf(old), keysOf(next)).map(({ buffer1: [start, count], buffer2: [from, length] }) => ({
+  return diffLists(keysOf(old), keysOf(next)).map(({ before: [start, count], after: [from, length] }) => ({
     start,
     count,
     added: next.slice(from, from + length),

@@ -1,4 +1,4 @@
-import { diffIndices } from "node-diff3";
+import { diffLists } from "../../note/text/compare-lists";
 import { changedLines } from "../../note/text/line-changes";
 import { buildElement } from "./build-element";
 import "./changed-lines.css";
@@ -43,14 +43,15 @@ function diffLines(before: string, after: string): readonly DiffLine[] {
   const lines: DiffLine[] = [];
   let shownTo = 0;
   const { start, before: removed, after: added } = changedLines(old, next);
-  for (const { buffer1, buffer1Content, buffer2Content } of diffIndices(removed, added)) {
-    const [from, count] = [start + buffer1[0], buffer1[1]];
+  for (const change of diffLists(removed, added)) {
+    const [from, count] = [start + change.before[0], change.before[1]];
+    const [to, written] = [start + change.after[0], change.after[1]];
     const first = Math.max(shownTo, from - CONTEXT_LINES);
     if (first > shownTo) lines.push(["gap", ""]);
     lines.push(
       ...old.slice(first, from).map((text) => ["same", text] as const),
-      ...buffer1Content.map((text) => ["removed", text] as const),
-      ...buffer2Content.map((text) => ["added", text] as const),
+      ...old.slice(from, from + count).map((text) => ["removed", text] as const),
+      ...next.slice(to, to + written).map((text) => ["added", text] as const),
     );
     shownTo = from + count;
     const end = Math.min(old.length, shownTo + CONTEXT_LINES);

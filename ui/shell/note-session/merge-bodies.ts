@@ -1,4 +1,4 @@
-import { diff3Merge } from "node-diff3";
+import { mergeLists } from "../../note/text/compare-lists";
 import { diffTextToEdits } from "../../note/text/diff-text";
 
 /**
@@ -52,7 +52,7 @@ function mergeParts(
   mergeConflict: MergeConflict,
 ): string {
   const split = (text: string): string[] => text.match(parts) ?? [];
-  const regions = diff3Merge(split(typed), split(base), split(written), { excludeFalseConflicts: true });
+  const regions = mergeLists(split(typed), split(base), split(written));
   let merged = "";
   for (const { ok, conflict } of regions) {
     merged += ok

@@ -58,7 +58,11 @@ export function commonJson(one: unknown, other: unknown): unknown {
   if (jsonEqual(one, other)) return one;
   if (Array.isArray(one) && Array.isArray(other)) {
     const elements = identityMapOf(other);
-    if (!identityMapOf(one) || !elements) return one.filter((item) => other.some((same) => jsonEqual(item, same)));
+    if (!identityMapOf(one) || !elements) {
+      const textOf = (item: unknown) => JSON.stringify(sortMembers(item));
+      const known = new Set(other.map(textOf));
+      return one.filter((item) => known.has(textOf(item)));
+    }
     return one.flatMap((item) => {
       const same = elements.get(arrayItemIdentity(item)!.key);
       return same === undefined ? [] : [commonJson(item, same)];

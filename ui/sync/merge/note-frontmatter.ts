@@ -1,6 +1,6 @@
-import { diff3Merge } from "node-diff3";
 import { compareText, jsonEqual } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
+import { mergeLists } from "../../note/text/compare-lists";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
@@ -51,10 +51,11 @@ function settle(name: string, [base, ours, theirs]: Versions, isAccepted: boolea
       const lists = [base ?? [], ours, theirs].map(asTexts);
       const [before, left, right] = lists;
       if (!before || !left || !right) return undefined;
-      const kept = [...left, ...right].filter(
-        (tag) => !before.includes(tag) || (left.includes(tag) && right.includes(tag)),
+      const [old, mine, other] = [new Set(before), new Set(left), new Set(right)];
+      const kept = [...new Set([...left, ...right])].filter(
+        (tag) => !old.has(tag) || (mine.has(tag) && other.has(tag)),
       );
-      return [...new Set(kept)].sort(compareText);
+      return kept.sort(compareText);
     }
     default:
       return undefined;
@@ -122,7 +123,7 @@ export function joinNote(
 
 function mergeHeaderLines([base, ours, theirs]: readonly [string, string, string]): string {
   const [before, left, right] = [base, ours, theirs].map((header) => header.split(/(?<=\n)/));
-  const merged = diff3Merge(left!, before!, right!, { excludeFalseConflicts: true }).flatMap(({ ok, conflict }) => {
+  const merged = mergeLists(left!, before!, right!).flatMap(({ ok, conflict }) => {
     if (ok) return ok;
     const sides = [conflict.a, conflict.b].sort((a, b) => compareText(a.join(""), b.join("")));
     const [other, taken] = sides as [string[], string[]];

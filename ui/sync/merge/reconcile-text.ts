@@ -1,5 +1,5 @@
-import { diff3Merge, diffComm, diffIndices } from "node-diff3";
 import { compareText } from "../../../shared/json/values";
+import { diffLists, mergeLists } from "../../note/text/compare-lists";
 
 /** Lines on which both versions agree once merged, or those on which they can't. */
 export type TextPart =
@@ -18,7 +18,7 @@ export function reconcileText(base: string | null, ours: string, theirs: string)
   // A line at the end is the same line once another follows it.
   const [before, left, right] = [base === null ? null : linesOf(base), linesOf(ours), linesOf(theirs)];
   const parts = new PartsByLines();
-  const regions = diff3Merge(left, before ?? commonOf(left, right), right, { excludeFalseConflicts: true });
+  const regions = mergeLists(left, before ?? commonOf(left, right), right);
   for (const { ok, conflict } of regions) {
     if (ok) parts.agree(ok.join(""));
     else mergeLines(parts, before && conflict.o.join(""), conflict.a.join(""), conflict.b.join(""));
@@ -37,7 +37,13 @@ function linesOf(text: string): string[] {
 /** What two versions have in common, in their order: all that can be said of a base that nobody has. */
 function commonOf(ours: string[], theirs: string[]): string[] {
   const [one, other] = compareText(ours.join(""), theirs.join("")) <= 0 ? [ours, theirs] : [theirs, ours];
-  return diffComm(one, other).flatMap(({ common }) => common ?? []);
+  let at = 0;
+  const common = diffLists(one, other).flatMap(({ before: [from, count] }) => {
+    const start = at;
+    at = from + count;
+    return one.slice(start, from);
+  });
+  return [...common, ...one.slice(at)];
 }
 
 function withLastLineEnd(parts: TextPart[], base: string | null, ours: string, theirs: string): TextPart[] {
@@ -137,14 +143,11 @@ interface Change {
 /** Changed words with only blanks between them are one change: a sentence that was written anew stays in one piece. */
 function changesOf(before: string[], after: string[], side: Change["side"]): Change[] {
   const changes: Change[] = [];
-  for (const { buffer1, buffer2 } of diffIndices(before, after)) {
-    const change = {
-      side,
-      from: buffer1[0],
-      to: buffer1[0] + buffer1[1],
-      start: buffer2[0],
-      end: buffer2[0] + buffer2[1],
-    };
+  for (const {
+    before: [from, removed],
+    after: [start, added],
+  } of diffLists(before, after)) {
+    const change = { side, from, to: from + removed, start, end: start + added };
     const last = changes.at(-1);
     const isSamePhrase = last && before.slice(last.to, change.from).every((word) => /^[^\S\n]+$/.test(word));
     if (isSamePhrase) changes[changes.length - 1] = { ...change, from: last.from, start: last.start };
