@@ -11,19 +11,25 @@ export interface FencedCodeBlock {
   readonly bodyEnd: number;
 }
 
-const OPENING = /^(`{3,}|~{3,})([^\n]*)\n/gm;
+const OPENING = /^(`{3,}(?!`)|~{3,}(?!~))([^\n]*)\n/gm;
 
 /** Blocks whose closing fence is exactly as long as the opening one, as the application writes them. */
 export function findFencedCodeBlocks(text: string): FencedCodeBlock[] {
   const blocks: FencedCodeBlock[] = [];
+  /** Fences that nothing closes any more. Looking again behind each of many would take quadratic time. */
+  const unclosed = new Set<string>();
   OPENING.lastIndex = 0;
   for (let match = OPENING.exec(text); match; match = OPENING.exec(text)) {
     const [opening, fence, info] = match as unknown as [string, string, string];
+    if (unclosed.has(fence)) continue;
     const bodyStart = match.index + opening.length;
     const closing = new RegExp(`^${fence}[ \\t]*\\r?$`, "gm");
     closing.lastIndex = bodyStart;
     const end = closing.exec(text);
-    if (!end) continue;
+    if (!end) {
+      unclosed.add(fence);
+      continue;
+    }
     const blockEnd = end.index + end[0].length;
     blocks.push({ start: match.index, end: blockEnd, info: info.trim().toLowerCase(), bodyStart, bodyEnd: end.index });
     OPENING.lastIndex = blockEnd;

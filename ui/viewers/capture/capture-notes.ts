@@ -43,7 +43,9 @@ function linksIn(text: string): { readonly url: string; readonly from: number; r
   return [...text.matchAll(LINK)].map(({ 0: found, index }) => {
     // What ends the sentence doesn't belong to the address; a bracket that opened in it does.
     let url = found.replace(/(?<![.,;:!?])[.,;:!?]+$/, "");
-    while (url.endsWith(")") && url.split(")").length > url.split("(").length) url = url.slice(0, -1);
+    for (let surplus = url.split(")").length - url.split("(").length; surplus > 0 && url.endsWith(")"); surplus -= 1) {
+      url = url.slice(0, -1);
+    }
     return { url, from: index, to: index + url.length };
   });
 }
