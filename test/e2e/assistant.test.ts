@@ -120,6 +120,12 @@ it("goes on without asking in the approved note alone, and reads nothing else be
   await page.getByRole("dialog", { name: "Update note: Garden" }).waitFor();
   await page.getByRole("button", { name: "Approve" }).click();
   await expect.poll(() => app.read("Garden.md")).toContain("secret");
+  // Others read in a shared folder what the model knows from elsewhere.
+  for (const body of ["Dig once", "Dig twice"]) {
+    await ask(`update_note ${JSON.stringify({ id: "plan", body })}`);
+    await page.getByRole("dialog", { name: "Update note: Plan" }).getByRole("button", { name: "Approve" }).click();
+    await expect.poll(() => app.read("Team/Plan.md")).toContain(body);
+  }
 
   const operations = [{ op: "body_replace", find: "Beans", replace: "Peas" }];
   await ask(`vault_action ${JSON.stringify({ id: "garden", filter: "", operations })}`);

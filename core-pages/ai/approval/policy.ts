@@ -20,6 +20,8 @@ export interface ApprovalPorts {
   getMode(): ApprovalMode;
   readonly approvals: RememberedApprovals;
   readonly data: AssistantData;
+  /** The model sees nothing but one shared folder: whoever reads there may know all that it can write. */
+  readonly isConfined: boolean;
   /** Resolves when a question tears nobody out of a word. */
   readonly whenQuiet: () => Promise<void>;
 }
@@ -28,7 +30,7 @@ const WIDE = 640;
 const NARROW = 560;
 
 /** Asks the person before a tool writes, with what it would change. */
-export function createToolApprovalPolicy({ getMode, approvals, data, whenQuiet }: ApprovalPorts) {
+export function createToolApprovalPolicy({ getMode, approvals, data, isConfined, whenQuiet }: ApprovalPorts) {
   return async (request: ToolApprovalRequest): Promise<boolean> => {
     const { toolName, noteId, preview: review, bringsPictures, signal } = request;
     const mode = getMode();
@@ -36,7 +38,8 @@ export function createToolApprovalPolicy({ getMode, approvals, data, whenQuiet }
     const isAllowed =
       (mode === "session" && approvals.allowedSession) ||
       (mode === "same-note" && noteId !== undefined && approvals.allowedNoteIds.has(noteId));
-    if (isAllowed && !isReviewed && !bringsPictures) return true;
+    const isReadByOthers = !isConfined && noteId !== undefined && data.ownerShareRootForNote(noteId) !== null;
+    if (isAllowed && !isReviewed && !bringsPictures && !isReadByOthers) return true;
 
     const { heading, message, bodyNode } = await buildToolConfirmationPreview(request, data);
     await whenQuiet();

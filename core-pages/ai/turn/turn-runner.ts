@@ -182,6 +182,7 @@ export class TurnRunner {
                 getMode: () => page.getApprovalMode(),
                 approvals: page.approvals,
                 data: confined,
+                isConfined: confined !== data,
                 whenQuiet: () => page.typing.wait(),
               }),
             page.pluginDevelopment,
