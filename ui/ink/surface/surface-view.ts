@@ -459,9 +459,11 @@ export class SurfaceView {
 
   /** Lays the sheet out at the present width. Also called before anything asks where ink lies. */
   refreshLayout(sheet: InkSheet): InkLayout | null {
+    const { mode, state } = this.ports.content();
+    // Too high a page would be scrolled by a bar, which takes some of its width.
+    if (isWriting(mode)) this.setInputHeight(this.editHeight);
     const scale = pageScale(sheet.page, this.setting.zoom);
     const wrap = wrapWidthForView(sheet, this.input.clientWidth, scale);
-    const { state } = this.ports.content();
     const isHeld = state?.gesture === true;
     const before = this.layouts.wrapWidth();
     if (before !== null && before !== wrap && !isHeld && state?.segmentation?.active) this.ports.settle(before);
@@ -486,7 +488,6 @@ export class SurfaceView {
 
   private placeInput({ mode, sheet }: ViewContent, layout: InkLayout): void {
     if (isWriting(mode)) {
-      this.setInputHeight(this.editHeight);
       this.transform = this.clampView(this.transform);
       this.warnWhenFull(sheet!, layout);
       return;
