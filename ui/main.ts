@@ -1,4 +1,5 @@
 import { applyTheme, readStoredTheme } from "./shell/kit/theme-presets";
+import { keepFirstKeys, leaveFirstKeys } from "./shell/startup/first-keys";
 import { getStartupSnapshot, startupProgress } from "./shell/startup/startup-progress";
 import { StartupProgressView } from "./shell/startup/startup-progress-view";
 
@@ -8,6 +9,7 @@ declare global {
 }
 
 applyTheme(readStoredTheme());
+keepFirstKeys();
 globalThis.__quimbelStartupDiagnostics = getStartupSnapshot;
 StartupProgressView(startupProgress, document);
 
@@ -26,5 +28,7 @@ async function openShell(): Promise<void> {
   } catch (error) {
     console.error("[shell] start-up failed", error);
     startupProgress.finish(true, error);
+  } finally {
+    leaveFirstKeys();
   }
 }

@@ -77,13 +77,11 @@ it("takes what is typed, pasted and composed before the vault is open, beside wh
   await expect.poll(() => application.read("Plan.md")).toContain(joined);
 });
 
-it("saves what was typed before the vault is open when the window is closed", async () => {
+it("takes the first keys of a start, and saves them when the window is closed before the vault is open", async () => {
   const application = await startWithSlowIndex("A line\n");
-  await ahead(application).getByText("A line").click();
-  await application.page.keyboard.press("End");
-  await application.page.keyboard.type(" and more");
+  await application.page.keyboard.type("First, ");
   await application.stop();
-  expect(await application.read("Plan.md")).toContain("A line and more\n");
+  expect(await application.read("Plan.md")).toContain("First, A line\n");
 });
 
 it("finds what was typed before a power cut, and takes it into the note only once", async () => {

@@ -56,7 +56,7 @@ import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
 import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
 import { createSideLists } from "./side-lists";
 import { startupProgress } from "./startup/startup-progress";
-import { SWITCHED_KEY, showSwitchedVaultToast } from "./switched-vault-notice";
+import { showSwitchedVaultToast } from "./switched-vault-notice";
 import { mountSyncStatusChip } from "./sync-chip";
 import { installTextFieldMenu } from "./text-field-menu";
 import { keepUndoInPlace } from "./undo-in-place";
@@ -182,10 +182,8 @@ async function openWorkspace(): Promise<void> {
     iconSidebar: document.getElementById("icon-sidebar"),
     workspace: () => workspace,
   });
-  const isSwitched = readDeviceKey(sessionStorage, SWITCHED_KEY) !== null;
   const open = showWorkspace();
-  // The keys with which somebody chose this vault go on in it.
-  if (isSwitched) open.focusActivePage();
+  void open.enterFirstPage();
   await nextTurn();
   await openDrawer();
   startupProgress.milestone("workspace-visible");

@@ -10,6 +10,7 @@ import { type NoteSource, noteSourceOf, recordOfSource } from "../../vault/index
 import { buildElement } from "../kit/build-element";
 import { showToast } from "../kit/toast";
 import { mergeBodies } from "../note-session/merge-bodies";
+import { takeFirstKeys } from "../startup/first-keys";
 import { SHOW_HINT_FROM_MS, STARTUP_STAGE_LABELS, type StartupTracker } from "../startup/startup-tracker";
 import type { KeptWords, TypedAhead } from "./kept-words";
 import type { LastNote } from "./last-note";
@@ -102,6 +103,7 @@ export class LastNotePicture {
     this.isComposing = followComposition(this.root);
     for (const type of ["paste", "drop"] as const) this.root.addEventListener(type, refuseFiles, { capture: true });
     document.body.append(this.root);
+    if (takeFirstKeys(!this.editor.getView().state.readOnly)) this.editor.focus();
     // The sign of a start that hangs tells what one can do. It lies behind this text.
     this.hanging = setTimeout(() => !this.hasWords() && this.end(null), SHOW_HINT_FROM_MS);
     this.stopFollowing = ports.startup.subscribe(({ status, stage }) => {

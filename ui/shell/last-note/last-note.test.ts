@@ -22,6 +22,9 @@ const note: LastNote = {
   measure: "none",
 };
 
+// This document tells of selections while they are made; a browser does so afterwards.
+document.addEventListener("selectionchange", (event) => event.stopImmediatePropagation());
+
 beforeEach(() => {
   localStorage.clear();
   document.body.replaceChildren();

@@ -1,6 +1,7 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { isTypingKept, keepTyping } from "../kit/keep-typing";
 import { hasOpenKeyLayer } from "../kit/key-layers";
+import { takeFirstKeys } from "../startup/first-keys";
 import type { WorkspaceInternals } from "./internals";
 import type { PageParams } from "./records/layout";
 import type { LeafMountRecord } from "./records/leaf-mount";
@@ -53,6 +54,14 @@ export function goToLeafPage(w: WorkspaceInternals, leafId: string): void {
   const record = w.mounts.get(leafId);
   if (!record || !WRITING_PAGES.has(record.pageId) || isTypingKept() || hasOpenKeyLayer()) return;
   if (record.mountPromise || !hasCaret(record)) void keepTypingFor(record);
+}
+
+/** Nobody has asked for the page that a start shows, so it has to wait until it can tell who has gone elsewhere meanwhile. */
+export async function enterFirstPage(w: WorkspaceInternals, leafId: string): Promise<void> {
+  const record = w.mounts.get(leafId);
+  await record?.mountPromise;
+  if (!record || w.layout.activeLeafId !== leafId) return;
+  if (takeFirstKeys(WRITING_PAGES.has(record.pageId))) goToLeafPage(w, leafId);
 }
 
 /** A dialog that opens before the new page has the focus would give it back to the old one, and with it the pane. */

@@ -34,6 +34,8 @@ export interface Workspace {
   navigateLeafForward(leafId?: string): void;
   /** Puts the caret into the active page. */
   focusActivePage(): void;
+  /** The same at the end of a start, for whoever hasn't begun something else, with what was typed by then. */
+  enterFirstPage(): Promise<void>;
 
   getActivePageId(): string | null;
   /** What the active pane shows now. */

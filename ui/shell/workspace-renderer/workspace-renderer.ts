@@ -17,7 +17,7 @@ import {
   shownParams,
 } from "./open-routing";
 import { itemRecord, resolveOpenTarget } from "./open-targets";
-import { deliverNavigateWhenMounted, focusLeafPage, goToLeafPage } from "./page-delivery";
+import { deliverNavigateWhenMounted, enterFirstPage, focusLeafPage, goToLeafPage } from "./page-delivery";
 import { createPageError, createPluginViewError } from "./page-error";
 import { createMountRecord, PageMounter } from "./page-mounting";
 import type { WorkspacePorts } from "./ports";
@@ -458,6 +458,10 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
 
   focusActivePage(): void {
     focusLeafPage(this, this.layout.activeLeafId);
+  }
+
+  enterFirstPage(): Promise<void> {
+    return enterFirstPage(this, this.layout.activeLeafId);
   }
 
   navigateLeafBack(leafId = this.layout.activeLeafId): void {
