@@ -63,8 +63,9 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     const link = target instanceof Element ? target.closest<HTMLElement>("[data-guide-goto]") : null;
     if (!link) return;
     event.preventDefault();
-    show(link.dataset.guideGoto!);
+    goTo(link.dataset.guideGoto!);
   });
+  const stopListening = ctx.onNavigate(({ chapter }) => show(typeof chapter === "string" ? chapter : sections[0]!.id));
   const endStops = joinTabStops(nav, "button");
   const stopFollowing = registry?.subscribe(() => show(current.id));
   show(current.id);
@@ -72,10 +73,18 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     focus: () => search.focus({ preventScroll: true }),
     destroy() {
       stopFollowing?.();
+      stopListening();
       endStops();
       typeahead.destroy();
     },
   };
+
+  /** A step of its own, so that Back returns to the chapter before. */
+  function goTo(id: string): void {
+    ctx.pushNav?.({ chapter: id });
+    show(id);
+    body.focus({ preventScroll: true });
+  }
 
   function show(id: string): void {
     const isOther = id !== current.id;
@@ -113,6 +122,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
         ),
       ),
     );
+    nav.querySelector(".active")?.scrollIntoView({ block: "nearest" });
   }
 
   function createLink({ id }: GuideSection, text: string, className: string): HTMLElement {
@@ -122,10 +132,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
       class: `${className}${isActive ? " active" : ""}`,
       "aria-current": isActive ? "page" : undefined,
       text,
-      onClick: () => {
-        show(id);
-        body.focus({ preventScroll: true });
-      },
+      onClick: () => goTo(id),
     });
   }
 

@@ -258,9 +258,13 @@ class HistoryPanel {
     });
     restore.classList.add("history-restore-btn");
     const failure = buildElement("div", { class: "history-failure" });
+    // Messages stand at the lower end of the window, and must not lie on the button.
     this.show(
       back,
       meta,
+      restore,
+      buildElement("p", { class: "history-hint", text: "The present text is kept as a version of its own." }),
+      failure,
       buildElement("pre", {
         class: "history-content",
         role: "region",
@@ -268,9 +272,6 @@ class HistoryPanel {
         "aria-label": "Text of this version",
         text,
       }),
-      failure,
-      buildElement("p", { class: "history-hint", text: "The present text is kept as a version of its own." }),
-      restore,
     );
   }
 

@@ -134,6 +134,12 @@ it("comes back to where one was, also on a page and in a list beside it", async 
   await page.locator('[aria-label="Note text"]:focus').waitFor();
   await page.keyboard.press("Alt+ArrowLeft");
   await page.locator('[aria-label^="Shortcut for New note:"]:focus').waitFor();
+
+  await goTo(page, "Help");
+  await page.getByRole("link", { name: "share a folder" }).press("Enter");
+  await page.locator(".help-body:focus", { hasText: "Stop sharing" }).waitFor();
+  await page.keyboard.press("Alt+ArrowLeft");
+  await page.getByRole("link", { name: "share a folder" }).waitFor();
 });
 
 it("leads to every page and through it by keys alone", async () => {

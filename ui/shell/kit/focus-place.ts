@@ -62,8 +62,10 @@ class FocusPlace {
 
 function findIn(elements: readonly Element[], list: (element: Element) => readonly Element[]): HTMLElement | null {
   for (const element of elements) {
-    const found = list(element).find((each) => canTakeFocus(each) && !each.matches(TEXT));
-    if (found) return found as HTMLElement;
+    const found = list(element).filter((each) => canTakeFocus(each) && !each.matches(TEXT));
+    // Where another view has come, one goes on with the step that it is about.
+    const next = found.find((each) => each.matches(".kit-button--primary")) ?? found[0];
+    if (next) return next as HTMLElement;
   }
   return null;
 }

@@ -46,8 +46,9 @@ export function createDialogForm({ testId, submitLabel, content, onSubmit }: Dia
       showError(messageOf(failure));
     } finally {
       setBusy(false);
-      // A button that can't be pressed loses the focus.
-      if (focused === submit && submit.isConnected) submit.focus();
+      // A button that can't be pressed loses the focus, unless it went to a field that has to be filled in.
+      const isInField = element.contains(document.activeElement);
+      if (focused === submit && submit.isConnected && !isInField) submit.focus();
     }
   });
   return { element, submit, showError };

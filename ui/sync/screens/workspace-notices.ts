@@ -62,14 +62,15 @@ function showAccountBlock({ signOut, disconnect }: WorkspaceNoticePorts): ModalS
         shell.footer.inert = false;
       },
     });
-  const out = choice("Sign out", "primary", signOut);
   shell.body.append(
     buildElement("p", {
       text: "Sign out to go on with it, and sign in to its own account later. Or use the folder without sync: its files stay as they are.",
     }),
     error,
   );
-  shell.footer.append(choice("Use without sync", "secondary", disconnect), out);
-  out.focus();
+  shell.footer.append(choice("Use without sync", "secondary", disconnect), choice("Sign out", "primary", signOut));
+  // It comes unasked, so the next key may be meant for what was there before.
+  shell.card.tabIndex = -1;
+  shell.card.focus();
   return shell;
 }

@@ -231,7 +231,10 @@ class FolderShareDialog {
     const count = preview.noteCount + preview.assetCount;
     const isSure = await confirmSharingChange({
       heading: `Share ${this.name}?`,
-      message: `${count === 1 ? "One file goes" : `${count} files go`} to everybody you add, and so does what you put into the folder later.`,
+      message:
+        count === 0
+          ? "What you put into the folder goes to everybody you add."
+          : `${count === 1 ? "One file goes" : `${count} files go`} to everybody you add, and so does what you put into the folder later.`,
       ...(preview.heldBack.length > 0 && { detail: describeHeldBack(preview.heldBack) }),
       confirmText: "Share",
       danger: false,

@@ -120,6 +120,9 @@ class SharingSection {
     let folders = await this.ownFolders(owned);
     this.stopFollowing();
     const stop = owned.onChange(async () => {
+      // The account's key comes with its first shared folder.
+      await this.show();
+      if (!folders.element.isConnected) return;
       const next = await this.ownFolders(owned);
       // The same again would take a button away under the pointer.
       if (next.element.textContent === folders.element.textContent) return next.stop();
