@@ -3,6 +3,7 @@ import type { ImportRoutine } from "../../../ui/import/routines/routine";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createButton } from "../../../ui/shell/kit/controls";
 import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
+import { scrollerOf } from "../../../ui/shell/kit/scroller";
 import { showToast } from "../../../ui/shell/kit/toast";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { routineToDraft } from "../draft/draft";
@@ -158,6 +159,7 @@ export class RoutineDesigner {
         class: "import-panel",
         id: "import-step-panel",
         role: "tabpanel",
+        tabindex: "-1",
         "aria-labelledby": `import-step-${this.step}`,
       },
       buildElement("h2", { class: "import-panel-title", text: name }),
@@ -173,7 +175,7 @@ export class RoutineDesigner {
       step > 1
         ? createButton({
             label: "Previous",
-            onClick: () => this.open(step - 1),
+            onClick: () => this.enter(step - 1),
             attributes: { "data-field": "previous" },
           })
         : null,
@@ -192,11 +194,7 @@ export class RoutineDesigner {
         : createButton({
             label: "Next",
             kind: "primary",
-            onClick: () => {
-              this.open(step + 1);
-              // The last step has no next one. Whoever came by keys goes on with what takes its place.
-              if (this.step === STEPS.length) this.focusSave();
-            },
+            onClick: () => this.enter(step + 1),
             attributes: { "data-field": "next" },
           }),
     ]);
@@ -244,7 +242,15 @@ export class RoutineDesigner {
     this.dismissToast();
     this.step = step;
     this.draw();
-    this.container.closest(".import-scroll")?.scrollTo({ top: 0 });
+    scrollerOf(this.container)?.scrollTo({ top: 0 });
+  }
+
+  /** From the buttons below a step, whose next one begins above them. */
+  private enter(step: number): void {
+    this.open(step);
+    // The last one is only to be read, and saved.
+    if (step === STEPS.length) this.focusSave();
+    else this.container.querySelector<HTMLElement>("#import-step-panel")?.focus({ preventScroll: true });
   }
 
   private async save(): Promise<void> {

@@ -48,3 +48,19 @@ it("shows details on demand, and nothing that is incomplete", () => {
   link.click();
   expect([detail.hidden, link.getAttribute("aria-expanded")]).toEqual([false, "true"]);
 });
+
+it("stands above a control that has the focus, and not on it", () => {
+  const rects = { BUTTON: [700, 600, 100, 32], DIV: [600, 610, 280, 40], TEXTAREA: [300, 50, 600, 640] } as const;
+  vi.spyOn(HTMLElement.prototype, "getBoundingClientRect").mockImplementation(function (this: HTMLElement) {
+    const [x, y, width, height] = rects[this.tagName as keyof typeof rects];
+    return new DOMRect(x, y, width, height);
+  });
+  const [save, text] = ["button", "textarea"].map((name) => document.body.appendChild(document.createElement(name)));
+  save!.focus();
+  showToast({ message: "Saved.", duration: 0 });
+  const { style } = document.getElementById("quimbel-toast-container")!;
+  expect(style.bottom).toBe(`${innerHeight - 600 + 8}px`);
+  text!.focus();
+  expect(style.bottom).toBe("");
+  vi.restoreAllMocks();
+});

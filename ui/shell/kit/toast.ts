@@ -63,7 +63,9 @@ export function showToast(options: ToastOptions): (reason?: ToastDismissReason) 
     event.stopPropagation();
     dismiss("close");
   });
-  toastContainer().append(toast);
+  const container = toastContainer();
+  container.append(toast);
+  leaveFocusInSight(container);
 
   const duration = options.duration ?? DEFAULT_DURATION_MS;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -108,7 +110,26 @@ function toastContainer(): HTMLElement {
   if (existing) return existing;
   const container = buildElement("div", { id: CONTAINER_ID, role: "status", "aria-live": "polite" });
   document.body.append(container);
+  document.addEventListener("focusin", () => leaveFocusInSight(container));
   return container;
+}
+
+/** What is taller is a text or a list, of which enough is to be seen beside a message. */
+const TALLEST_CONTROL = 60;
+const GAP = 8;
+
+/** A control that has the focus stays in sight: messages that would cover it stand above it. */
+function leaveFocusInSight(container: HTMLElement): void {
+  const focused = document.activeElement;
+  if (container.childElementCount === 0 || container.contains(focused)) return;
+  container.style.bottom = "";
+  const control = focused?.getBoundingClientRect();
+  if (!control || control.height > TALLEST_CONTROL) return;
+  const isCovered = [...container.children].some((toast) => {
+    const { left, right, top, bottom } = toast.getBoundingClientRect();
+    return control.left < right && control.right > left && control.top < bottom && control.bottom > top;
+  });
+  if (isCovered) container.style.bottom = `${innerHeight - control.top + GAP}px`;
 }
 
 function buildDetail(detail: ToastOptions["detail"]): HTMLElement[] {
