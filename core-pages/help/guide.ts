@@ -30,7 +30,7 @@ export const GUIDE: readonly GuideSection[] = [
     title: "Tabs, splits and sessions",
     group: "Getting started",
     html: `<p>Each thing you open has a tab. Drag a tab to an edge to see two things side by side, or use <kbd data-action="split-right"></kbd> and <kbd data-action="split-down"></kbd>.</p>
-<h4>Without the mouse</h4><p><kbd data-action="next-part"></kbd> goes from the icons to the files, to the open pages, and to an Undo that is offered. In lists the arrow keys go from one to the next, and <kbd>Tab</kbd> passes them all. <kbd>Escape</kbd> and then <kbd>Tab</kbd> lead out of a text.</p>
+<h4>Without the mouse</h4><p><kbd data-action="next-part"></kbd> goes from the icons to the files, to the open pages, and to an Undo that is offered. In lists the arrow keys go from one to the next, and <kbd>Tab</kbd> passes them all. <kbd>Shift</kbd> <kbd>F10</kbd> opens the menu of a file, a folder or a tab. <kbd>Escape</kbd> and then <kbd>Tab</kbd> lead out of a text.</p>
 <h4>Favourites</h4><p>The star at the window’s edge lists the notes and files that you keep at hand. Add the note in front with <kbd data-action="toggle-favourite"></kbd>, or from the menu of a tab or file.</p>
 <h4>Saved sessions</h4><p><kbd data-action="save-session"></kbd> saves all tabs and splits under a name. Choose it in Favourites to return to it.</p>
 <h4>Recent</h4><p>The clock lists what you opened lately, newest first.</p>`,
@@ -155,7 +155,7 @@ export const GUIDE: readonly GuideSection[] = [
     group: "Planning",
     needsPage: "calendar",
     html: `<p><kbd data-action="open-calendar"></kbd> shows what has a date. Under Settings, General you choose the day on which weeks begin.</p>
-<h4>Your other calendars</h4><p>Events from Google and Microsoft come through <a data-guide-goto="sync">your account</a>. “Connect a calendar” at the top of the Calendar leads to the settings: choose “Connect”, allow it there, and tick the calendars that you want to see. Quimbel changes nothing in them.</p>
+<h4>Your other calendars</h4><p>Events from Google and Microsoft come through <a data-guide-goto="sync">your account</a>. “Connect a calendar” at the top of the Calendar, a chain in a small window, leads to the settings: choose “Connect”, allow it there, and tick the calendars that you want to see. Quimbel changes nothing in them.</p>
 <h4>Notes on an event</h4><p>Each event that comes from there is a note, too. Open it and write below “Notes”: what you write stays when the event is moved.</p>`,
   },
   {
@@ -202,9 +202,9 @@ export const GUIDE: readonly GuideSection[] = [
     title: "Sharing",
     group: "Devices & settings",
     needsPage: "settings",
-    html: `<p>Share a folder with others, who read it or write in it with you. All of you need an account, and your own vault has to <a data-guide-goto="sync">sync</a>.</p>
-<h4>Share a folder</h4><p>Choose “Share…” in the folder’s menu, enter somebody’s e-mail address and press “Add”. Settings, Sharing lists what you share; “People…” shows who has it.</p>
-<h4>Get a folder</h4><p>The first time, choose “Set up sharing” under Settings, Sharing. “Shared with me” lists what others offer: press “Accept”, then “Add to this device”.</p>
+    html: `<p>Share a folder with others, who read it or write in it with you. All of you need an account whose e-mail address is confirmed, and your own vault has to <a data-guide-goto="sync">sync</a>.</p>
+<h4>Share a folder</h4><p>Choose “Share…” in the folder’s menu, enter somebody’s e-mail address and press “Add”. The first time, it asks for your account’s password, too. Settings, Sharing lists what you share; “People…” shows who has it.</p>
+<h4>Get a folder</h4><p>The first time, choose “Set up sharing” under Settings, Sharing. “Shared with me” lists what others offer: press “Accept”, then “Add to this device”. What was offered before you had set up sharing comes some minutes later, while the other’s Quimbel is open.</p>
 <h4>Back to your own notes</h4><p>A shared folder opens as a vault of its own. “Switch vault”, beside the vault’s name above the files, leads from one to the other.</p>
 <h4>Stop</h4><p>“Stop sharing” ends it. Everybody keeps the copy that they have, and gets nothing new.</p>`,
   },

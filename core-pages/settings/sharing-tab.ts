@@ -2,7 +2,7 @@ import type { SettingsTabContent } from "./tab";
 
 export const sharingTab: SettingsTabContent = {
   failure: { title: "Sharing is not available", text: "Ensure the app is loaded correctly and try again." },
-  async mount(panel, { openTab }) {
+  async mount(panel, page) {
     const [{ mountSharingSection }, sharing] = await Promise.all([
       import("../../ui/sync/screens/share/sharing-section"),
       import("../../ui/sync/sharing-entry"),
@@ -11,7 +11,7 @@ export const sharingTab: SettingsTabContent = {
       invites: sharing.openInvites(),
       openOwned: sharing.openOwnedFolders,
       followHealth: sharing.followShareHealth,
-      openSyncSettings: () => openTab("sync"),
+      openSyncSettings: () => page.openTab("sync"),
     });
     return { navigate: section.look, destroy: section.destroy };
   },

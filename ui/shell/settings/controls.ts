@@ -35,7 +35,8 @@ export function createSettingsRow(
     : null;
   if (field) {
     field.id ||= uniqueElementId("setting");
-    if (!field.hasAttribute("aria-label")) field.setAttribute("aria-label", label);
+    const isNamed = field.hasAttribute("aria-label") || control.querySelector("label") !== null;
+    if (!isNamed) field.setAttribute("aria-label", label);
     if (note && !field.hasAttribute("aria-describedby")) field.setAttribute("aria-describedby", note.id);
   }
   const row = buildElement(
