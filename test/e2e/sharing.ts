@@ -24,7 +24,7 @@ export async function shareFolder(page: Page, folder: string, person: string): P
 /** Whoever was invited before they could be given a key sets up sharing, and the owner's device lets them in. */
 export async function setUpSharing(owner: Page, friend: Page): Promise<void> {
   await openSharing(friend);
-  await friend.getByRole("textbox", { name: "Set up sharing for this account" }).fill(PASSWORD);
+  await friend.getByRole("textbox", { name: "Account password" }).fill(PASSWORD);
   await friend.getByRole("button", { name: "Set up sharing" }).click();
   await friend.getByText("Your security code").waitFor();
   await openSharing(owner);

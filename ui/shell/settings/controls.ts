@@ -35,7 +35,7 @@ export function createSettingsRow(
     : null;
   if (field) {
     field.id ||= uniqueElementId("setting");
-    const isNamed = field.hasAttribute("aria-label") || control.querySelector("label") !== null;
+    const isNamed = field.hasAttribute("aria-label") || control.querySelector(`[for="${field.id}"]`) !== null;
     if (!isNamed) field.setAttribute("aria-label", label);
     if (note && !field.hasAttribute("aria-describedby")) field.setAttribute("aria-describedby", note.id);
   }
