@@ -3,6 +3,7 @@ import type { ImportRoutine } from "../../../ui/import/routines/routine";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createButton } from "../../../ui/shell/kit/controls";
 import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
+import { focusableElements } from "../../../ui/shell/kit/focus";
 import { scrollerOf } from "../../../ui/shell/kit/scroller";
 import { showToast } from "../../../ui/shell/kit/toast";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
@@ -159,7 +160,6 @@ export class RoutineDesigner {
         class: "import-panel",
         id: "import-step-panel",
         role: "tabpanel",
-        tabindex: "-1",
         "aria-labelledby": `import-step-${this.step}`,
       },
       buildElement("h2", { class: "import-panel-title", text: name }),
@@ -250,7 +250,7 @@ export class RoutineDesigner {
     this.open(step);
     // The last one is only to be read, and saved.
     if (step === STEPS.length) this.focusSave();
-    else this.container.querySelector<HTMLElement>("#import-step-panel")?.focus({ preventScroll: true });
+    else focusableElements(this.container.querySelector("#import-step-panel")!)[0]?.focus({ preventScroll: true });
   }
 
   private async save(): Promise<void> {

@@ -82,12 +82,14 @@ export function createNotesStep(state: DesignerState): HTMLElement {
 function createScope(state: DesignerState): HTMLElement {
   const { scope } = state.draft;
   const reach = buildElement("p", { class: "kit-field-hint", role: "status" });
+  const problem = buildElement("p", { class: "import-problem", role: "alert", text: state.errors.scope });
+  const showNotes = () => void showReach(state.data, state.draft, reach);
   const changed = () => {
     state.clearError("scope");
-    void showReach(state.data, state.draft, reach);
+    problem.remove();
+    showNotes();
   };
-  changed();
-  const problem = state.errors.scope;
+  showNotes();
   const group = createRadioGroup<DraftScope["kind"]>(
     "Notes that the import may change",
     scope.kind,
@@ -123,7 +125,10 @@ function createScope(state: DesignerState): HTMLElement {
     },
   );
   group.append(reach);
-  if (problem) group.append(buildElement("p", { class: "import-problem", role: "alert", text: problem }));
+  if (state.errors.scope) {
+    group.querySelector('input:not([type="radio"])')?.setAttribute("aria-invalid", "true");
+    group.append(problem);
+  }
   return group;
 }
 

@@ -70,6 +70,7 @@ export class PluginSettingsSection implements PluginsTabView {
     place: PluginPlace | null,
   ) {
     panel.append(this.root);
+    this.root.addEventListener("keydown", (event) => this.leaveDetails(event));
     const render = () => this.render();
     this.listening = [ports.controller.subscribe(render), ports.controller.revisions.onChoiceChange(render)];
     this.showDetails(place?.pluginId ?? null, place?.settingsAt);
@@ -97,6 +98,14 @@ export class PluginSettingsSection implements PluginsTabView {
     this.render();
     const target = folder === null ? left && `[data-open="${CSS.escape(left)}"]` : "[data-back]";
     if (target) this.root.querySelector<HTMLElement>(target)?.focus();
+  }
+
+  /** Escape leads back to the list, unless a text is being written. */
+  private leaveDetails(event: KeyboardEvent): void {
+    const isWriting = (event.target as Element).matches('input:not([type="checkbox"]), select, textarea');
+    if (event.key !== "Escape" || event.defaultPrevented || isWriting || this.openFolder === null) return;
+    event.preventDefault();
+    this.showDetails(null);
   }
 
   private isOn(pluginId: string): boolean {

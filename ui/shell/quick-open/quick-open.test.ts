@@ -186,6 +186,13 @@ describe("Quick Open", () => {
     expect(shown()).toEqual(["No results"]);
   });
 
+  it("lists commands of that name before those that only have to do with it", () => {
+    const general = { ...command, title: "Settings: General", keywords: "import" };
+    start({ commands: () => [general, { ...command, title: "Settings: Import routines" }] });
+    type("settings import");
+    expect(shown()).toEqual(["Settings: Import routines", "Settings: General"]);
+  });
+
   it("takes a whole name for that note, though a command stands before it", () => {
     const { entries } = openVault([note("9", "New"), note("10", "Newest")]);
     const { run } = start({ vaultEntries: () => entries });

@@ -160,7 +160,12 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     const known = ports.vaultEntries();
     // Before a word is typed, the recent things stand first: a large vault's notes may follow.
     const vault = terms.length > 0 ? known?.refresh() : known?.refreshSome();
-    const commands = ports.commands().filter((command) => matchesCommand(command, terms));
+    const isNamed = ({ title }: QuickOpenEntry) => matchesCommand({ title }, terms);
+    // What is called so stands before what has to do with it.
+    const commands = ports
+      .commands()
+      .filter((command) => matchesCommand(command, terms))
+      .sort((a, b) => Number(isNamed(b)) - Number(isNamed(a)));
     if (terms.length > 0) return joinRows([commands, vault?.match(terms) ?? []]);
     const recent = ports.recentEntries();
     const shown = new Set(recent.map(({ id }) => id).filter(Boolean));
