@@ -4,7 +4,9 @@ import { hasOpenKeyLayer } from "../kit/key-layers";
 import { takeFirstKeys } from "../startup/first-keys";
 import type { WorkspaceInternals } from "./internals";
 import type { PageParams } from "./records/layout";
+import { findLeaf } from "./records/layout-tree";
 import type { LeafMountRecord } from "./records/leaf-mount";
+import { workspaceState } from "./records/workspace-state";
 
 /** Hands new parameters to the page that a pane already shows. */
 export function dispatchToPage(record: LeafMountRecord, params: PageParams): void {
@@ -60,8 +62,11 @@ export function goToLeafPage(w: WorkspaceInternals, leafId: string): void {
 export async function enterFirstPage(w: WorkspaceInternals, leafId: string): Promise<void> {
   const record = w.mounts.get(leafId);
   await record?.mountPromise;
-  if (!record || w.layout.activeLeafId !== leafId) return;
-  if (takeFirstKeys(WRITING_PAGES.has(record.pageId))) goToLeafPage(w, leafId);
+  const leaf = findLeaf(w.layout.root, leafId);
+  if (!record || !leaf || w.layout.activeLeafId !== leafId) return;
+  // Without a note or a vault there is a button, which a blank between two words would press.
+  const isText = WRITING_PAGES.has(leaf.pageId) && (leaf.pageId !== "notes" || leaf.params["noteId"] !== undefined);
+  if (takeFirstKeys(isText && workspaceState.vaultReady)) goToLeafPage(w, leafId);
 }
 
 /** A dialog that opens before the new page has the focus would give it back to the old one, and with it the pane. */
