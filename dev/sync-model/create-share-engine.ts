@@ -21,8 +21,6 @@ interface SharePorts
   extends EnginePorts,
     Pick<EngineOptions, "onProgress" | "before">,
     Pick<ShareEndpointOptions, "livesElsewhere"> {
-  /** Whether a file may go to the others, as far as the vault knows. */
-  mayLeave?(path: string, bytes: Uint8Array): boolean;
   /** The shared folder. */
   readonly folder?: string;
   /** Once that is known. */
@@ -77,7 +75,6 @@ export class ModelShareEngine implements ModelEngine {
       ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration: 1, stateScope: "share", role: "editor" },
       roots: [{ rootScopeId: ROOT, folder: () => ports.folder ?? "" }],
       admit: async (path, bytes) => {
-        if (ports.mayLeave?.(path, bytes) === false) throw new WithheldError("private-note");
         const admission = path.endsWith(".md") ? checkNoteAdmission(bytes) : { ok: true as const };
         if (!admission.ok) throw new WithheldError(admission.code);
       },
@@ -214,10 +211,10 @@ class ModelOwnerEngine implements ModelEngine {
         joinMoved: (...note) => this.vault.joinMoved(...note),
         bring: (...move) => this.vault.bring(...move),
         agreedOn: (...version) => this.vault.agreedOn(...version),
+        isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
         isPrivateElsewhere: (...file) => this.vault.isPrivateElsewhere(...file),
       },
       livesElsewhere: (file) => this.vault.hasLike(file),
-      mayLeave: (path, bytes) => this.routes.mayLeave(path, bytes),
       // It opens only then in the application, too.
       ready: () => Promise.resolve().then(() => this.vault.started),
     });

@@ -56,7 +56,8 @@ export class People {
   /** What somebody writes into a private note is for them alone, on whichever of their devices. */
   private keep({ owner }: ModelDevice, path: string, text: string, word: string): void {
     const id = idIn(text) ?? path;
-    if (this.published.has(id)) return;
+    // One that was published without an id may have got one meanwhile.
+    if (this.published.has(id) || this.published.has(path)) return;
     this.words.keep(word, owner);
     this.keptIn.set(id, [...(this.keptIn.get(id) ?? []), word]);
   }
@@ -275,7 +276,7 @@ async function removeEmptyFolder({ disk }: ModelDevice, path: string): Promise<v
 }
 
 export function idIn(text: string): string | undefined {
-  return /^---\n(?:private: true\n)?id: (\w+)/.exec(text)?.[1];
+  return /^---\n(?:private: true\n)?id: ([\w-]+)/.exec(text)?.[1];
 }
 
 function endingOf(path: string): string {

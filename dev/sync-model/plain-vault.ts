@@ -3,6 +3,7 @@ import type { IVaultFs } from "../../shared/fs/types";
 import { WriteQueues } from "../../shared/write-queues";
 import { noteIdIn } from "../../ui/sync/apply/note-identity";
 import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/sync/records/synced-vault";
+import { readOrNull } from "../../ui/vault/data-layer/writing/vault-documents";
 
 const KEPT_FOLDER = ".quimbel/trash/sync";
 
@@ -34,7 +35,8 @@ export class PlainVault implements SyncedVault {
 
   async placeOf(noteId: string): Promise<string | null> {
     for await (const { path, kind } of this.fs.walk("")) {
-      if (kind === "file" && isMarkdownPath(path) && noteIdIn(path, await this.fs.read(path)) === noteId) return path;
+      const bytes = kind === "file" && isMarkdownPath(path) ? await readOrNull(this.fs, path) : null;
+      if (bytes && noteIdIn(path, bytes) === noteId) return path;
     }
     return null;
   }

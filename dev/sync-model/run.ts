@@ -220,6 +220,8 @@ class Run {
       const seen = new Set<string>();
       for (const path of visibleFiles(device)) {
         const text = device.files()[path]!;
+        if (text.split("private: true\n").length > 2)
+          throw new Problem(`a note says twice that it is private: ${path}`);
         if (!idIn(text)) continue;
         const note = `${idIn(text)} of ${device.owner}`;
         if (seen.has(note)) copied.add(note);

@@ -385,8 +385,66 @@ it.each<readonly [string, readonly Step[], readonly number[]]>([
     ],
     [],
   ],
+  [
+    "is private on all of their devices, also where it has moved and another note has its name",
+    [
+      [1, "create", 38470947],
+      [1, "rest", 42147247],
+      [1, "hide", 1218564935],
+      [0, "move", 935166832],
+      [0, "kill", 1188051427],
+      [0, "create", 938266854],
+    ],
+    [],
+  ],
+  [
+    "is private on all of their devices, also where it has changed places with another one",
+    [
+      [1, "create", 815991689],
+      [1, "create", 368454521],
+      [1, "edit", 1698677747],
+      [0, "create", 1397057147],
+      [0, "rest", 1693748783],
+      [1, "swap", 972404791],
+      [1, "edit", 1616263242],
+      [0, "hide", 886794043],
+      [0, "move", 267011973],
+      [0, "type", 152721923],
+      [0, "connect", 382666818],
+      [1, "remove", 72191864],
+      [1, "disconnect", 2048130078],
+    ],
+    [],
+  ],
+  [
+    "stays private when they delete it on a device to which the folder's copy is still to come",
+    [
+      [1, "rest", 63352],
+      [0, "fault", 68081],
+      [1, "create", 72810],
+      [0, "show", 77539],
+      [1, "hide", 82268],
+      [0, "work", 86997],
+      [0, "type", 91726],
+      [0, "connect", 96455],
+      [0, "delete", 1184],
+    ],
+    [],
+  ],
 ])("a note that somebody makes private in a shared folder %s", async (_, steps, folding) => {
   const { problem, log } = await play(ownerSync, { devices: 3, folding }, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
+it("nothing leaves of a copy without the mark that a private note of a shared folder has beside it", async () => {
+  const { problem, log } = await play(shareSync, { devices: 2 }, [
+    [1, "create", 422801962],
+    [0, "rest", 1834313050],
+    [1, "copy", 1389788701],
+    [0, "hide", 1664745898],
+    [0, "rest", 1053516605],
+    [0, "edit", 1763502640],
+  ]);
   expect(problem, log.join("\n")).toBeNull();
 });
 

@@ -16,7 +16,7 @@ import { releaseBases } from "../safety/release-bases";
 import { freePathBeside } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, noteIdIn } from "./note-identity";
-import { isHiddenNote, isPrivateNote, keepHidden, keepsItsName } from "./private-note";
+import { isHiddenNote, isPrivateNote, keepHidden, keepsItsName, withMark, withoutMark } from "./private-note";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
 interface Place {
@@ -97,9 +97,10 @@ export class Arrival {
     const wanted = decision.kind === "remote" ? revision.bytes : decision.bytes;
     // Nobody but its owner makes a private note public.
     const isHidden = (bytes: Uint8Array) => isPrivateNote(context, to, bytes);
-    const isOpened = before && wanted && isHidden(before.bytes) && !isHidden(wanted);
+    const wasHidden = before ? isHidden(before.bytes) : revision.isPrivate;
+    const isOpened = wasHidden && wanted && !isHidden(wanted);
     // Whoever chooses between two texts says nothing of who may see them.
-    const after = !isOpened ? wanted : this.choice ? keepHidden(to, before.bytes, wanted) : before.bytes;
+    const after = !isOpened ? wanted : before && !this.choice ? before.bytes : keepHidden(to, before?.bytes, wanted);
     for (const backup of decision.kind === "merged" && decision.localBackup ? [decision.localBackup] : []) {
       for (const { bytes, reason } of [backup, ...(backup.additional ?? [])]) {
         await this.local.keep(from ?? to, bytes, "sync-merge", reason);
@@ -152,15 +153,32 @@ export class Arrival {
       const lineage = local && !isNext ? await context.lineageOf(revision) : [];
       return lineage.some(({ contentHash }) => contentHash === local?.hash);
     };
+    const unmarked = local && local.hash !== incomingHash ? this.unmarked(local.bytes, ancestor) : null;
     const request = {
       path,
       ancestor,
-      local: local?.bytes ?? null,
+      local: unmarked ?? local?.bytes ?? null,
       incoming,
       conflicted: entry?.conflict != null,
       localPrecedesIncoming: cameAfter,
     };
-    return classifyRemoteChange(request, context.handwriting);
+    const decision = await classifyRemoteChange(request, context.handwriting);
+    const isKept = decision.kind === "local" || decision.kind === "merged";
+    return unmarked && isKept && decision.bytes ? { ...decision, bytes: withMark(decision.bytes) } : decision;
+  }
+
+  /**
+   * The text here without its mark, if both sides have made the note private since they agreed: a header says that once,
+   * wherever either of them has it. Null for all else.
+   */
+  private unmarked(local: Uint8Array, ancestor: MergeAncestor): Uint8Array | null {
+    const { path, bytes: incoming } = this.revision;
+    const isHidden = (bytes: Uint8Array | null) => bytes !== null && isHiddenNote(path, bytes);
+    const wasHidden = ancestor.kind === "known" && isHidden(ancestor.bytes);
+    if (wasHidden || !isHidden(local) || !isHidden(incoming)) return null;
+    const unmarked = withoutMark(local);
+    // A locked note is private without any mark.
+    return isHidden(unmarked) ? null : unmarked;
   }
 
   /** A note that another device has made private began as what everybody has of it. */

@@ -49,18 +49,44 @@ export async function publishHere(
 ): Promise<Extract<ApplyResult, { kind: "retry" }> | null> {
   const base = path === null || baseBytesRef === null ? null : await context.revisions.getBaseBytes(baseBytesRef);
   if (path === null || base?.kind !== "known" || !base.bytes || !isHiddenNote(path, base.bytes)) return null;
+  const isDone = await rewrite(context, path, (bytes) => {
+    const shown = withoutMark(bytes);
+    return isHiddenNote(path, shown) ? bytes : shown;
+  });
+  return isDone ? null : { kind: "retry", look: [path] };
+}
+
+/**
+ * The owner has made a note private on another device. Here its file says so, too, from now on: whatever else happens to
+ * it, nothing of it leaves. False if another note lies there, or the file isn't as this device thought.
+ */
+export async function hideHere(context: RemoteApplyContext, path: string, noteId: string | null): Promise<boolean> {
+  let isThere = false;
+  const isDone = await rewrite(context, path, (bytes) => {
+    isThere = noteIdIn(path, bytes) === noteId;
+    return isThere && !isHiddenNote(path, bytes) ? withMark(bytes) : bytes;
+  });
+  return isDone && isThere;
+}
+
+/** Gives a note another text in its turn. False if the file changed or went meanwhile. */
+async function rewrite(
+  context: RemoteApplyContext,
+  path: string,
+  change: (bytes: Uint8Array) => Uint8Array,
+): Promise<boolean> {
   const local = new LocalFiles(context);
   try {
     await context.vault.inTurn([path], async (open) => {
       const before = await local.read(path, open.get(path));
-      const after = withoutMark(before.bytes);
-      if (!isHiddenNote(path, before.bytes) || isHiddenNote(path, after)) return;
+      const after = change(before.bytes);
+      if (after === before.bytes) return;
       await local.write(path, before, after);
       await context.vault.changed(local.changes);
     });
-    return null;
+    return true;
   } catch (error) {
-    if (isOutdated(error)) return { kind: "retry", look: [path] };
+    if (isOutdated(error)) return false;
     throw error;
   }
 }
@@ -83,13 +109,18 @@ function linesIn(bytes: Uint8Array): readonly string[] {
   return lines.filter((line) => line !== "" && !line.startsWith("#"));
 }
 
-function withoutMark(bytes: Uint8Array): Uint8Array {
-  return withHeader(bytes, ({ private: _, ...rest }) => rest);
+/** Another text for a private note, which stays as private as it was, or is so from the start. */
+export function keepHidden(path: string, before: Uint8Array | undefined, after: Uint8Array): Uint8Array {
+  return before && !isHiddenNote(path, before) ? after : withMark(after);
 }
 
-/** Another text for a note, which stays as private as the one before. */
-export function keepHidden(path: string, before: Uint8Array, after: Uint8Array): Uint8Array {
-  return isHiddenNote(path, before) ? withHeader(after, (data) => ({ ...data, private: true })) : after;
+/** A note's text, whose header says that nobody else may see it. The other way round: `withoutMark`. */
+export function withMark(bytes: Uint8Array): Uint8Array {
+  return withHeader(bytes, (data) => ({ ...data, private: true }));
+}
+
+export function withoutMark(bytes: Uint8Array): Uint8Array {
+  return withHeader(bytes, ({ private: _, ...rest }) => rest);
 }
 
 type Header = ReturnType<typeof parseFrontmatter>["data"];

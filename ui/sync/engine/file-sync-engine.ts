@@ -179,6 +179,16 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return joinMoved(this.engine, note);
   }
 
+  async isPrivateAway(noteId: string): Promise<boolean> {
+    const { manifest, vault } = this.engine;
+    for (const { file, path, serverPath, serverRevId } of manifest.withNoteId(noteId)) {
+      if (serverPath === null || (path !== null && (await vault.fs.stat(path)))) continue;
+      const bytes = await acceptedContent(this.engine, file, serverRevId);
+      if (bytes && isHiddenNote(serverPath, bytes)) return true;
+    }
+    return false;
+  }
+
   async isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean> {
     const { manifest, vault, missing } = this.engine;
     for (const entry of new Set([manifest.get(file), ...manifest.withNoteId(noteId)])) {
@@ -200,7 +210,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { manifest } = this.engine;
     for (const entry of manifest.withNoteId(noteId)) if (entry.path !== null) return entry.path;
     const there = path === null ? undefined : manifest.at(path);
-    return there && there.serverRevId !== null && !areOtherNotes(there.noteId, noteId) ? path : null;
+    return there && there.serverRevId !== null && there.noteId === noteId ? path : null;
   }
 
   /** Shares have more files than before: what they have may go from here. */
@@ -216,7 +226,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   /** Whether the file at a path may not leave as it is. */
   isWithheld(path: string): boolean {
-    return this.engine.withheld.has(this.engine.manifest.at(path)?.file ?? "");
+    const { manifest, withheld, worklist } = this.engine;
+    const { file = "" } = manifest.at(path) ?? {};
+    return withheld.has(file) && worklist.dirty.has(file);
   }
 
   /** What the server has of a file, as far as this device knows and still keeps it. It may be deleted here. */
@@ -233,6 +245,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const withdraw = async () => {
       const entry = engine.manifest.at(path);
       if (entry) await engine.outbox.withdraw([entry.file]);
+      engine.lookNow([path]);
     };
     loop.do(withdraw).catch(engine.options.onError);
   }

@@ -22,8 +22,6 @@ export interface WaitingRevision {
   opened: OpenedRevision | null;
   /** Resolves once that is settled. */
   opening: Promise<void>;
-  /** Where a private note lies here that a shared folder had until now. */
-  takenFrom?: string | undefined;
 }
 
 export type WaitingItem =

@@ -1,6 +1,5 @@
 import { isDiskFullError } from "../../../shared/fs/errors";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
-import { noteIdIn } from "../apply/note-identity";
 import type { ApplyResult, IncomingRevision } from "../records/apply";
 import { areAlike, syncedFileKind } from "../records/path-kinds";
 import { DISK_FULL } from "../records/sync-status";
@@ -12,15 +11,7 @@ import { LineLostError } from "./questions";
 import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
 import { nextUnfinishedReport } from "./unfinished-reports";
-import {
-  isBroughtHere,
-  isForClosedShare,
-  isHidden,
-  isLeftToShare,
-  placeInShare,
-  takeNumber,
-  whatWasAgreedBefore,
-} from "./vault-or-share";
+import { isBroughtHere, isHidden, isLeftToShare, isPrivateAway, takeBack, whatWasAgreedBefore } from "./vault-or-share";
 import type { Work } from "./work";
 
 /** So often this device tries to write what comes, before it names the file and goes on. */
@@ -72,7 +63,7 @@ async function takeTogether(engine: EngineInternals, items: readonly WaitingRevi
   for (const result of taken) if (result.status === "rejected") throw result.reason;
 }
 
-function stateOf(engine: EngineInternals, { received, file, opened, takenFrom }: WaitingRevision): RevisionState {
+function stateOf(engine: EngineInternals, { received, file, opened }: WaitingRevision): RevisionState {
   const { missing, outbox, resting, longFiles, manifest, remote } = engine;
   const files = filesAt(engine, received.path, file);
   const isReady =
@@ -82,8 +73,7 @@ function stateOf(engine: EngineInternals, { received, file, opened, takenFrom }:
     // Nobody knows yet what lies there.
     ![received.path, ...files.map((other) => manifest.get(other)?.path ?? "")].some((at) => longFiles.isReading(at)) &&
     !outgoingFor(engine, received.path, files).some((other) => outbox.mayHaveArrived(other));
-  const places = takenFrom === undefined ? [received.path] : [received.path, takenFrom];
-  return { concerns: [...places, ...files], isReady, isLast: remote.followsNotes(received.path) };
+  return { concerns: [received.path, ...files], isReady, isLast: remote.followsNotes(received.path) };
 }
 
 /** The files that a revision has to do with: its own, and those that lie in its place here or on the server. */
@@ -125,26 +115,19 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     return incoming.remove(item);
   }
   const { path, revId } = received;
-  // It may have got yet another name since it was found there.
-  if (item.takenFrom !== undefined && !manifest.at(item.takenFrom)) item.takenFrom = undefined;
-  if (item.takenFrom === undefined) {
-    const place = await placeInShare(engine, opened.revision);
-    // The share may be moving the note at this very moment.
-    if (place === undefined && resting.add(revId).failures < MAX_TRIES) return;
-    if (place != null && engine.remote.takeBack(place, noteIdIn(path, opened.revision.bytes!))) {
-      item.takenFrom = place;
-      return engine.lookNow([place]);
-    }
-    if (place != null || isForClosedShare(engine, opened.revision)) {
-      await engine.setAside.refuse(received, "path", "made-private");
-      return incoming.remove(item);
-    }
-    if (engine.isShared(path) && (await isLeftToShare(engine, opened.revision))) {
-      // What has the name of a private note may get another one.
-      if (isHidden(opened.revision)) passOver(engine, received, "cannot-be-written");
-      else await engine.setAside.refuse(received, "path", "moved-to-share");
-      return incoming.remove(item);
-    }
+  const taken = await takeBack(engine, opened.revision);
+  // The share may be moving the note at this very moment.
+  if (taken === "wait" && resting.add(revId).failures < MAX_TRIES) return;
+  if (taken !== "done") {
+    if (taken === "wait") passOver(engine, received, "cannot-be-written");
+    else await engine.setAside.refuse(received, "path", "made-private");
+    return incoming.remove(item);
+  }
+  if (engine.isShared(path) && (await isLeftToShare(engine, opened.revision))) {
+    // What has the name of a private note may get another one.
+    if (isHidden(opened.revision)) passOver(engine, received, "cannot-be-written");
+    else await engine.setAside.refuse(received, "path", "moved-to-share");
+    return incoming.remove(item);
   }
   if (!(await isTakenIn(engine, opened.revision))) {
     if (resting.add(revId).failures < MAX_TRIES) return;
@@ -159,12 +142,15 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   // What was sealed before this came is sealed anew after it.
   const outdated = outgoingFor(engine, path, filesAt(engine, path, item.file));
   if (!(await engine.outbox.withdraw(outdated))) return;
-  if (item.takenFrom !== undefined) await takeNumber(engine, item.takenFrom, opened.revision.meta.file);
   try {
     const followed = await followOut(engine, received, opened.revision);
     if (followed === "wait") return;
     const known = followed ?? agreedBefore;
-    const result = await applyRevision(engine, { ...opened.revision, ...(known && { agreedBefore: known }) });
+    const result = await applyRevision(engine, {
+      ...opened.revision,
+      ...(known && { agreedBefore: known }),
+      ...((await isPrivateAway(engine, opened.revision)) && { isPrivate: true }),
+    });
     if (result.kind === "retry") {
       engine.lookNow(result.look);
       // Nobody looks at what a shared folder has there: it may be in the way for long.
@@ -174,10 +160,6 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     }
     incoming.remove(item);
     resting.delete(revId);
-    const place = item.takenFrom ?? path;
-    if (result.kind !== "conflicted") {
-      engine.remote.tookBack(place, manifest.get(opened.revision.meta.file)?.path ?? place);
-    }
     await engine.setAside.release(path);
     // One that was made private here meanwhile stays with the vault, which knows nothing of it now.
     if (opened.revision.meta.moved) engine.lookNow([path]);

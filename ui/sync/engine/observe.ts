@@ -245,7 +245,8 @@ class Observation {
     const { missing, manifest, now, longFiles } = this.engine;
     for (const [file, since] of missing) {
       const entry = this.files.get(file) ?? manifest.get(file);
-      if (entry?.path !== null && entry) continue;
+      // Nobody here looks at what a shared folder has in its place by now.
+      if (entry && entry.path !== null && !this.engine.isShared(entry.path)) continue;
       if (entry && (now() - since < MOVE_WINDOW_MS || longFiles.mayBeReading(entry))) continue;
       missing.delete(file);
       if (entry) this.files.set(file, this.withoutPlace(entry, true));

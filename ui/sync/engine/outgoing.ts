@@ -34,7 +34,7 @@ export class OutgoingPlanner {
     const { engine } = this;
     const { file, path, serverPath, serverRevId } = entry;
     if (engine.manifest.outgoing(file) || engine.missing.has(file) || engine.handedOver.has(file)) return WAIT;
-    if (entry.conflict || this.isBusy(serverPath, file)) return WAIT;
+    if (entry.conflict || this.isBusy(serverPath, file) || this.mayBeComing(entry)) return WAIT;
     if (path === null) {
       if (serverPath === null || serverRevId === null || entry.staysAt === null) return WAIT;
       return { kind: "delete", entry, path: serverPath, baseRevId: serverRevId };
@@ -84,6 +84,12 @@ export class OutgoingPlanner {
     const entry = this.engine.manifest.get(file);
     const isPrivate = this.isByFile && this.engine.withheld.get(file) === "private-note";
     return isPrivate && entry !== undefined && !isInPlace(entry);
+  }
+
+  /** What a shared folder no longer carries may be the very note that comes from another device. */
+  private mayBeComing({ path, serverRevId }: ManifestEntry): boolean {
+    const { incoming, remote } = this.engine;
+    return serverRevId === null && path !== null && incoming.size > 0 && remote.isInSharedFolder(path);
   }
 
   private isBusy(path: string | null, file: string): boolean {

@@ -78,10 +78,8 @@ export interface SyncRemote extends OutboxWire {
    * folder isn't open.
    */
   placeInShare(path: string, noteId: string | null): string | null | undefined;
-  /** Has a note from a shared folder, of which nothing may leave for there any more. False if it has to come later. */
-  takeBack(path: string, noteId: string | null): boolean;
-  /** Such a note is here as its owner wants it, maybe at another path. */
-  tookBack(path: string, place: string): void;
+  /** Has a shared folder look anew at a file of which it may take nothing more. */
+  holdBack(path: string): void;
   /** Whether a file can be judged only beside the notes that come with it. They go first. */
   followsNotes(path: string): boolean;
   /** Whether a file that follows notes may come in, now that they are here. */

@@ -1,10 +1,10 @@
-import { folderOf, isMarkdownPath } from "../../../shared/fs/paths";
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
-import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
-import { areOtherNotes, noteIdIn } from "../apply/note-identity";
-import { isHiddenNote } from "../apply/private-note";
+import { noteIdIn } from "../apply/note-identity";
+import { hideHere, isHiddenNote } from "../apply/private-note";
 import type { AgreedBefore, IncomingRevision } from "../records/apply";
+import type { ManifestEntry } from "../records/manifest";
 import { isElsewhere } from "./handover";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -14,34 +14,40 @@ import { NO_HISTORY } from "./remote";
 // Whether the vault or a shared folder in it has a file that comes, and what one knows of it from the other.
 
 /**
- * Where a note lies here that a shared folder has, while its owner has made it private on another device. There it may
- * have another name by now, or none in the folder. Undefined while nobody can tell.
+ * Another device of the owner has made a note private that a shared folder has here, maybe under another name. Its file
+ * says so before anything else is decided. "later" until the share has seen that, and leaves the note to the vault; "wait"
+ * while nobody can tell where it lies.
  */
-export async function placeInShare(
+export async function takeBack(
   engine: EngineInternals,
-  { path, bytes, meta }: IncomingRevision,
-): Promise<string | null | undefined> {
-  const { manifest, vault, remote } = engine;
-  if (!remote.hasShares || !bytes || !isHiddenNote(path, bytes)) return null;
-  const entry = manifest.get(meta.file);
-  if (entry?.path != null) return isElsewhere(engine, entry) ? entry.path : null;
-  const noteId = noteIdIn(path, bytes);
-  const isAt = async (place: string) => {
-    const there = engine.isShared(place) ? await readOrNull(vault.fs, place) : null;
-    return there !== null && !areOtherNotes(noteIdIn(place, there), noteId);
-  };
-  const known = remote.placeInShare(path, noteId);
-  const place = known ?? (noteId === null ? null : await vault.placeOf(noteId));
-  if (place !== null && engine.isShared(place)) return (await isAt(place)) ? place : undefined;
-  // Until the share is open, only the file's name tells.
-  return known === undefined && (await isAt(path)) && (await isSpelledSo(engine, path)) ? path : null;
-}
-
-/** The share alone knows whether it has the note here under another name. */
-export function isForClosedShare({ manifest, remote }: EngineInternals, revision: IncomingRevision): boolean {
+  revision: IncomingRevision,
+): Promise<"done" | "wait" | "later"> {
+  const { manifest, vault, remote, outbox } = engine;
+  if (!remote.hasShares || !isHidden(revision)) return "done";
   const { path, bytes, meta } = revision;
-  if (!remote.hasShares || !isHidden(revision) || manifest.get(meta.file)?.path != null) return false;
-  return remote.placeInShare(path, noteIdIn(path, bytes!)) === undefined;
+  const noteId = noteIdIn(path, bytes!);
+  const known = manifest.get(meta.file);
+  if (known?.path != null && !isElsewhere(engine, known)) return "done";
+  const isLeft = (entry: ManifestEntry) =>
+    entry.serverRevId === null && entry.path !== null && !isElsewhere(engine, entry);
+  const left = known ? undefined : [...manifest.withNoteId(noteId)].find(isLeft);
+  if (left) {
+    if (!(await outbox.withdraw([left.file]))) return "wait";
+    const files = new Map([[left.file, null] as const, [meta.file, { ...left, file: meta.file }] as const]);
+    await manifest.write({ files });
+    return "done";
+  }
+  const inShare = remote.placeInShare(path, noteId);
+  const place = known?.path ?? inShare ?? (noteId === null ? null : await vault.placeOf(noteId));
+  if (place === null) return inShare === undefined ? "later" : "done";
+  if (engine.isShared(place)) {
+    if (!(await hideHere(engine, place, noteId))) return "wait";
+    remote.holdBack(place);
+    return "later";
+  }
+  if (manifest.at(place) || !engine.isSyncedHere(place)) return "done";
+  engine.lookNow([place]);
+  return "wait";
 }
 
 /**
@@ -72,6 +78,12 @@ export async function isBroughtHere(
   const noteId = bytes && noteIdIn(path, bytes);
   if (noteId === null || manifest.get(file) || manifest.at(path) || !remote.isByOwner(received)) return false;
   return (await options.before?.bring(file, path, noteId)) ?? false;
+}
+
+/** Whether a shared folder brings a note that its owner keeps private, and that isn't here as such. */
+export async function isPrivateAway({ options }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {
+  const noteId = bytes && noteIdIn(path, bytes);
+  return noteId !== null && ((await options.before?.isPrivateAway(noteId)) ?? false);
 }
 
 /** Nobody asks for a file that is the same here, or that this engine knows. */
@@ -106,33 +118,17 @@ async function agreedInShare(
   return theirsAt > agreedAt ? { ...agreed, theirs: "earlier" } : { ...agreed, bytes, theirs: "later" };
 }
 
-/** The vault has the file at a path under this number from now on. */
-export async function takeNumber({ manifest }: EngineInternals, path: string, file: string): Promise<void> {
-  const entry = manifest.at(path);
-  if (!entry || entry.serverRevId !== null || manifest.get(file)) return;
-  const files = new Map([
-    [entry.file, null],
-    [file, { ...entry, file }],
-  ]);
-  await manifest.write({ files });
-}
-
-/** Not every disk tells letter case apart. */
-async function isSpelledSo({ vault }: EngineInternals, path: string): Promise<boolean> {
-  for await (const entry of vault.fs.list(folderOf(path))) if (entry.path === path) return true;
-  return false;
-}
-
 /**
  * Whether a deletion is the vault's to tell although a share has the folder: somebody has deleted a file that is still here
  * as they had it, or it lies at another place there by now.
  */
 async function isOfVault(
-  { manifest, vault }: EngineInternals,
+  engine: EngineInternals,
   { path, meta: { file, moved, movedTo } }: IncomingRevision,
 ): Promise<boolean> {
+  const { manifest, vault } = engine;
   const last = manifest.get(manifest.head(path)?.file ?? "");
-  if (last?.serverPath !== path) return true;
+  if (last?.serverPath !== path || !isElsewhere(engine, last)) return true;
   if (last.file !== file || moved || movedTo || last.conflict) return false;
   return (await lookAtFile(vault.fs, path))?.contentHash === last.baseHash;
 }

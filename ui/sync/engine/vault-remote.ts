@@ -31,12 +31,7 @@ export interface VaultRemoteOptions extends SealOptions {
   readonly transfer: BlobTransfer;
   /** Which files a shared folder carries instead. */
   readonly routes?: Pick<ShareRouteTable, "isShareRouted" | "holds"> &
-    Partial<
-      Pick<
-        ShareRouteTable,
-        "hasLike" | "hasRoutes" | "placeOf" | "routeFor" | "sharedContent" | "takeBack" | "tookBack"
-      >
-    >;
+    Partial<Pick<ShareRouteTable, "hasLike" | "hasRoutes" | "placeOf" | "routeFor" | "sharedContent" | "holdBack">>;
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
@@ -104,12 +99,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.placeOf?.(path, noteId);
   }
 
-  takeBack(path: string, noteId: string | null): boolean {
-    return this.options.routes?.takeBack?.(path, noteId) ?? false;
-  }
-
-  tookBack(path: string, place: string): void {
-    this.options.routes?.tookBack?.(path, place);
+  holdBack(path: string): void {
+    this.options.routes?.holdBack?.(path);
   }
 
   followsNotes(): boolean {

@@ -14,6 +14,8 @@ export interface IncomingRevision {
   readonly bytes: Uint8Array | null;
   /** What its file was where this device synced it before. */
   readonly agreedBefore?: AgreedBefore;
+  /** Its owner keeps the note private: should it come here anew, it is so from the start. */
+  readonly isPrivate?: boolean;
   /** It answers a put of this device: then it counts even if it is older than what was accepted. */
   readonly isAnswer?: boolean;
 }
@@ -89,6 +91,8 @@ export interface SyncedBefore {
   joinMoved(note: NoteMovedOut): Promise<boolean>;
   /** Brings a note to a path to which another device has moved it. False unless it lies elsewhere, and nothing there. */
   bring(file: string, to: string, noteId: string): Promise<boolean>;
+  /** Whether a note that isn't here is a private one on the owner's other devices. */
+  isPrivateAway(noteId: string): Promise<boolean>;
   /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */
   isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean>;
 }

@@ -31,7 +31,7 @@ export interface ShareHoldings {
   refused(path: string): boolean;
   /** What the members have of a file, as far as this device knows and still keeps it. */
   sharedContent(path: string): Promise<Uint8Array | null>;
-  /** Takes back what is ready to leave of a file. */
+  /** Takes back what is ready to leave of a file, and looks at the file anew. */
   holdBack(path: string): void;
 }
 
@@ -49,18 +49,8 @@ export interface ShareRouteTable {
   placeOf(path: string, noteId: string | null): string | null | undefined;
   /** What the members of the governing share have of a file. Null if that isn't known. */
   sharedContent(path: string): Promise<Uint8Array | null>;
-  /**
-   * The owner has made a note private on another device: nothing of it leaves from now on, and the vault has it. False as
-   * long as the share isn't open, which alone knows what the members have.
-   */
-  takeBack(path: string, noteId: string | null): boolean;
-  /**
-   * The note is private here, too, or its owner has decided otherwise: its content tells whether it may leave. It may lie
-   * at another path now.
-   */
-  tookBack(path: string, place: string): void;
-  /** Whether a file may go to the members, as far as other devices of the owner have told. */
-  mayLeave(path: string, bytes: Uint8Array): boolean;
+  /** The same in the governing share, as soon as that is open. */
+  holdBack(path: string): void;
   /** Null takes them away. */
   setHoldings(shareSpaceId: string, holdings: ShareHoldings | null): void;
   /** Tells whether the routes changed. */

@@ -115,6 +115,7 @@ function openFolder() {
             numberOf: async () => null,
             bring: async () => false,
             joinMoved: async () => false,
+            isPrivateAway: async () => false,
             isPrivateElsewhere: async () => false,
             agreedOn: async () => null,
             hasLike: () => false,

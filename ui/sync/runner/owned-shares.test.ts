@@ -79,6 +79,7 @@ async function openOn(
           bring: async () => false,
           joinMoved: async () => false,
           agreedOn: async () => null,
+          isPrivateAway: async () => false,
           isPrivateElsewhere: async () => false,
         },
         livesElsewhere: () => false,

@@ -2,7 +2,6 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { ownValue } from "../../note/properties/plain-data";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { isAccountError } from "../account/account-error";
-import { WithheldError } from "../engine/remote";
 import type { ShareHealth } from "../records/sync-status";
 import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
 import { orWithhold } from "../share/or-withhold";
@@ -313,10 +312,7 @@ export class OwnedShares implements RunningShares {
         isPersonal: (path: string) => this.options.data.isPersonalInbox(path),
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),
-      admit: async (path, bytes) => {
-        if (!this.ports.routes.mayLeave(path, bytes)) throw new WithheldError("private-note");
-        await orWithhold(prepare(path, bytes));
-      },
+      admit: (path, bytes) => orWithhold(prepare(path, bytes)),
       // Members may bring what the owner could have published.
       takesIn: (path, bytes) =>
         prepare(path, bytes).then(

@@ -85,6 +85,7 @@ export class MountedVault implements SyncedVault {
       numberOf: (path, noteId) => before.numberOf(this.outside(path), noteId),
       joinMoved: (note) => before.joinMoved({ ...note, from: this.outside(note.from) }),
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
+      isPrivateAway: (noteId) => before.isPrivateAway(noteId),
       isPrivateElsewhere: (file, path, noteId) => before.isPrivateElsewhere(file, this.outside(path), noteId),
       agreedOn: async (file, path, theirs) => {
         const agreed = await before.agreedOn(file, this.outside(path), theirs);

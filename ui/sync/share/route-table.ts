@@ -1,6 +1,5 @@
 import { isInFolder } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
-import { noteIdIn } from "../apply/note-identity";
 import type { FileTraits, ShareHoldings, ShareRoute, ShareRouteTable } from "../records/share-routes";
 import { parseOwnerShares } from "./owner-shares";
 import { travelsInShare } from "./shared-paths";
@@ -10,19 +9,11 @@ export function createShareRouteTable(): ShareRouteTable {
   return new RouteTable();
 }
 
-interface TakenBack {
-  readonly noteId: string | null;
-  /** Whether it is private here, too, by now. */
-  readonly isHere: boolean;
-}
-
 class RouteTable implements ShareRouteTable {
   /** The innermost folder first. */
   private current: readonly ShareRoute[] = [];
   private readonly holdings = new Map<string, ShareHoldings>();
   private readonly listeners = new Set<() => void>();
-  /** Notes that became private on another device, by their places here. */
-  private readonly takenBack = new Map<string, TakenBack>();
   /** Somebody has asked what a share has that wasn't open yet. */
   private isAwaited = false;
 
@@ -41,7 +32,6 @@ class RouteTable implements ShareRouteTable {
   isShareRouted(path: string): boolean {
     const route = this.routeFor(path);
     if (!route || route.state === "moving-out" || !travelsInShare(inside(route, path))) return false;
-    if (this.takenBack.has(path)) return !this.holdings.has(route.shareSpaceId);
     return !this.holdings.get(route.shareSpaceId)?.refused(path);
   }
 
@@ -67,30 +57,10 @@ class RouteTable implements ShareRouteTable {
     return isClosed ? undefined : null;
   }
 
-  takeBack(path: string, noteId: string | null): boolean {
-    this.takenBack.set(path, { noteId, isHere: false });
+  holdBack(path: string): void {
     const holdings = this.holdingsFor(path);
+    this.isAwaited ||= !holdings;
     holdings?.holdBack(path);
-    return holdings !== undefined;
-  }
-
-  tookBack(path: string, place: string): void {
-    const note = this.takenBack.get(path);
-    if (!note) return;
-    this.takenBack.delete(path);
-    this.takenBack.set(place, { ...note, isHere: true });
-  }
-
-  mayLeave(path: string, bytes: Uint8Array): boolean {
-    if (this.takenBack.size === 0) return true;
-    // Somebody else may have given it another name since.
-    const noteId = noteIdIn(path, bytes);
-    const isThis = ([place, note]: readonly [string, TakenBack]) =>
-      place === path || (noteId !== null && note.noteId === noteId);
-    const found = [...this.takenBack].filter(isThis);
-    // What the share was about to take may be older than that. From the next time on, it refuses private notes itself.
-    for (const [place, { isHere }] of found) if (isHere) this.takenBack.delete(place);
-    return found.length === 0;
   }
 
   private holdingsFor(path: string): ShareHoldings | undefined {
@@ -103,9 +73,7 @@ class RouteTable implements ShareRouteTable {
       return;
     }
     this.holdings.set(shareSpaceId, holdings);
-    const waiting = [...this.takenBack].filter(([path, { isHere }]) => !isHere && this.holdingsFor(path) === holdings);
-    for (const [path] of waiting) holdings.holdBack(path);
-    const isAwaited = waiting.length > 0 || this.isAwaited;
+    const { isAwaited } = this;
     this.isAwaited = false;
     if (isAwaited) this.tell();
   }

@@ -63,6 +63,7 @@ class Device {
         numberOf: async () => null,
         bring: async () => false,
         joinMoved: async () => false,
+        isPrivateAway: async () => false,
         isPrivateElsewhere: async () => false,
         agreedOn: async (_, __, theirs) =>
           this.before && sha256Hex(this.before) === theirs

@@ -454,8 +454,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       rootScopeId,
       isReadOnly: () => this.isReadOnly,
       admit: async ({ file, path, bytes }: ContentOfFile) => {
-        const isPrivate = await ofVault.before?.isPrivateElsewhere(file, path, noteIdIn(path, bytes));
-        if (isPrivate) throw new WithheldError("private-note");
+        const noteId = noteIdIn(path, bytes);
+        for (const files of [engine, ofVault.before]) {
+          if (await files?.isPrivateElsewhere(file, path, noteId)) throw new WithheldError("private-note");
+        }
         await options.admit(vault.outside(path), bytes);
       },
       takesIn: (path: string, bytes: Uint8Array) => options.takesIn(vault.outside(path), bytes),
@@ -465,7 +467,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),
     };
     const remotes: ShareRemote[] = [];
-    const engine = new FileSyncEngine(
+    const engine: FileSyncEngine = new FileSyncEngine(
       { ...options, ...ofVault, vaultId: `${options.stateScope}:${rootScopeId}`, vault },
       (manifest) => {
         remotes.push(new ShareRemote(ports, manifest));

@@ -138,11 +138,7 @@ export class ShareRemote implements SyncRemote {
     return null;
   }
 
-  takeBack(): boolean {
-    return false;
-  }
-
-  tookBack(): void {}
+  holdBack(): void {}
 
   followsNotes(path: string): boolean {
     return sidecarKindOf(path) !== null;
