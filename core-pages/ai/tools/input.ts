@@ -36,6 +36,6 @@ export function trimFolderPath(value: unknown): string {
 
 /** Whether what the model wrote has pictures of the web that weren't in the words before. */
 export function bringsPictures(words: NoteWords, before: NoteWords = {}): boolean {
-  for (const _ of newWebPicturesIn(words, before)) return true;
+  for (const address of newWebPicturesIn(words, before)) if (address !== null) return true;
   return false;
 }

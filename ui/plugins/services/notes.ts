@@ -33,7 +33,7 @@ export const notesService: PluginService = (context) => {
     const checked = wanted.map((each): PluginPropertyChange => {
       const changes = (header: NoteFrontmatter) => {
         const fields = each.changes(header);
-        check({ header: fields }, { header });
+        check.short({ header: fields }, { header });
         return fields;
       };
       return { ...each, changes };
@@ -44,7 +44,7 @@ export const notesService: PluginService = (context) => {
   return {
     async "notes.get"(id) {
       const snapshot = await vault.run((data) => data.getPluginNoteSnapshot(id));
-      if (snapshot) pictures.learn({ body: snapshot.body, header: snapshot.frontmatter });
+      if (snapshot) await pictures.learn({ body: snapshot.body, header: snapshot.frontmatter });
       return snapshot && noteDto(snapshot);
     },
     async "notes.create"({ title, subdir = "", body = "", properties = {} }) {
@@ -57,8 +57,8 @@ export const notesService: PluginService = (context) => {
       if (typeof type !== "string") throw pluginError("invalid-input", "The note properties are invalid.");
       const fields = { ...readPropertyChanges(rest), title: wanted };
       const check = await pictures.prepare();
-      check({ body, header: fields });
-      check(embedOf(wanted));
+      check.short(embedOf(wanted));
+      await check.text({ body, header: fields });
       return vault.run(async (data) => {
         const id = await data.create(type, fields, body, folder, originOf("create"));
         const snapshot = await data.getPluginNoteSnapshot(id);
@@ -68,7 +68,7 @@ export const notesService: PluginService = (context) => {
     },
     async "notes.applyTextEdits"(id, { expectedBodyRevision, edits }) {
       const check = await pictures.prepare();
-      const accept = (next: string, before: string) => check({ body: next }, { body: before });
+      const accept = (next: string, before: string) => check.text({ body: next }, { body: before });
       const options = { expectedBodyRevision, accept, origin: originOf("apply-text-edits") };
       try {
         return { id, ...(await vault.run((data) => data.applyPluginTextEdits(id, edits, options))) };
@@ -111,7 +111,7 @@ export const notesService: PluginService = (context) => {
     },
     async "notes.rename"(id, title) {
       const wanted = requireTitle(title);
-      (await pictures.prepare())(embedOf(wanted));
+      (await pictures.prepare()).short(embedOf(wanted));
       return relocate(context, id, (data, meta) => (meta.title === wanted ? null : data.rename(meta.id, wanted)));
     },
     async "notes.move"(id, folder) {

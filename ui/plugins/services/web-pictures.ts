@@ -26,18 +26,24 @@ export function* webPicturesIn({ body = "", header = {} }: NoteWords): Iterable<
 
 /**
  * Those that weren't in the words before, nor are expected anyway. Whoever wrote them could have put anything into them
- * that it has read.
+ * that it has read. Each of the others is a step without an address, since there may be thousands.
  */
 export function* newWebPicturesIn(
   words: NoteWords,
   before: NoteWords,
   isExpected: (address: string) => boolean = () => false,
-): Iterable<string> {
-  let old: ReadonlySet<string> | null = null;
+): Generator<string | null, void, void> {
+  let old: Set<string> | null = null;
   for (const address of webPicturesIn(words)) {
-    if (isExpected(address)) continue;
-    old ??= new Set(webPicturesIn(before));
-    if (!old.has(address)) yield address;
+    const isKnown = isExpected(address);
+    if (!isKnown && !old) {
+      old = new Set();
+      for (const each of webPicturesIn(before)) {
+        old.add(each);
+        yield null;
+      }
+    }
+    yield isKnown || old?.has(address) ? null : address;
   }
 }
 

@@ -88,8 +88,8 @@ export interface PluginOperations extends LivePluginOperations {
     origin: string,
   ): Promise<readonly PluginPropertyOutcome[]>;
   /**
-   * Changes places in a note's text, unless it is another one than the plug-in has read. `accept` throws for a text that
-   * the plug-in may not write.
+   * Changes places in a note's text, unless it is another one than the plug-in has read. `accept` fails for a text
+   * that the plug-in may not write.
    */
   applyPluginTextEdits(
     key: FileKey,
@@ -97,7 +97,7 @@ export interface PluginOperations extends LivePluginOperations {
     options: {
       readonly expectedBodyRevision: string;
       readonly origin: string;
-      readonly accept?: (next: string, before: string) => void;
+      readonly accept?: (next: string, before: string) => Promise<void>;
     },
   ): Promise<PluginTextOutcome>;
   /** Offers the links to a note, or to a block of it, from `offset` on, until the visitor answers false. */

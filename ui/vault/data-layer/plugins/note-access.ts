@@ -111,19 +111,18 @@ export async function editText(
   edits: readonly PluginTextEdit[],
   { expectedBodyRevision, origin, accept }: Parameters<PluginOperations["applyPluginTextEdits"]>[2],
 ): Promise<PluginTextOutcome> {
-  requireReadable(data, key);
+  const snapshot = await noteSnapshot(data, key);
+  if (!snapshot) throw noteNotFoundError(key);
+  if (bodyRevisionOf(snapshot.body) !== expectedBodyRevision) return { status: "stale" };
+  const next = data._normalizeBlockIdsForWrite(withPluginTextEdits(snapshot.body, edits));
+  if (next === snapshot.body) return { status: "unchanged", bodyRevision: expectedBodyRevision };
+  await accept?.(next, snapshot.body);
+
   let outcome: PluginTextOutcome = { status: "stale" };
   const revise: TextChange = (body, frontmatter) => {
     if (isHidden(frontmatter)) throw noteNotFoundError(key);
-    const bodyRevision = bodyRevisionOf(body);
-    if (bodyRevision !== expectedBodyRevision) {
-      outcome = { status: "stale" };
-      return null;
-    }
-    const next = data._normalizeBlockIdsForWrite(withPluginTextEdits(body, edits));
-    outcome = { status: "unchanged", bodyRevision };
-    if (next === body) return null;
-    accept?.(next, body);
+    outcome = { status: "stale" };
+    if (bodyRevisionOf(body) !== expectedBodyRevision) return null;
     outcome = { status: "updated", bodyRevision: bodyRevisionOf(next) };
     return { body: next };
   };
