@@ -93,6 +93,21 @@ const editorsMeasureLater: Plugin = {
   },
 };
 
+/** Where a text editor draws its first lines, and then says that they can be edited. */
+const FIRST_LINES =
+  /this\.docView = new DocView\(this\);(\s*)this\.mountStyles\(\);\s*this\.updateAttrs\(\);(?=\s*this\.updateState = 0)/g;
+
+/** Said of lines that are there already, it has the browser work out the styles of all of them, and again afterwards. */
+const editableBeforeLines: Plugin = {
+  name: "editable-before-lines",
+  transform(code, id) {
+    if (!id.endsWith("/@codemirror/view/dist/index.js")) return null;
+    if (code.match(FIRST_LINES)?.length !== 1) this.error("The text editor draws its first lines in another way now.");
+    const ordered = "this.mountStyles();$1this.updateAttrs();$1this.docView = new DocView(this);";
+    return { code: code.replace(FIRST_LINES, ordered), map: null };
+  },
+};
+
 const EDITOR_MODULE = /\/(?:@codemirror\/(?:state|view)|ui\/editor\/note-editor)\//;
 
 /**
@@ -281,6 +296,7 @@ export default defineConfig({
     drawingFonts,
     drawingInSlices,
     editorsMeasureLater,
+    editableBeforeLines,
     editorCompiledWhole,
     largeChunksAlone,
     largeChunks,
