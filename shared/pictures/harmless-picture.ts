@@ -1,7 +1,6 @@
 import { fromBase64, toBase64 } from "../base64";
 import { drawElsewhere } from "./draw-elsewhere";
 import { MAX_POINTS, picturePoints } from "./picture-points";
-import { svgWeight } from "./svg-weight";
 import { TOO_COMPLEX_PICTURE } from "./too-complex";
 
 const SVG = "image/svg+xml";
@@ -13,9 +12,15 @@ const MAX_WEIGHT = 2000;
  * small file can unfold to gigabytes: what isn't surely simple is drawn elsewhere.
  */
 export async function harmlessPicture(bytes: Uint8Array, type: string): Promise<Blob> {
-  const isHarmless = type === SVG ? (await svgWeight(bytes)) <= MAX_WEIGHT : picturePoints(bytes) <= MAX_POINTS;
+  const isHarmless = type === SVG ? (await weightOf(bytes)) <= MAX_WEIGHT : picturePoints(bytes) <= MAX_POINTS;
   if (isHarmless) return new Blob([bytes as Uint8Array<ArrayBuffer>], { type });
   return (await drawElsewhere(bytes, type)) ?? new Blob([TOO_COMPLEX_PICTURE], { type: SVG });
+}
+
+/** It brings a reader of XML, for which no start has to wait. */
+async function weightOf(bytes: Uint8Array): Promise<number> {
+  const { svgWeight } = await import("./svg-weight");
+  return svgWeight(bytes);
 }
 
 const POINTS_IN_ADDRESS = /^data:image\/(?:png|jpe?g|gif|webp|bmp|avif);base64,/i;

@@ -57,7 +57,9 @@ type Next = (current: LivePluginBundle | null) => Promise<LivePluginBundle | Liv
  * Plug-ins that are scripts of the vault. Each is one file; what it replaces is kept as a file of its own, named by its
  * revision, so that it can be taken back.
  */
-export function livePluginOperations(data: DataLayerInternals): LivePluginOperations {
+export function livePluginStore(
+  data: DataLayerInternals,
+): Omit<LivePluginOperations, "onLivePluginEnabledIntentChange"> {
   const store = new LivePluginStore(data);
   return {
     readLivePlugin: (pluginId) => store.read(pluginId),
@@ -109,7 +111,6 @@ export function livePluginOperations(data: DataLayerInternals): LivePluginOperat
       return readIntents((await data._readJson<PlainObject>(LIVE_PLUGIN_INTENTS_PATH, {})) as PlainObject);
     },
     setLivePluginEnabledIntent: ({ pluginId, enabledIntent }) => changeIntent(data, pluginId, enabledIntent),
-    onLivePluginEnabledIntentChange: (listener) => data.index.subscribeVaultFile(LIVE_PLUGIN_INTENTS_PATH, listener),
   };
 }
 

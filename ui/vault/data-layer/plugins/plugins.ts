@@ -1,6 +1,7 @@
 import type { DataLayerInternals } from "../internals";
+import type { LivePluginOperations } from "../operations/live-plugins";
 import type { PluginOperations } from "../operations/plugins";
-import { livePluginOperations } from "./live-plugins";
+import { LIVE_PLUGIN_INTENTS_PATH } from "../vault-files";
 import { editText, noteSnapshot, readableMeta, updateProperties, visitBacklinks, visitMatches } from "./note-access";
 import { pluginPackageOperations } from "./packages";
 import { storedDataOperations } from "./stored-data";
@@ -19,5 +20,23 @@ export function pluginOperations(data: DataLayerInternals): PluginOperations {
     applyPluginTextEdits: (...args) => editText(data, ...args),
     visitReadablePluginBacklinks: (...args) => visitBacklinks(data, ...args),
     visitReadablePluginMatches: (...args) => visitMatches(data, ...args),
+  };
+}
+
+/** What reads and checks them is a large part of what plug-ins are made of. Most vaults hold none, and never load it. */
+function livePluginOperations(data: DataLayerInternals): LivePluginOperations {
+  const load = async () => (await import("./live-plugins")).livePluginStore(data);
+  return {
+    readLivePlugin: async (...args) => (await load()).readLivePlugin(...args),
+    readLivePluginRevision: async (...args) => (await load()).readLivePluginRevision(...args),
+    listLivePluginRevisions: async (...args) => (await load()).listLivePluginRevisions(...args),
+    createLivePlugin: async (...args) => (await load()).createLivePlugin(...args),
+    updateLivePlugin: async (...args) => (await load()).updateLivePlugin(...args),
+    restoreLivePlugin: async (...args) => (await load()).restoreLivePlugin(...args),
+    keepLivePluginRevision: async (...args) => (await load()).keepLivePluginRevision(...args),
+    deleteLivePlugin: async (...args) => (await load()).deleteLivePlugin(...args),
+    getLivePluginEnabledIntents: async () => (await load()).getLivePluginEnabledIntents(),
+    setLivePluginEnabledIntent: async (...args) => (await load()).setLivePluginEnabledIntent(...args),
+    onLivePluginEnabledIntentChange: (listener) => data.index.subscribeVaultFile(LIVE_PLUGIN_INTENTS_PATH, listener),
   };
 }
