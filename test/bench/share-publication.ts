@@ -1,12 +1,12 @@
 import { createTestCore } from "../../server/test-core";
 import { ROOT, TestPerson } from "../../server/test-shares";
 import { SHARE_CAPABILITIES } from "../../shared/account/capabilities";
-import type { ShareServerFrame } from "../../shared/account/share-frames";
+import type { ShareServerFrame, ShareSyncSubscribe } from "../../shared/account/share-frames";
 import { createSyncedVault } from "../../ui/sync/runner/open-vault";
 import { MemorySyncStateStore } from "../../ui/sync/safety/memory-state-store";
 import { createShareFileCodec } from "../../ui/sync/share/file-codec";
 import { orWithhold } from "../../ui/sync/share/or-withhold";
-import { ShareEndpoint } from "../../ui/sync/share/share-endpoint";
+import { ShareEndpoint, type ShareEndpointOptions } from "../../ui/sync/share/share-endpoint";
 import type { Bench } from "./bench";
 import { withBenchVault } from "./vault/bench-vault";
 import { exchanged, noteText } from "./vault/synced-device";
@@ -14,51 +14,66 @@ import { exchanged, noteText } from "./vault/synced-device";
 const FOLDER = "Shared";
 const PLACE = { shareSpaceId: "share-1", rootScopeId: ROOT, keyGeneration: 1 };
 
-/** The first publication of a shared folder, beside a tenth of its notes, and beside the plain work for each. */
+/**
+ * The first publication of a shared folder, beside a tenth of its notes, and beside the plain work for each. Then its
+ * arrival in the empty folder of somebody else.
+ */
 export default async function measure(bench: Bench): Promise<void> {
   await publish(bench, 100);
   const tenth = await publish(bench, 500);
   const whole = await publish(bench, 5000);
   bench.row("5,000 notes published, below 12", whole.ours, tenth.ours);
   bench.row("beside sealing and sending each, below 3", whole.ours, whole.plain);
+  bench.row("taken in by a member, below 2", whole.theirs, whole.ours);
 }
 
-async function publish(bench: Bench, count: number): Promise<{ readonly ours: number; readonly plain: number }> {
-  const times = { ours: 0, plain: 0 };
+async function publish(bench: Bench, count: number) {
+  const times = { ours: 0, plain: 0, theirs: 0 };
   const body = new TextDecoder().decode(noteText(0)).split("---\n")[2]!;
   const notes = Array.from({ length: count }, (_, index) => ({ path: `${FOLDER}/Note ${index}.md`, body }));
   await withBenchVault(bench, notes, async ({ data, fs }) => {
     const codec = await createShareFileCodec(new Uint8Array(32).fill(5));
 
     const server = new Server();
-    const endpoint = new ShareEndpoint({
-      ...{ ...PLACE, stateScope: "s", codec, deviceId: "device", state: new MemorySyncStateStore(), role: "owner" },
-      roots: [{ rootScopeId: ROOT, folder: () => FOLDER }],
-      vault: createSyncedVault(fs, data),
-      handwriting: { check: () => null, merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }) },
-      transfer: { upload: async () => {}, download: async () => new Uint8Array() } as never,
-      reconnect() {},
-      admit: (path, bytes) => orWithhold(data.prepareOwnerSharePublication(path, bytes, [FOLDER])),
-      takesIn: async () => true,
-      send: async (message) => {
-        const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
-        setImmediate(() => server.send(text));
-      },
-      onError: (error) => console.error(error),
-      now: Date.now,
+    const share = async (person: TestPerson, options: Pick<ShareEndpointOptions, "role" | "vault" | "admit">) => {
+      let send = (_: string) => {};
+      const endpoint = new ShareEndpoint({
+        ...{ ...PLACE, ...options, stateScope: "s", codec, deviceId: person.name, state: new MemorySyncStateStore() },
+        roots: [{ rootScopeId: ROOT, folder: () => FOLDER }],
+        handwriting: { check: () => null, merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }) },
+        transfer: { upload: async () => {}, download: async () => new Uint8Array() } as never,
+        reconnect() {},
+        takesIn: async () => true,
+        send: async (message) => {
+          const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
+          setImmediate(() => send(text));
+        },
+        onError: (error) => console.error(error),
+        now: Date.now,
+      });
+      const start = performance.now();
+      send = server.open(await endpoint.buildSubscribe(person.sessionToken), (frame) => endpoint.receive(frame));
+      endpoint.setConnected(true);
+      await exchanged(endpoint);
+      const ms = performance.now() - start;
+      await endpoint.stop();
+      return ms;
+    };
+    const admit = (path: string, bytes: Uint8Array) =>
+      orWithhold(data.prepareOwnerSharePublication(path, bytes, [FOLDER]));
+    times.ours = await share(server.owner, { role: "owner", vault: createSyncedVault(fs, data), admit });
+    await withBenchVault(bench, [], async (there) => {
+      await there.fs.mkdir(FOLDER);
+      const vault = createSyncedVault(there.fs, there.data);
+      times.theirs = await share(server.member, { role: "editor", vault, admit: async () => {} });
+      for (const { path } of notes) if (!(await there.fs.stat(path))) throw new Error(`${path} did not arrive.`);
     });
-    const start = performance.now();
-    server.open(await endpoint.buildSubscribe(server.owner.sessionToken), (frame) => endpoint.receive(frame));
-    endpoint.setConnected(true);
-    await exchanged(endpoint);
-    times.ours = performance.now() - start;
-    await endpoint.stop();
 
     const plain = new Server();
     let answered = () => {};
     const begin = performance.now();
     const hello = { type: "share-file-sync-subscribe", ...PLACE, deviceId: "plain", knownHeads: [] } as const;
-    plain.open(
+    const send = plain.open(
       { ...hello, accountSessionToken: plain.owner.sessionToken, capabilities: SHARE_CAPABILITIES },
       ({ type }) => {
         if (type === "share-file-revision-ack") answered();
@@ -74,7 +89,7 @@ async function publish(bench: Bench, count: number): Promise<{ readonly ours: nu
       const put = { type: "share-file-revision-put", ...PLACE, clientSeq, baseRevId: null, mergeParentRevId: null };
       await new Promise<void>((resolve) => {
         answered = resolve;
-        plain.send(JSON.stringify({ ...put, ...sealed }));
+        send(JSON.stringify({ ...put, ...sealed }));
       });
     }
     times.plain = performance.now() - begin;
@@ -82,24 +97,24 @@ async function publish(bench: Bench, count: number): Promise<{ readonly ours: nu
   return times;
 }
 
-/** An account server in this process, with one share. */
+/** An account server in this process, with one share of two people. */
 class Server {
-  readonly owner = new TestPerson(createTestCore(), "olga");
-  private end: { receive(frame: never): void } | null = null;
+  private readonly core = createTestCore();
+  readonly owner = new TestPerson(this.core, "olga");
+  readonly member = new TestPerson(this.core, "max");
 
   constructor() {
     this.owner.share();
+    this.owner.letIn(this.member, "editor");
   }
 
-  open(subscribe: Parameters<TestPerson["core"]["shareLines"]["open"]>[1], take: (frame: ShareServerFrame) => void) {
+  /** Gives what sends a message over the new line. */
+  open(subscribe: ShareSyncSubscribe, take: (frame: ShareServerFrame) => void): (text: string) => void {
     const send = (frame: ShareServerFrame, onSent?: () => void) => {
       setImmediate(() => take(frame));
       onSent?.();
     };
-    this.end = this.owner.core.shareLines.open({ send, close: (reason) => console.error(reason) }, subscribe);
-  }
-
-  send(text: string): void {
-    this.end?.receive(JSON.parse(text) as never);
+    const end = this.core.shareLines.open({ send, close: (reason) => console.error(reason) }, subscribe);
+    return (text) => end?.receive(JSON.parse(text) as never);
   }
 }

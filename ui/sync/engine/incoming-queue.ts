@@ -52,10 +52,6 @@ export class IncomingQueue {
     return this.items.length;
   }
 
-  [Symbol.iterator](): Iterator<WaitingItem> {
-    return this.items.values();
-  }
-
   has(item: WaitingItem): boolean {
     return this.items.includes(item);
   }
@@ -90,31 +86,34 @@ export class IncomingQueue {
     );
   }
 
-  /** The first item that can be dealt with. */
-  next(stateOf: (item: WaitingRevision) => RevisionState): WaitingItem | null {
+  /** What can be dealt with, in its order. Nothing of it has to do with what stands before it. */
+  *ready(stateOf: (item: WaitingRevision) => RevisionState): Generator<WaitingItem> {
     const held = new Set<string>();
     let isAllHere = true;
     let isOpening = false;
-    let last: WaitingItem | null = null;
+    let isAlone = true;
+    const last: WaitingItem[] = [];
     for (const item of this.items) {
       if (item.kind === "page") {
-        if (!item.needsAll || item === this.items[0]) return item;
+        if (!item.needsAll || item === this.items[0]) yield item;
         continue;
       }
       if (item.kind === "all") {
-        if (isAllHere) return item;
+        if (isAllHere) yield item;
         continue;
       }
       const { concerns, isReady, isLast } = stateOf(item);
-      if (isReady && !concerns.some((concern) => held.has(concern))) {
-        if (!isLast) return item;
-        last ??= item;
-      }
+      const isFree = isReady && !concerns.some((concern) => held.has(concern));
       for (const concern of concerns) held.add(concern);
       // A video may take an hour. What else there is doesn't wait for it.
       isAllHere &&= item.opened === null && item.file !== null;
       isOpening ||= item.opened === null && (item.file === null || item.received.blobRef === null);
+      if (isFree && isLast) last.push(item);
+      else if (isFree) {
+        isAlone = false;
+        yield item;
+      }
     }
-    return isOpening ? null : last;
+    if (isAlone && !isOpening) yield* last;
   }
 }

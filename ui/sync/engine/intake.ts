@@ -22,45 +22,46 @@ const PASSED_OVER_MS = 5 * 60_000;
 const NO_ROOM_MS = 30 * 60_000;
 
 /** Files that are new here are taken in together: the disk takes about as long for one as for all of them. */
-const NEW_FILES_AT_ONCE = 16;
+const NEW_FILES_AT_ONCE = 64;
 const NEW_BYTES_AT_ONCE = 4 * 1024 * 1024;
 
 /** What is to be done with the first of all that came, unless everything there has to wait. */
 export function nextIncoming(engine: EngineInternals): Work | null {
-  const newFiles = firstNewFiles(engine);
-  if (newFiles.length > 1) return () => takeTogether(engine, newFiles);
-  const item = engine.incoming.next((revision) => stateOf(engine, revision));
-  return item && (() => take(engine, item));
+  const items = firstReady(engine);
+  if (items.length === 0) return null;
+  return async () => {
+    const taken = await Promise.allSettled(items.map((item) => take(engine, item)));
+    for (const result of taken) if (result.status === "rejected") throw result.reason;
+  };
 }
 
-/** Those at the front of the queue that have nothing to do with each other, nor with anything that this device knows. */
-function firstNewFiles(engine: EngineInternals): readonly WaitingRevision[] {
-  const { incoming, addressing } = engine;
-  const found: WaitingRevision[] = [];
-  let room = addressing === "by-path" ? NEW_BYTES_AT_ONCE : 0;
-  for (const item of incoming) {
-    if (item.kind !== "revision" || item.opened?.kind !== "opened" || found.length === NEW_FILES_AT_ONCE) break;
-    const { revision } = item.opened;
-    room -= revision.bytes?.length ?? 0;
-    const isApart = found.every(
-      ({ received: { path }, file }) =>
-        file !== revision.meta.file && path !== revision.path && !areAlike(path, revision.path),
-    );
-    if (room <= 0 || !isApart || !isNewHere(engine, revision) || !stateOf(engine, item).isReady) break;
+/** The first that can be dealt with. If it is a file that is new here, the new ones right after it go along. */
+function firstReady(engine: EngineInternals): readonly WaitingItem[] {
+  const found: WaitingItem[] = [];
+  const paths: string[] = [];
+  let room = NEW_BYTES_AT_ONCE;
+  for (const item of engine.incoming.ready((revision) => stateOf(engine, revision))) {
+    const file = newFileOf(engine, item);
+    const isApart = file !== null && !paths.some((path) => areAlike(path, file.path));
+    if (found.length > 0 && !isApart) break;
     found.push(item);
+    if (!file) break;
+    paths.push(file.path);
+    room -= file.bytes?.length ?? 0;
+    if (room <= 0 || found.length === NEW_FILES_AT_ONCE) break;
   }
   return found;
 }
 
-function isNewHere({ manifest }: EngineInternals, { path, meta, bytes }: IncomingRevision): boolean {
+/** What comes with an item that has nothing to do with anything that this device knows. */
+function newFileOf({ manifest, options }: EngineInternals, item: WaitingItem): IncomingRevision | null {
+  // What the owner of a shared folder had there before decides about each file.
+  if (item.kind !== "revision" || item.opened?.kind !== "opened" || options.before) return null;
+  const { path, bytes, meta } = item.opened.revision;
   // A report has to do with the file that it is about.
-  if (bytes === null || syncedFileKind(path) === "conflict-report") return false;
-  return !manifest.get(meta.file) && !manifest.at(path) && !manifest.head(path);
-}
-
-async function takeTogether(engine: EngineInternals, items: readonly WaitingRevision[]): Promise<void> {
-  const taken = await Promise.allSettled(items.map((item) => takeRevision(engine, item)));
-  for (const result of taken) if (result.status === "rejected") throw result.reason;
+  if (bytes === null || syncedFileKind(path) === "conflict-report") return null;
+  const isKnown = manifest.get(meta.file) || manifest.at(path) || manifest.head(path) || manifest.head(meta.file);
+  return isKnown ? null : item.opened.revision;
 }
 
 function stateOf(engine: EngineInternals, { received, file, opened }: WaitingRevision): RevisionState {

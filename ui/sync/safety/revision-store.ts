@@ -19,6 +19,9 @@ const areRefs = listOf(isSha256);
 /** Keeps versions in the state of this device. Bytes lie apart from what is said of them, which is read without them. */
 export class StoredRevisions implements RevisionStore {
   private readonly queues = new WriteQueues();
+  private writing: Promise<void> = Promise.resolve();
+  /** What goes to the disk after that, in one go: there, many files take about as long as one. */
+  private waiting: { readonly changes: Map<string, unknown>; readonly written: Promise<void> } | null = null;
 
   constructor(
     private readonly state: SyncStateStore,
@@ -33,7 +36,7 @@ export class StoredRevisions implements RevisionStore {
       const changes = new Map<string, unknown>([[STATE_KEYS.baseInfo + ref, info]]);
       if (bytes) changes.set(STATE_KEYS.baseBytes + ref, bytes);
       if (!refs.includes(ref)) changes.set(STATE_KEYS.baseRefs + file, [...refs, ref]);
-      await this.state.write(this.scope, changes);
+      await this.write(changes);
     });
     return ref;
   }
@@ -71,8 +74,23 @@ export class StoredRevisions implements RevisionStore {
         changes.set(STATE_KEYS.baseBytes + ref, undefined);
         changes.set(STATE_KEYS.baseInfo + ref, undefined);
       }
-      await this.state.write(this.scope, changes);
+      await this.write(changes);
     });
+  }
+
+  /** Whatever waits is about different files: each has its queue. */
+  private write(changes: ReadonlyMap<string, unknown>): Promise<void> {
+    if (!this.waiting) {
+      const all = new Map<string, unknown>();
+      const written = this.writing.then(() => {
+        this.waiting = null;
+        return this.state.write(this.scope, all);
+      });
+      this.writing = written.catch(() => {});
+      this.waiting = { changes: all, written };
+    }
+    for (const [key, value] of changes) this.waiting.changes.set(key, value);
+    return this.waiting.written;
   }
 
   private async refsOf(file: string): Promise<readonly string[]> {

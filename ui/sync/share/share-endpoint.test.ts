@@ -59,17 +59,17 @@ class Device {
         const admission = checkNoteAdmission(bytes);
         if (!admission.ok) throw new WithheldError(admission.code);
       },
-      before: {
-        numberOf: async () => null,
-        bring: async () => false,
-        joinMoved: async () => false,
-        isPrivateAway: async () => false,
-        isPrivateElsewhere: async () => false,
-        agreedOn: async (_, __, theirs) =>
-          this.before && sha256Hex(this.before) === theirs
-            ? { contentHash: theirs, bytes: null, theirs: "earlier" }
-            : null,
-      },
+      ...(this.before !== null && {
+        before: {
+          numberOf: async () => null,
+          bring: async () => false,
+          joinMoved: async () => false,
+          isPrivateAway: async () => false,
+          isPrivateElsewhere: async () => false,
+          agreedOn: async (_, __, theirs) =>
+            sha256Hex(this.before!) === theirs ? { contentHash: theirs, bytes: null, theirs: "earlier" } : null,
+        },
+      }),
       takesIn: async (path) => fs.texts()[path.replace(".canvas.json", ".md")] !== undefined,
       send: async (message) => {
         const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
@@ -339,14 +339,14 @@ it("gives back to everybody what one of them has deleted, unless something else 
 });
 
 it("takes in what lies beside notes after them, and nothing that belongs to none", async () => {
-  const { mine, forge } = await openFolder();
-  await mine.stop();
+  const { his, forge } = await openFolder();
+  await his.stop();
   await forge({ relativePath: "alone.canvas.json", fileId: "1" });
   await forge({ relativePath: "a.canvas.json", fileId: "2" });
   await forge({ relativePath: "a.md", fileId: "3" });
-  await mine.start();
-  await expect.poll(() => mine.files).toEqual({ "a.md": "x", "a.canvas.json": "x" });
-  expect(mine.files["alone.canvas.json"]).toBeUndefined();
+  await his.start();
+  await expect.poll(() => his.files).toEqual({ "a.md": "x", "a.canvas.json": "x" });
+  expect(his.files["alone.canvas.json"]).toBeUndefined();
 });
 
 it("keeps private notes here, and what a reader changes", async () => {
