@@ -9,6 +9,7 @@ import { TagRegistryCache } from "../note/tags/tag-registry-cache";
 import type { ExtractionDestination } from "../note-actions/extract-selection";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates, type NoteTemplates } from "../note-actions/templates";
+import { OwnerShares } from "../sync/share/owner-shares";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { holdActiveNoteOpen } from "./active-note-target";
 import { openWhenLoaded } from "./kit/keep-typing";
@@ -48,6 +49,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
         openWhenLoaded(import("./navigation-drawer/placement-picker"), ({ showFolderPickerDialog }) =>
           showFolderPickerDialog({ ...request, getFolderTree: () => vault.listFolderTree() }),
         ),
+      listSharedFolders: () => new OwnerShares(vault).folders(),
       slashActions: {
         "lock-note": async (view) => {
           const noteId = view.state.facet(editorSourceNoteId);

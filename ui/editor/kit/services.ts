@@ -54,6 +54,8 @@ export interface EditorServices extends SlashServices {
   readonly extraction?: () => Promise<SelectionExtraction>;
   /** Asks for a folder of the vault: "" is its root, null a cancel. */
   readonly pickFolder?: (request: { readonly heading: string; readonly confirmText: string }) => Promise<string | null>;
+  /** The folders of the vault that others have, too. */
+  readonly listSharedFolders?: () => Promise<readonly string[]>;
   /** Translates and explains words of other languages. */
   readonly languageTools?: () => Promise<LanguageTools>;
 }

@@ -21,7 +21,7 @@ export interface RenameVault {
   whenLinksKnown?(): Promise<void>;
   countRenameLinkUpdates(noteId: string, title: string): number | Promise<number>;
   /** The shared notes that link to this one. */
-  listSharedLinkSources?(noteId: string): readonly string[] | Promise<readonly string[]>;
+  listSharedLinkSources(noteId: string): readonly string[] | Promise<readonly string[]>;
 }
 
 /** Up to this many links are rewritten before anybody could read how far it is. */
@@ -96,7 +96,7 @@ async function chooseSkippedSources(
   newTitle: string,
   isPrivate: boolean,
 ): Promise<ReadonlySet<string> | null> {
-  const shared = isPrivate ? ((await vault.listSharedLinkSources?.(noteId)) ?? []) : [];
+  const shared = isPrivate ? await vault.listSharedLinkSources(noteId) : [];
   if (shared.length === 0) return new Set();
   const who = shared.length === 1 ? "1 shared note links" : `${shared.length} shared notes link`;
   const answer = await showConfirmDialog({

@@ -1,9 +1,11 @@
+import { isInFolder } from "../../../shared/fs/paths";
 import type { DataLayerInternals, VaultDataLayer } from "../../vault/data-layer/internals";
 import { isFromHere } from "../../vault/index/changed-by";
 import { newKeysOf } from "../../vault/index/file-changes";
 import { fileKeyOf, notePath } from "../../vault/index/path-rules";
 import { refreshBacklinkOccurrences } from "../../vault/references/backlink-occurrences";
 import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
+import { editorServices } from "../kit/services";
 import type { PaneData } from "./contracts";
 import { setNoteTags } from "./note-tags";
 import { renameNoteWithLinkUpdates } from "./rename-note";
@@ -87,6 +89,13 @@ export function createNoteRename(vault: VaultDataLayer): (noteId: string, title:
     // A failed look is told, and tried again, by whoever else waits for it.
     whenLinksKnown: () => data.reconcileStartupSources().catch(() => {}),
     countRenameLinkUpdates: (id: string) => data.index.links.countBacklinks(id),
+    async listSharedLinkSources(id: string) {
+      const folders = (await editorServices().listSharedFolders?.()) ?? [];
+      return [...data.index.links.getBacklinkSources(id)].filter((source) => {
+        const file = data.getFile(source);
+        return file && !file.private && folders.some((folder) => isInFolder(file.subdir, folder));
+      });
+    },
   };
   return (noteId, title) => renameNoteWithLinkUpdates(ports, noteId, title);
 }

@@ -12,6 +12,7 @@ import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
 import { beginningWith, linkedNoteDialogOptions } from "../../note-actions/linked-note";
 import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
 import { baseNameOf } from "../../vault/index/path-rules";
+import type { NoteMeta } from "../../vault/index/records";
 import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
 import { goOnWhenReady, openWhenLoaded } from "../kit/keep-typing";
 import type { MenuAction } from "../kit/menu";
@@ -148,9 +149,9 @@ export class PanelActions {
   /** The row of a Markdown file shows the title in its header, so that is what gets the new name, as in a note. */
   private async retitle(file: BareItem, title: string): Promise<void> {
     if (title === file.name) return;
-    const { tree, vault } = this.ports;
+    const { tree } = this.ports;
     try {
-      await tree.showAhead({ names: new Map([[file.key, title]]) }, async () => vault()?.rename(file.meta.id, title));
+      await tree.showAhead({ names: new Map([[file.key, title]]) }, () => this.giveTitle(file.meta, title));
     } catch (error) {
       console.error("[file-panel] Failed to rename file:", error);
       showToast({ message: `Could not rename file: ${messageOf(error)}` });
@@ -177,12 +178,19 @@ export class PanelActions {
     tree.editName(folder.key, "Folder name", rename, typed);
   }
 
+  /** People who read shared notes with links to a private one would see its new title: its owner is asked first. */
+  private async giveTitle({ id, private: isPrivate }: NoteMeta, title: string): Promise<void> {
+    const data = isPrivate ? openVaultData() : null;
+    if (!data) await this.ports.vault()?.rename(id, title);
+    else await (await import("../../editor/pane/vault-pane-data")).createNoteRename(data)(id, title);
+  }
+
   private async renameNote(note: NoteItem, typed?: string): Promise<void> {
-    const { tree, vault } = this.ports;
+    const { tree } = this.ports;
     const rename = async (title: string, wentOn: boolean) => {
       try {
         const names = new Map([[note.key, title]]);
-        await tree.showAhead({ names }, async () => vault()?.rename(note.meta.id, title));
+        await tree.showAhead({ names }, () => this.giveTitle(note.meta, title));
       } catch (error) {
         console.error("[file-panel] Failed to rename file:", error);
         offerAgain(`Could not rename file: ${messageOf(error)}`, wentOn, () => void this.renameNote(note, title));
@@ -273,10 +281,10 @@ export class PanelActions {
   /** Gives a note the name that somebody has given its file. */
   async useFileName(note: NoteItem): Promise<void> {
     const title = baseNameOf(note.meta.filename);
-    const { tree, vault } = this.ports;
+    const { tree } = this.ports;
     try {
       const names = new Map([[note.key, title]]);
-      await tree.showAhead({ names }, async () => vault()?.rename(note.meta.id, title));
+      await tree.showAhead({ names }, () => this.giveTitle(note.meta, title));
     } catch (error) {
       showToast({ message: `Could not change the title: ${messageOf(error)}` });
     }
