@@ -45,6 +45,7 @@ it.each<[string, string | null, string, string, ReturnType<typeof show>]>([
     [["Bert comes at 12.\n", "Bert comes at 15.\n"]],
   ],
   ["lines added in the same place", "a\n", "a\n- x\n", "a\n- b\n", ["a\n- b\n- x\n"]],
+  ["added lines that one side has among others", "a\n", "a\n- b\n- x\n- c\n", "a\n- x\n", ["a\n- b\n- x\n- c\n"]],
   ["at the end of a text without a line end", "a", "a\nx", "a\nb", ["a\nb\nx"]],
   ["a new line and an edit before it", "a b\n", "a b\nx\n", "a c\nd\n", ["a c\nd\nx\n"]],
   ["words added in the same place", "Price:\n", "Price: 12\n", "Price: 15\n", [["Price: 12\n", "Price: 15\n"]]],

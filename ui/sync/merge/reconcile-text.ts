@@ -63,11 +63,19 @@ function mergeLines(parts: PartsByLines, base: string | null, ours: string, thei
   else mergeWords(parts, base, ours, theirs);
 }
 
-/** Both added lines in the same place: all of them stay. */
+/** Both added lines in the same place: all of them stay. One side may have taken in the other's before. */
 function joinAdditions(ours: string, theirs: string): string {
-  if (ours.startsWith(theirs)) return ours;
-  if (theirs.startsWith(ours)) return theirs;
+  if (hasLinesOf(ours, theirs)) return ours;
+  if (hasLinesOf(theirs, ours)) return theirs;
   return compareText(ours, theirs) <= 0 ? ours + theirs : theirs + ours;
+}
+
+/** Whether a text has all lines of another one, in their order. */
+function hasLinesOf(text: string, other: string): boolean {
+  const lines = linesOf(other);
+  let found = 0;
+  for (const line of linesOf(text)) if (line === lines[found]) found += 1;
+  return found === lines.length;
 }
 
 /**
