@@ -467,6 +467,18 @@ it.each<readonly [string, readonly Step[]]>([
       [2, "remove", 705474278],
     ],
   ],
+  [
+    "has already sent what it added",
+    [
+      [1, "create", 805714734],
+      [1, "move", 56352110],
+      [1, "rest", 1171535190],
+      [2, "pause", 1282308915],
+      [2, "pause", 568291886],
+      [2, "edit", 603852852],
+      [1, "move", 1418637434],
+    ],
+  ],
 ])("a note that goes to a shared folder while another device %s is still one", async (_, steps) => {
   const { problem, log } = await play(folderSync, { devices: 3 }, steps);
   expect(problem, log.join("\n")).toBeNull();
@@ -543,7 +555,31 @@ it.each<readonly [string, number, readonly Step[]]>([
       [1, "delete", 1788321306],
     ],
   ],
+  [
+    "moves a note out of it",
+    2,
+    [
+      [0, "create", 1443530227],
+      [0, "rest", 580496764],
+      [1, "move", 2008929032],
+    ],
+  ],
 ])("a folder that its owner shares no longer stays the same on all devices while one %s", async (_, devices, steps) => {
   const { problem, log } = await play(stoppingSync, { devices }, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
+it("keeps two notes that two devices give one name in a shared folder", async () => {
+  const { problem, log } = await play(folderSync, { devices: 2 }, [
+    [1, "create", 1898059447],
+    [0, "create", 1136423145],
+    [0, "move", 1720243669],
+    [0, "create", 1258751695],
+    [0, "rest", 1367263723],
+    [0, "kill", 268732526],
+    [1, "create", 1789160322],
+    [1, "move", 1904380605],
+    [0, "move", 84932382],
+  ]);
   expect(problem, log.join("\n")).toBeNull();
 });

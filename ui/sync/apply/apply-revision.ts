@@ -39,7 +39,12 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   }
   const displaced = before?.file === meta.file ? undefined : before;
   const known = manifest.get(meta.file);
-  if (known) return new Arrival(context, revision, known, { files: leftBehind(displaced), heads }).run();
+  if (known) {
+    // It comes from a shared folder, and may have been moved here since.
+    const place = known.serverRevId === null && known.serverPath === null ? revision.agreedBefore?.place : undefined;
+    const entry = place === undefined ? known : { ...known, serverPath: place };
+    return new Arrival(context, revision, entry, { files: leftBehind(displaced), heads }).run();
+  }
   const unsent = manifest.at(path);
   // One whose conflict is about a file of the server isn't another one besides.
   const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null;

@@ -139,6 +139,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (!entry || entry.baseHash === null || entry.conflict || entry.applying) return null;
     const { baseHash: contentHash, serverPath: place, staysAt } = entry;
     const isGone = entry.path === null ? staysAt !== null : (await vault.fs.stat(entry.path)) === null;
+    // What lies at the path is another file, about which nothing was agreed on.
+    const isOther = !isGone && entry.path !== null && entry.path !== path && (await vault.fs.stat(path)) !== null;
+    if (isOther) return null;
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
     const history = line === "none" ? null : await remote.historyAt(place ?? path).catch(() => null);

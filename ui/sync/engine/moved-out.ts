@@ -23,17 +23,20 @@ export async function followOut(
 ): Promise<"wait" | AgreedBefore | null> {
   const { manifest, options, remote, resting } = engine;
   const entry = manifest.get(file);
-  if (!options.before || !entry || entry.noteId === null || entry.conflict || entry.applying) return null;
+  const isOfShare = options.before !== undefined;
+  const joinMoved = (note: NoteMovedOut) => options.before?.joinMoved(note) ?? remote.joinMoved(note);
+  if (!(isOfShare || remote.hasShares) || !entry || entry.noteId === null || entry.conflict || entry.applying)
+    return null;
   const { noteId, serverRevId, baseHash, staysAt } = entry;
   if (serverRevId === null || !isNewer(revId, serverRevId) || !remote.isByOwner(received)) return null;
   // What was deleted for good lies in the share's trash.
-  const isGoneThere = entry.path !== null && bytes === null && size === 0;
+  const isGoneThere = isOfShare && entry.path !== null && bytes === null && size === 0;
   const isGoneHere = entry.path === null && staysAt !== null && bytes !== null && contentHash !== baseHash;
   // What members wrote in between stays in the folder: they could give a file the id of any note.
   if (!isGoneThere && !(isGoneHere && parentRevId === serverRevId)) return null;
   const base = await acceptedContent(engine, file, serverRevId);
   if (!base || (entry.path !== null && (await hasPrivateNoteAt(engine, entry.path)))) return null;
-  if (await options.before.joinMoved({ noteId, base, from: entry.path ?? path, changed: bytes })) {
+  if (await joinMoved({ file, noteId, base, from: entry.path ?? path, changed: bytes })) {
     if (isGoneHere) return { contentHash, bytes: null, theirs: "earlier", isGone: true };
     engine.lookNow([entry.path!]);
     return "wait";
@@ -45,15 +48,16 @@ export async function followOut(
 /** Writes what a note has become in its shared folder into the same note where it lies now. */
 export async function joinMoved(
   engine: EngineInternals,
-  { noteId, base, from, changed }: NoteMovedOut,
+  { file, noteId, base, from, changed }: NoteMovedOut,
 ): Promise<boolean> {
   const { manifest, vault, handwriting } = engine;
   const isOutside = ({ path }: ManifestEntry) => path !== null && path !== from && !engine.isShared(path);
   const [entry, other] = [...manifest.withNoteId(noteId)].filter(isOutside);
   if (!entry || other || entry.conflict || entry.applying) return false;
-  // One that the device which has moved nothing made itself is a copy, and so is one that came to the device which has.
+  // One that the device which has moved nothing made itself is a copy, and so is one that came to the device which has,
+  // unless it still has its number.
   const isFromHere = entry.lastAppliedRemoteAt === null;
-  if (isFromHere !== (changed !== null)) return false;
+  if (entry.file !== file && isFromHere !== (changed !== null)) return false;
   const to = entry.path!;
   const files = new LocalFiles(engine);
   try {

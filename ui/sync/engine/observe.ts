@@ -209,8 +209,9 @@ class Observation {
 
   /** One that was synced elsewhere before keeps the number by which other devices know it, wherever it lies now. */
   private async numberFor(path: string): Promise<string> {
-    const { options, manifest, createNumber } = this.engine;
-    const known = (await options.before?.numberOf(path, this.sights.get(path)!.noteId)) ?? null;
+    const { options, manifest, remote, createNumber } = this.engine;
+    const { noteId } = this.sights.get(path)!;
+    const known = await (options.before?.numberOf(path, noteId) ?? remote.numberInShare(path, noteId));
     const isFree = known !== null && !this.files.has(known) && !manifest.get(known) && !manifest.head(known);
     return isFree ? known : createNumber(path);
   }

@@ -1,5 +1,5 @@
 import type { FileRevision, VaultServerFrame } from "../../../shared/account/vault-frames";
-import type { IncomingRevision, RevisionAncestor, ServerAddressing } from "../records/apply";
+import type { IncomingRevision, NoteMovedOut, RevisionAncestor, ServerAddressing } from "../records/apply";
 import type { Compression, FilePayloadMeta } from "../records/file-payload";
 import type { FileTraits } from "../records/share-routes";
 import type { OutboxWire } from "../safety/file-outbox";
@@ -67,6 +67,10 @@ export interface SyncRemote extends OutboxWire {
   isHandedOver(path: string, isHere: boolean): boolean;
   /** Whether such a file lies somewhere in the shared folder that has this path. */
   isInShare(path: string, file: FileTraits): boolean;
+  /** The number under which a shared folder has, or had, a note that lies at this path by now. */
+  numberInShare(path: string, noteId: string | null): Promise<string | null>;
+  /** Has a note take up what came of it here, if a shared folder has it by now. */
+  joinMoved(note: NoteMovedOut): Promise<boolean>;
   /** What the members of a shared folder have of a file that this remote is to have from now on. */
   sharedContent(path: string): Promise<Uint8Array | null>;
   /** Whether shared folders carry some of the files here. */

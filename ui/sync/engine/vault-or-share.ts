@@ -94,23 +94,25 @@ export async function whatWasAgreedBefore(
   const { manifest, options } = engine;
   const isNew = bytes !== null && manifest.get(file)?.serverRevId == null;
   if (!isNew || manifest.at(path)?.contentHash === contentHash) return null;
-  const agreed = options.before
-    ? await options.before.agreedOn(file, path, contentHash)
-    : await agreedInShare(engine, path, contentHash);
+  if (!options.before) return agreedInShare(engine, path, file, contentHash);
+  const agreed = await options.before.agreedOn(file, path, contentHash);
   if (!agreed?.isGone) return agreed;
   return { ...agreed, isGone: !manifest.hasLike(noteIdIn(path, bytes), contentHash) };
 }
 
 /** The same of a file that the vault brings anew, since its owner shares the folder no longer. */
 async function agreedInShare(
-  { remote, vault }: EngineInternals,
+  { remote, manifest, vault }: EngineInternals,
   path: string,
+  file: string,
   theirs: string,
 ): Promise<AgreedBefore | null> {
   const bytes = remote.hasShares && !remote.isInSharedFolder(path) ? await remote.sharedContent(path) : null;
   if (!bytes) return null;
   const contentHash = await hashOf(bytes);
-  const agreed = { contentHash, bytes: null, isGone: (await vault.fs.stat(path)) === null };
+  // One that was moved here meanwhile has the number that all devices know from the share.
+  const isGone = manifest.get(file)?.path == null && (await vault.fs.stat(path)) === null;
+  const agreed = { contentHash, bytes: null, place: path, isGone };
   if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
   const { versions } = await remote.historyAt(path).catch(() => NO_HISTORY);
   const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];

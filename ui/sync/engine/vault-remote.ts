@@ -1,7 +1,7 @@
 import { VAULT_CAPABILITIES } from "../../../shared/account/capabilities";
 import type { FileRevision, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { SealOptions } from "../../vault/locked/records/sealed-envelope";
-import type { IncomingRevision, RevisionAncestor } from "../records/apply";
+import type { IncomingRevision, NoteMovedOut, RevisionAncestor } from "../records/apply";
 import { type FilePayloadMeta, updatesIn } from "../records/file-payload";
 import type { ManifestStore } from "../records/manifest";
 import { isSynced } from "../records/path-kinds";
@@ -31,7 +31,12 @@ export interface VaultRemoteOptions extends SealOptions {
   readonly transfer: BlobTransfer;
   /** Which files a shared folder carries instead. */
   readonly routes?: Pick<ShareRouteTable, "isShareRouted" | "holds"> &
-    Partial<Pick<ShareRouteTable, "hasLike" | "hasRoutes" | "placeOf" | "routeFor" | "sharedContent" | "holdBack">>;
+    Partial<
+      Pick<
+        ShareRouteTable,
+        "hasLike" | "hasRoutes" | "holdBack" | "joinMoved" | "numberOf" | "placeOf" | "routeFor" | "sharedContent"
+      >
+    >;
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
   readonly setTimer?: (work: () => void, ms: number) => unknown;
@@ -80,6 +85,14 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   isInShare(path: string, file: FileTraits): boolean {
     return this.options.routes?.hasLike?.(path, file) ?? false;
+  }
+
+  async numberInShare(path: string, noteId: string | null): Promise<string | null> {
+    return (await this.options.routes?.numberOf?.(path, noteId)) ?? null;
+  }
+
+  async joinMoved(note: NoteMovedOut): Promise<boolean> {
+    return (await this.options.routes?.joinMoved?.(note)) ?? false;
   }
 
   async sharedContent(path: string): Promise<Uint8Array | null> {

@@ -69,6 +69,7 @@ export interface AgreedBefore {
 
 /** A note that is deleted in a shared folder on one side, and has changed there on the other. */
 export interface NoteMovedOut {
+  readonly file: string;
   readonly noteId: string;
   /** With which both began. */
   readonly base: Uint8Array;

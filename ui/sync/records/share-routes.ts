@@ -1,3 +1,4 @@
+import type { NoteMovedOut } from "./apply";
 import type { ManifestEntry } from "./manifest";
 
 export const SHARE_ROUTE_STATES = ["moving-in", "shared", "moving-out"] as const;
@@ -25,6 +26,10 @@ export interface ShareHoldings {
   holds(path: string, isHere: boolean): boolean;
   /** Whether a file like this lies somewhere in its folders. */
   hasLike(file: FileTraits): boolean;
+  /** The number that a file has there which lies at this path by now, perhaps after a move. */
+  numberOf(path: string, noteId: string | null): Promise<string | null>;
+  /** Has a note take up another version, if it lies in its folders by now. */
+  joinMoved(note: NoteMovedOut): Promise<boolean>;
   /** Where it has a note, by its id, or at this path if it has none. */
   placeOf(path: string, noteId: string | null): string | null;
   /** The share doesn't take the file. */
@@ -47,6 +52,10 @@ export interface ShareRouteTable {
   readonly hasRoutes: boolean;
   /** The same in all shares that are open. Undefined if the one of this path isn't. */
   placeOf(path: string, noteId: string | null): string | null | undefined;
+  /** The number that a share has for a file which lies at this path by now, perhaps after a move. */
+  numberOf(path: string, noteId: string | null): Promise<string | null>;
+  /** Has a note take up another version, if a share has it by now. */
+  joinMoved(note: NoteMovedOut): Promise<boolean>;
   /** What the members of the governing share have of a file. Null if that isn't known. */
   sharedContent(path: string): Promise<Uint8Array | null>;
   /** The same in the governing share, as soon as that is open. */

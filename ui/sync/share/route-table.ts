@@ -1,5 +1,6 @@
 import { isInFolder } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
+import type { NoteMovedOut } from "../records/apply";
 import type { FileTraits, ShareHoldings, ShareRoute, ShareRouteTable } from "../records/share-routes";
 import { parseOwnerShares } from "./owner-shares";
 import { travelsInShare } from "./shared-paths";
@@ -41,6 +42,19 @@ class RouteTable implements ShareRouteTable {
 
   hasLike(path: string, file: FileTraits): boolean {
     return this.holdingsFor(path)?.hasLike(file) ?? false;
+  }
+
+  async numberOf(path: string, noteId: string | null): Promise<string | null> {
+    for (const holdings of this.holdings.values()) {
+      const number = await holdings.numberOf(path, noteId);
+      if (number !== null) return number;
+    }
+    return null;
+  }
+
+  async joinMoved(note: NoteMovedOut): Promise<boolean> {
+    for (const holdings of this.holdings.values()) if (await holdings.joinMoved(note)) return true;
+    return false;
   }
 
   async sharedContent(path: string): Promise<Uint8Array | null> {

@@ -24,6 +24,7 @@ import type { EngineOptions } from "../engine/internals";
 import type { EngineProgress } from "../engine/progress";
 import { LineLostError } from "../engine/questions";
 import { type ContentOfFile, WithheldError } from "../engine/remote";
+import type { NoteMovedOut } from "../records/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import type { ConflictReview } from "../records/conflict-review";
 import type { SyncEndpoint } from "../records/endpoint";
@@ -208,6 +209,21 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   hasLike(file: FileTraits): boolean {
     return this.roots.some(({ engine }) => engine.hasLike(file));
+  }
+
+  async numberOf(path: string, noteId: string | null): Promise<string | null> {
+    for (const { vault, engine } of this.roots) {
+      const number = await engine.numberOf(vault.inside(path) ?? "", noteId);
+      if (number !== null) return number;
+    }
+    return null;
+  }
+
+  async joinMoved(note: NoteMovedOut): Promise<boolean> {
+    for (const { vault, engine } of this.roots) {
+      if (await engine.joinMoved({ ...note, from: vault.inside(note.from) ?? "" })) return true;
+    }
+    return false;
   }
 
   placeOf(path: string, noteId: string | null): string | null {

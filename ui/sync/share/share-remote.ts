@@ -123,6 +123,14 @@ export class ShareRemote implements SyncRemote {
     return false;
   }
 
+  async numberInShare(): Promise<null> {
+    return null;
+  }
+
+  async joinMoved(): Promise<false> {
+    return false;
+  }
+
   async sharedContent(): Promise<null> {
     return null;
   }
