@@ -7,13 +7,13 @@ import { LineLostError } from "./questions";
 export async function bringBack(engine: EngineInternals): Promise<void> {
   const { manifest, worklist, missing, remote, options } = engine;
   const files = [...worklist.gone].filter((file) => !manifest.outgoing(file));
-  const paths = files.map((file) => manifest.get(file)!.serverPath!);
+  const places = files.map((file) => [manifest.get(file)!.serverPath!, file] as const);
   await manifest.write({ files: new Map(files.map((file) => [file, null])) });
   for (const file of files) missing.delete(file);
   const lanes = new Lanes(MAX_IN_FLIGHT);
-  for (const path of paths) {
+  for (const [path, file] of places) {
     const fetched = lanes.run(async () => {
-      const revision = engine.line === "none" ? null : await remote.askForHead(path);
+      const revision = engine.line === "none" ? null : await remote.askForHead(path, file);
       if (revision) engine.receive(revision);
     });
     fetched.catch((error: unknown) => {

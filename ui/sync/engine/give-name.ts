@@ -19,7 +19,7 @@ export async function giveName(engine: EngineInternals, file: string): Promise<v
     return;
   }
   // It comes once more, as if this device had never heard of it.
-  const revision = await engine.remote.askForHead(serverPath);
+  const revision = await engine.remote.askForHead(serverPath, file);
   isDone();
   if (!revision) return;
   await manifest.write({ files: new Map([[file, null]]) });

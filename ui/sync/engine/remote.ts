@@ -116,8 +116,8 @@ export interface SyncRemote extends OutboxWire {
 
   /** The sealed content that a revision refers to; undefined when there is a newer one. */
   download(received: FileRevision): Promise<SealedBytes | undefined>;
-  /** What the server has at a path now; null for nothing. */
-  askForHead(path: string): Promise<FileRevision | null>;
+  /** What the server has at a path now; null for nothing. Where several files may have the path, `file` says which. */
+  askForHead(path: string, file?: string): Promise<FileRevision | null>;
   /**
    * Everything on a page of the catch-up was taken in, or is on its way. Not whole: something had to be passed over, and
    * is to come again.

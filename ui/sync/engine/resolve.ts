@@ -26,7 +26,7 @@ export async function fetchIncoming(
   const { conflict } = entry ?? {};
   if (!entry || conflict?.conflictId !== conflictId || !conflict.remote || engine.line === "none") return null;
   if (await keptVersion(engine, conflict)) return null;
-  const head = await engine.remote.askForHead(entry.serverPath ?? path);
+  const head = await engine.remote.askForHead(entry.serverPath ?? path, entry.file);
   if (!head || head.revId !== conflict.remoteRevId) return null;
   const { encryptedContent, blobRef } = head;
   const content = encryptedContent ?? (blobRef && (await engine.remote.download(head)));

@@ -472,7 +472,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       admit: async ({ file, path, bytes }: ContentOfFile) => {
         const noteId = noteIdIn(path, bytes);
         for (const files of [engine, ofVault.before]) {
-          if (await files?.isPrivateElsewhere(file, path, noteId)) throw new WithheldError("private-note");
+          if (await files?.isPrivateElsewhere(file, path, noteId)) throw new WithheldError("duplicate-note-identity");
         }
         await options.admit(vault.outside(path), bytes);
       },

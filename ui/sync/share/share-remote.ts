@@ -418,8 +418,7 @@ export class ShareRemote implements SyncRemote {
     return this.options.transfer.download(downloadUrl);
   }
 
-  async askForHead(path: string): Promise<FileRevision | null> {
-    const file = this.manifest.head(path)?.file;
+  async askForHead(path: string, file = this.manifest.head(path)?.file): Promise<FileRevision | null> {
     const revision = file == null ? null : await this.headOf(file);
     return revision && this.read(revision);
   }
