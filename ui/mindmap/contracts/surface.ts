@@ -63,6 +63,8 @@ export interface LabelBindingRequest {
   readonly origin: unknown;
   /** The heading's line can't be found any more. */
   readonly onLost: () => void;
+  /** The note didn't take this line, and the label shows the note's text again. */
+  readonly onRefused: (refusal: { readonly text: string }) => void;
 }
 
 export interface LabelBinding {

@@ -130,6 +130,7 @@ export class LabelEdit implements LabelEditorSurface {
           this.editor?.setReadOnly(true);
           this.end({ refocus: false });
         },
+        onRefused: ({ text }) => onFailure(`The note didn't take this text: ${splitHeadingLine(text).label}`),
       });
       if (this.isOver) binding?.destroy();
       else if (!binding) throw new Error("The heading can't be found in the note any more.");
