@@ -13,7 +13,7 @@ type Fields = Readonly<Record<string, unknown>>;
 const BATCH_SIZE = 25;
 const RUNNER_BATCH_SIZE = 50;
 /** How many batches of changes keep the disk busy. */
-export const BATCHES_AT_ONCE = 4;
+export const BATCHES_AT_ONCE = 8;
 const CHANGE_ORIGIN = "note-type-backfill";
 
 export interface TypedNote {
