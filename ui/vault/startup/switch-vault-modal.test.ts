@@ -46,6 +46,7 @@ describe("openSwitchVaultModal", () => {
     const onActivate = vi.fn().mockRejectedValueOnce(new Error("The folder is gone.")).mockResolvedValue(undefined);
     const { shell, press } = await open({ onActivate });
     expect(shell.body.textContent).toContain("Folder: Documents/Notes");
+    await vi.waitFor(() => expect(document.activeElement?.textContent).toContain("Work"));
     await press("Work");
     expect([shell.isClosed(), shell.body.querySelector("[role=alert]")!.textContent]).toEqual([
       false,

@@ -47,7 +47,11 @@ export function openSwitchVaultModal(options: SwitchVaultModalOptions): ModalShe
   if (onSignOut) shell.footer.append(createButton({ label: "Sign out", onClick: () => leave(onSignOut) }));
   shell.footer.append(pick);
   pick.focus();
-  void run(showEntries);
+  void run(showEntries).then(() => {
+    // Whoever only wants to go back to their other vault is there with the next key.
+    if (document.activeElement === pick)
+      list.querySelector<HTMLElement>(".switch-vault-open:not([aria-current])")?.focus();
+  });
   return shell;
 
   async function showEntries(): Promise<void> {

@@ -29,7 +29,9 @@ export function openSharedWithMeDialog(context: InviteContext): void {
   const done = createButton({ label: "Done", onClick: () => shell.close() });
   shell.footer.append(place, done);
   done.focus();
-  void new SharedWithMe(shell, context).load();
+  void new SharedWithMe(shell, context).load().then(() => {
+    if (document.activeElement === done) shell.body.querySelector<HTMLElement>(".kit-button--primary")?.focus();
+  });
 }
 
 const WHAT_IS_MISSING: Partial<Record<SharingKeyStatus, string>> = {
