@@ -5,7 +5,7 @@ import type { ModelServer, ModelSync } from "./engine";
 import { type Action, areAlike, idIn, isPrivate, People, visibleFiles } from "./people";
 import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
-import { Words, wordsIn, wordsInFile } from "./words";
+import { doubledWordIn, Words, wordsIn, wordsInFile } from "./words";
 
 export const MACHINE_ACTIONS = [
   "work",
@@ -262,8 +262,8 @@ class Run {
     if (returned.length > 0 && !isForgotten) throw new Problem(`removed words are back: ${returned.join(", ")}`);
     // Nobody writes one a second time.
     for (const path of all) {
-      const words = path.startsWith(".") || path.includes("sync-conflict") ? [] : wordsIn(first![path] ?? "");
-      const [twice] = words.filter((word, index) => words.indexOf(word) !== index);
+      if (path.startsWith(".") || path.includes("sync-conflict")) continue;
+      const twice = doubledWordIn(first![path] ?? "");
       if (twice) throw new Problem(`a word stands twice: ${twice} in ${path}`);
     }
     const reports = all.filter((path) => path.endsWith(CONFLICT_REPORT_SUFFIX));

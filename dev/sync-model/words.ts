@@ -13,6 +13,12 @@ export function wordsInFile(text: string): string[] {
 
 const CLASH = /<!-- quimbel:clash-start .*<!-- quimbel:clash-end /gs;
 
+/** A word that somebody has written once and that stands twice, but for passages that show two versions. */
+export function doubledWordIn(text: string): string | undefined {
+  const words = wordsIn(text.replace(CLASH, ""));
+  return words.find((word, index) => words.indexOf(word) !== index);
+}
+
 /** Which words must be somewhere. */
 export class Words {
   private count = 0;
