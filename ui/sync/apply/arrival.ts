@@ -335,7 +335,12 @@ export class Arrival {
     const { context, files, local } = this;
     const occupant = context.manifest.at(path);
     // Nobody here can give another name to a file that a share carries.
-    if (!occupant && context.isShared?.(path)) return (await context.vault.fs.stat(path)) === null;
+    if (!occupant && context.isShared?.(path)) {
+      const isFree = (await context.vault.fs.stat(path)) === null;
+      // The share has brought it just now, maybe this very note as the members have it.
+      if (!isFree && from === null) throw alreadyExistsError();
+      return isFree;
+    }
     if (!occupant || occupant.path === from) return true;
     if (await keepsItsName(context, occupant)) return false;
     const spare = freePathBeside(context.manifest, path);
