@@ -56,13 +56,14 @@ export interface ReadLinks {
 export function* readNoteLinks(stored: StoredNoteLinks, addresses: LinkAddresses): Generator<void, ReadLinks, void> {
   const text = stored.references;
   const references = yield* readReferences(typeof text === "string" ? yield* parseReferences(text) : text);
-  const links: IndexedLink[] = [];
+  // Of those with the same text, the last counts.
+  const links = new Map<string, IndexedLink>();
   if (references && references.links.length > LINKS_AT_ONCE) yield;
   if (Array.isArray(stored.links)) {
     for (const [at, link] of (stored.links as unknown[]).entries()) {
       if (at % LINKS_AT_ONCE === LINKS_AT_ONCE - 1) yield;
       const read = parseStoredLink(link, addresses);
-      if (read) links.push(read);
+      if (read) links.set(read.raw, read);
     }
   } else {
     for (const [at, { kind, bindingSpec, count }] of (references?.links ?? []).entries()) {
@@ -70,13 +71,13 @@ export function* readNoteLinks(stored: StoredNoteLinks, addresses: LinkAddresses
       if (bindingSpec === undefined) continue;
       const hasWikilink = kind === "wikilink";
       const counts = { hasWikilink, hasTransclusion: !hasWikilink, occurrenceCount: count };
-      links.push(new IndexedLink(bindingSpec.trim(), addresses, counts));
+      const link = new IndexedLink(bindingSpec.trim(), addresses, counts);
+      links.set(link.raw, link);
     }
   }
-  // Of those with the same text, the last counts.
-  const wikilinks = links.length > 1 ? [...new Map(links.map((link) => [link.raw, link])).values()] : links;
+  const wikilinks = [...links.values()];
   if (!references) return { wikilinks, markdownLinks: [], references };
-  if (links.length > LINKS_AT_ONCE) yield;
+  if (links.size > LINKS_AT_ONCE) yield;
   const kept = keepReferences(references, wikilinks);
   return { wikilinks, markdownLinks: markdownLinksOf(kept, addresses), references: kept };
 }
