@@ -436,6 +436,18 @@ it.each<readonly [string, readonly Step[], readonly number[]]>([
   expect(problem, log.join("\n")).toBeNull();
 });
 
+it("two people whose notes have one name in a shared folder, each private to the other, don't insist on it for ever", async () => {
+  const { problem, log } = await play(shareSync, { devices: 2 }, [
+    [0, "create", 1592437228],
+    [1, "rest", 600712620],
+    [0, "create", 29838748],
+    [0, "hide", 800511174],
+    [0, "swap", 1419771435],
+    [1, "hide", 26487507],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
 it("nothing leaves of a copy without the mark that a private note of a shared folder has beside it", async () => {
   const { problem, log } = await play(shareSync, { devices: 2 }, [
     [1, "create", 422801962],

@@ -92,11 +92,19 @@ function displacedBy(
 }
 
 /** Two files have one path there. The one that gave way here is given another name for everybody. */
-export async function settleNamesake(
-  { manifest }: Pick<RemoteApplyContext, "manifest">,
-  entry: ManifestEntry,
-): Promise<ApplyResult> {
-  const serverPath = entry.path ?? freePathBeside(manifest, "deleted");
-  await manifest.write({ files: new Map([[entry.file, { ...entry, serverPath, mustSend: true }]]) });
+export async function settleNamesake(context: RemoteApplyContext, entry: ManifestEntry): Promise<ApplyResult> {
+  const { manifest } = context;
+  const { file, path } = entry;
+  const other = path === null ? undefined : manifest.get(manifest.head(path)?.file ?? "");
+  let settled: Partial<ManifestEntry> = { serverPath: path ?? freePathBeside(manifest, "deleted"), mustSend: true };
+  if (path !== null && other && other.file !== file && (await keepsItsName(context, other))) {
+    // What is private here gets its name from others. These may keep this file private in turn, and then both would
+    // insist on the name for ever.
+    const givesWay = file > other.file;
+    settled = givesWay
+      ? { ...settled, serverPath: freePathBeside(manifest, path), staysAt: path }
+      : { serverPath: path };
+  }
+  await manifest.write({ files: new Map([[file, { ...entry, ...settled }]]) });
   return { kind: "applied" };
 }
