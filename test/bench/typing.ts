@@ -2,6 +2,7 @@ import { build } from "esbuild";
 import { chromium } from "playwright-core";
 import { findBrowser } from "../../host/platform/find-browser";
 import type { Bench } from "./bench";
+import { withoutFonts } from "./pages/without-fonts";
 
 const LINES = 20_000;
 const LETTERS = 300;
@@ -23,7 +24,7 @@ export default async function measure(bench: Bench): Promise<void> {
     format: "esm",
     splitting: true,
     outdir: folder,
-    loader: { ".woff2": "empty", ".woff": "empty", ".ttf": "empty" },
+    loader: withoutFonts,
     logLevel: "error",
   });
   const browser = await chromium.launch({ executablePath });

@@ -2,6 +2,7 @@ import { build } from "esbuild";
 import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "../../../host/platform/find-browser";
 import type { Bench } from "../bench";
+import { withoutFonts } from "./without-fonts";
 
 export interface BuiltPage {
   /** Of its script, `test/bench/pages/<name>.ts`. */
@@ -21,7 +22,8 @@ export async function withBuiltPage(
   if (!executablePath) throw new Error("There is no browser to measure.");
   const outdir = await bench.folder();
   const entryPoints = [`test/bench/pages/${name}.ts`];
-  await build({ entryPoints, bundle: true, minify: true, format: "iife", outdir, external, logLevel: "error" });
+  const options = { bundle: true, minify: true, format: "iife", logLevel: "error", loader: withoutFonts } as const;
+  await build({ ...options, entryPoints, outdir, external });
   // Frames on demand: otherwise everything waits for the screen's next one.
   const args = ["--disable-gpu-vsync", "--disable-frame-rate-limit"];
   const browser = await chromium.launch({ executablePath, args });

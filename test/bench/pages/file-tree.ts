@@ -19,6 +19,13 @@ async function measureTree(count: number): Promise<Record<string, number>> {
     listAssets: async () => [],
     listFolderTree: async () => ({ name: "", path: "", children: [], files: [] }),
     refreshFolderChildren: async () => ({}),
+    listNoteEditors: () => [],
+    listUnreadable: () => [],
+    onNoteEditorsChange: () => () => {},
+    followFileOperations: () => () => {},
+    onVaultFileChange: () => () => {},
+    readFile: async () => null,
+    getFile: () => null,
     onVaultChange(listener: typeof tell) {
       tell = listener;
       return () => {};

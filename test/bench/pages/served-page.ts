@@ -6,6 +6,7 @@ import { build, type Plugin } from "esbuild";
 import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "../../../host/platform/find-browser";
 import type { Bench } from "../bench";
+import { withoutFonts } from "./without-fonts";
 
 const TYPES: Readonly<Record<string, string>> = { "": "text/html", ".css": "text/css", ".wasm": "application/wasm" };
 
@@ -31,14 +32,13 @@ export async function withServedPage(
   const executablePath = findBrowser();
   if (!executablePath) throw new Error("There is no browser to measure.");
   const folder = await bench.folder();
-  const loader = { ".woff2": "empty", ".woff": "empty", ".ttf": "empty" } as const;
   const options = {
     bundle: true,
     minify: true,
     format: "esm",
     logLevel: "error",
     target: "chrome120",
-    loader,
+    loader: withoutFonts,
   } as const;
   await build({ ...options, plugins: [addresses], entryPoints: { page: script, ...workers }, outdir: folder });
   await copyFile("node_modules/@sqlite.org/sqlite-wasm/dist/sqlite3.wasm", path.join(folder, "sqlite3.wasm"));
