@@ -59,9 +59,10 @@ it("keeps a vault on two computers, with a friend's folder, plug-ins, lists and 
     QUIMBEL_SERVER_GOOGLE_CLIENT_SECRET: "b",
   });
   const env = { QUIMBEL_ACCOUNT_SERVER: server.address, QUIMBEL_STAND_IN: standIn.origin };
+  // The tree draws what is in view alone, and the shared folder comes first of thousands.
   const files = {
     "Plan.md": "---\nid: plan\ntitle: Plan\n---\nFirst line\n",
-    "Trip/Packing.md": "# Packing\n\nA hat\n",
+    "Alps/Packing.md": "# Packing\n\nA hat\n",
     "Customers/Ada.md": "---\ntitle: Ada\ncustomer: A-1\n---\nHers\n",
     "Lists/customers.csv": "No,Stage\nA-1,won\n",
     ...(await plugins()),
@@ -107,7 +108,7 @@ it("keeps a vault on two computers, with a friend's folder, plug-ins, lists and 
     await createSyncedVault(window());
     await server.verify("ada@example.org");
     await joinSyncedVault(desk.page);
-    await saved(desk, "Trip/Packing.md").toContain("A hat");
+    await saved(desk, "Alps/Packing.md").toContain("A hat");
   });
   await step("write at both", async () => {
     await openNote(desk, "Plan");
@@ -125,14 +126,14 @@ it("keeps a vault on two computers, with a friend's folder, plug-ins, lists and 
   await step("share a folder with a friend", async () => {
     await createAccount(friend.page, "bob@example.org");
     await server.verify("bob@example.org");
-    await shareFolder(window(), "Trip", "bob@example.org");
+    await shareFolder(window(), "Alps", "bob@example.org");
     await setUpSharing(window(), friend.page);
     await window().getByRole("dialog").getByRole("button", { name: "Done" }).click();
-    await acceptSharedFolder(friend, "ada@example.org shared Trip", shares);
-    const copy = path.join(shares, "ada@example.org/Trip/Trip/Packing.md");
+    await acceptSharedFolder(friend, "ada@example.org shared Alps", shares);
+    const copy = path.join(shares, "ada@example.org/Alps/Alps/Packing.md");
     await expect.poll(() => readFile(copy, "utf8").catch(() => ""), PATIENCE).toContain("A hat");
     await writeFile(copy, `${await readFile(copy, "utf8")}\nAn umbrella, says Bob.\n`);
-    for (const computer of [laptop, desk]) await saved(computer, "Trip/Packing.md").toContain("An umbrella, says Bob.");
+    for (const computer of [laptop, desk]) await saved(computer, "Alps/Packing.md").toContain("An umbrella, says Bob.");
   });
 
   await step("approve a plug-in of each kind", async () => {
@@ -200,7 +201,7 @@ it("keeps a vault on two computers, with a friend's folder, plug-ins, lists and 
   await openNote(desk, "Packing");
   await desk.page.keyboard.press("Control+End");
   await desk.page.keyboard.type("And a map.");
-  await saved(desk, "Trip/Packing.md").toContain("And a map.");
+  await saved(desk, "Alps/Packing.md").toContain("And a map.");
   await laptop.open();
   window().setDefaultTimeout(PATIENCE.timeout);
   await recording?.start(window());
