@@ -3,12 +3,13 @@ import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
+import { Slices } from "../../../shared/slices";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
 import { COARSE_TIME_MS, MOVE_WINDOW_MS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
-import { lastHashOf, newManifestEntry } from "../safety/manifest-entry";
+import { newManifestEntry } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
@@ -18,6 +19,7 @@ import { settleForgotten } from "./unfinished-reports";
 
 const UNREADABLE_MS = 5000;
 const READ_AT_ONCE = 8;
+const NEW_FILES_AT_ONCE = 500;
 
 /**
  * Looks at what is at these paths, and finds out which file is which: by its place, unless another note lies there, else
@@ -59,7 +61,19 @@ class Observation {
     await runWithConcurrency([...this.files], READ_AT_ONCE, ([file, entry]) => this.keepReplaced(file, entry));
     if (this.files.size === 0) return;
     await settleForgotten(this.engine, this.files);
-    await this.engine.manifest.write({ files: this.files, outbox: this.outdated() });
+    await this.store();
+  }
+
+  /** Thousands of new files go to the disk part by part: after a crash, the next look finds the rest again. */
+  private async store(): Promise<void> {
+    const { manifest } = this.engine;
+    const added = [...this.files].filter(([file]) => !manifest.get(file));
+    const later = added.slice(NEW_FILES_AT_ONCE);
+    for (const [file] of later) this.files.delete(file);
+    await manifest.write({ files: this.files, outbox: this.outdated() });
+    for (let from = 0; from < later.length; from += NEW_FILES_AT_ONCE) {
+      await manifest.write({ files: new Map(later.slice(from, from + NEW_FILES_AT_ONCE)) });
+    }
   }
 
   private async keepReplaced(file: string, entry: ManifestEntry | null): Promise<void> {
@@ -179,6 +193,8 @@ class Observation {
   }
 
   private async assign(): Promise<void> {
+    const { manifest } = this.engine;
+    const slices = new Slices();
     const unclaimed = new Set(this.unclaimed());
     const lost = new Map<string, ManifestEntry>();
     for (const [path, sight] of this.sights) {
@@ -189,11 +205,15 @@ class Observation {
     for (const path of unclaimed) {
       for (const entry of this.filesLike(path)) if (entry.path === null) lost.set(entry.file, entry);
     }
-    for (const isLike of [hasBytes, hasNoteId]) {
+    const withBytes = ({ contentHash, noteId }: Sight) =>
+      [...manifest.withContent(contentHash)].filter((entry) => !areOtherNotes(entry.noteId, noteId));
+    const withNoteId = ({ noteId }: Sight) => [...manifest.withNoteId(noteId)];
+    for (const filesLike of [withBytes, withNoteId]) {
       for (const path of unclaimed) {
+        if (slices.due()) await slices.rest();
         const sight = this.sights.get(path)!;
-        const [match] = [...lost.values()]
-          .filter((entry) => isLike(entry, sight))
+        const [match] = filesLike(sight)
+          .filter(({ file }) => lost.has(file))
           .sort((a, b) => Number(isNamesake(b, path)) - Number(isNamesake(a, path)));
         if (!match) continue;
         this.found(match, path, sight);
@@ -202,6 +222,7 @@ class Observation {
       }
     }
     for (const path of unclaimed) {
+      if (slices.due()) await slices.rest();
       this.found(newManifestEntry(await this.numberFor(path)), path, this.sights.get(path)!);
     }
     for (const entry of lost.values()) if (entry.path !== null) this.lose(entry, entry.path);
@@ -301,14 +322,6 @@ function isBelow(path: string, folders: ReadonlySet<string>): boolean {
 
 function isNamesake({ path, serverPath }: ManifestEntry, other: string): boolean {
   return fileNameOf(path ?? serverPath ?? "") === fileNameOf(other);
-}
-
-function hasBytes(entry: ManifestEntry, sight: Sight): boolean {
-  return lastHashOf(entry) === sight.contentHash && !areOtherNotes(entry.noteId, sight.noteId);
-}
-
-function hasNoteId({ noteId }: ManifestEntry, sight: Sight): boolean {
-  return noteId !== null && noteId === sight.noteId;
 }
 
 /** Of many equal files, which one moved makes no difference. */

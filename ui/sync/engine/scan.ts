@@ -1,3 +1,4 @@
+import { Slices } from "../../../shared/slices";
 import type { EngineInternals } from "./internals";
 import { isAsSeen } from "./observe";
 
@@ -6,12 +7,17 @@ export async function scan(engine: EngineInternals): Promise<string[]> {
   const { vault, manifest } = engine;
   const differing: string[] = [];
   const present = new Set<string>();
+  const slices = new Slices();
   for await (const { path, kind, ...stat } of vault.fs.walk()) {
+    if (slices.due()) await slices.rest();
     if (kind !== "file" || !engine.isSyncedHere(path)) continue;
     present.add(path);
     const entry = manifest.at(path);
     if (!entry || !isAsSeen(entry, { kind, ...stat })) differing.push(path);
   }
-  for (const { path } of manifest.entries()) if (path !== null && !present.has(path)) differing.push(path);
+  for (const { path } of manifest.entries()) {
+    if (slices.due()) await slices.rest();
+    if (path !== null && !present.has(path)) differing.push(path);
+  }
   return differing;
 }
