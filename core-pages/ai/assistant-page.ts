@@ -279,8 +279,9 @@ export class AssistantPage {
     const { conversation } = this;
     const scope: ContextScope = conversation.webOnly ? { type: "none" } : conversation.scope;
     let context = NO_CONTEXT;
-    await this.findSharedFolders();
     try {
+      // Without them nobody could tell whether others have written the note: then the model doesn't get it.
+      this.sharedFolders = await new OwnerShares(this.vault).folders();
       context = await resolveAssistantContext(scope, { ...this.data, findHidden: createHiddenNoteLookup(this.vault) });
     } catch (error) {
       console.warn("[ai] resolveContext failed:", error);
@@ -291,14 +292,6 @@ export class AssistantPage {
     // The model gets the note's text with each question, so what it writes was made from that.
     for (const { id, content } of context.items) conversation.lastRead.bodies.set(id, content);
     this.refresh();
-  }
-
-  private async findSharedFolders(): Promise<void> {
-    try {
-      this.sharedFolders = await new OwnerShares(this.vault).folders();
-    } catch (error) {
-      console.warn("[ai] the shared folders could not be read:", error);
-    }
   }
 
   async setContextScope(webOnly: boolean, scope = this.conversation.scope, keepsPicker = false): Promise<void> {
