@@ -73,7 +73,7 @@ it("writes a canvas that was left while the disk refused it, once the disk takes
   expect((await stored())[0]?.y).toBe(0);
   await rm(versions);
   await expect.poll(async () => (await stored())[0]?.y).toBeGreaterThan(50);
-  await page.getByText("The canvas could not be saved").waitFor({ state: "detached" });
+  await expect.poll(() => page.getByText("The canvas could not be saved").count()).toBe(0);
 });
 
 it("joins two notes on a new canvas by an arrow that follows them, also after the application was killed", async () => {
@@ -151,8 +151,14 @@ it("arranges cards and piles them, and takes back one thing at a time until ever
   await page.getByRole("treeitem", { name: "Board" }).first().click();
   await nodeOf(page, "a").waitFor();
   const began = await places();
-  await dragBy(page, "a", [0, 200]);
-  await dragBy(page, "b", [0, 250]);
+  /** What is done at once is taken back at once, and nobody is as fast as this. */
+  const saved = async (act: () => Promise<void>) => {
+    const before = await stored();
+    await act();
+    await expect.poll(stored).not.toEqual(before);
+  };
+  await saved(() => dragBy(page, "a", [0, 200]));
+  await saved(() => dragBy(page, "b", [0, 250]));
   await page.locator(".canvas-board .react-flow__pane").click({ position: { x: 10, y: 10 } });
   await page.keyboard.press("ControlOrMeta+A");
   await page.getByRole("button", { name: "Arrange selection" }).click();
@@ -160,14 +166,14 @@ it("arranges cards and piles them, and takes back one thing at a time until ever
   await expect.poll(async () => new Set((await places()).map(([, x]) => x)).size).toBe(1);
   const column = await places();
 
-  await page.getByRole("button", { name: "Pile selected cards" }).click();
+  await saved(() => page.getByRole("button", { name: "Pile selected cards" }).click());
   const pile = page.locator(".react-flow__node-pile");
-  const press = async (name: string) => {
-    await pile.hover();
-    await page.getByRole("button", { name }).click();
-  };
+  const press = (name: string) =>
+    saved(async () => {
+      await pile.hover();
+      await page.getByRole("button", { name }).click();
+    });
   await press("Expand to grid");
-  await expect.poll(async () => JSON.stringify((await places()).slice(0, 2))).not.toBe(JSON.stringify(column));
   await press("Collapse pile");
   await press("Dissolve pile");
   await expect.poll(places).toEqual(column);

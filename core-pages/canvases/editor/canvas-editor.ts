@@ -98,7 +98,7 @@ export class CanvasEditor implements CanvasEditorCore {
   private actor: string | null = null;
   private loads = 0;
   private startViewport: CanvasViewport | "fit" | null = null;
-  private failure: (() => void) | null = null;
+  private failure: { readonly message: string; dismiss(): void } | null = null;
   private viewTimer: ReturnType<typeof setTimeout> | undefined;
   private refreshTimer: ReturnType<typeof setTimeout> | undefined;
   private isDisposed = false;
@@ -389,8 +389,7 @@ export class CanvasEditor implements CanvasEditorCore {
     if (this.isReadOnly()) return false;
     const between = this.steps.take(nodes);
     const saved = await this.file.save(nodes, { ...(allowEmpty !== undefined && { allowEmpty }) });
-    this.failure?.();
-    this.failure = null;
+    this.failure?.dismiss();
     if (saved.status !== "saved") return false;
     if (record) for (const step of savedSteps(saved, between)) this.operations.recordCanvasChange(...step);
     return true;
@@ -411,7 +410,7 @@ export class CanvasEditor implements CanvasEditorCore {
         () => false,
       );
       if (isSaved) return;
-      this.failure?.();
+      this.failure?.dismiss();
       showToast({ message: "The canvas could not be saved. Your board is kept in its History." });
     }
   }
@@ -424,12 +423,19 @@ export class CanvasEditor implements CanvasEditorCore {
   }
 
   private sayFailure(error: unknown): void {
-    this.failure?.();
-    this.failure = showToast({
-      message: `The canvas could not be saved: ${messageOf(error)}`,
+    const message = `The canvas could not be saved: ${messageOf(error)}`;
+    // The next tries by itself fail alike.
+    if (message === this.failure?.message) return;
+    this.failure?.dismiss();
+    const dismiss = showToast({
+      message,
       duration: 0,
       action: { label: "Try again", onClick: () => void this.flushSaves().catch(() => {}) },
+      onDismiss: () => {
+        this.failure = null;
+      },
     });
+    this.failure = { message, dismiss };
   }
 
   private async refresh(): Promise<void> {

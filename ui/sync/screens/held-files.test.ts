@@ -4,6 +4,16 @@ import type { SyncStatus } from "../records/sync-status";
 import { heldFiles } from "./held-files";
 import type { SyncViewContext } from "./view-context";
 
+function show(status: () => SyncStatus) {
+  let draw = () => {};
+  const follow = (show: () => void) => {
+    draw = show;
+    show();
+  };
+  const held = heldFiles({ controller: { status }, follow } as unknown as SyncViewContext);
+  return { held, draw };
+}
+
 it("names the files of shared folders that the others don't get, but no note that is about to go", () => {
   const status: SyncStatus = {
     kind: "online",
@@ -12,9 +22,20 @@ it("names the files of shared folders that the others don't get, but no note tha
       { path: "Plans/New.md", reason: "missing-note-identity" },
     ],
   };
-  const context = { controller: { status: () => status }, follow: (show: () => void) => show() };
-  const held = heldFiles(context as unknown as SyncViewContext);
+  const { held } = show(() => status);
   expect(held.hidden).toBe(false);
   expect(held.textContent).toContain("1 file in shared folders stays with you. The others don't see it.");
   expect([...held.querySelectorAll("li")].map((row) => row.textContent)).toEqual(["Plans/Secret.md — private"]);
+});
+
+it("keeps the focus on a file's button while others come beside it", () => {
+  const clash = (path: string) => ({ conflictId: path, path });
+  let conflicts = [clash("sea.svg")];
+  const { held, draw } = show(() => ({ kind: "online", conflicts }));
+  document.body.append(held);
+  held.querySelector<HTMLElement>('[aria-label="Review sea.svg"]')!.focus();
+  conflicts = [clash("old.svg"), clash("sea.svg")];
+  draw();
+  expect(held.querySelectorAll("li")).toHaveLength(2);
+  expect(document.activeElement?.getAttribute("aria-label")).toBe("Review sea.svg");
 });
