@@ -212,6 +212,7 @@ class ModelOwnerEngine implements ModelEngine {
         bring: (...move) => this.vault.bring(...move),
         agreedOn: (...version) => this.vault.agreedOn(...version),
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
+        hideSuccessor: (path) => this.vault.hideSuccessor(path),
         isPrivateElsewhere: (...file) => this.vault.isPrivateElsewhere(...file),
       },
       livesElsewhere: (file) => this.vault.hasLike(file),

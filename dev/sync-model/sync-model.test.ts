@@ -431,6 +431,32 @@ it.each<readonly [string, readonly Step[], readonly number[]]>([
     ],
     [],
   ],
+  [
+    "is private, too, in the file with which another program goes on after they delete it elsewhere",
+    [
+      [1, "create", 649817831],
+      [1, "hide", 1383700285],
+      [1, "jot", 716289064],
+      [2, "rest", 1271771255],
+      [0, "delete", 781692047],
+      [1, "rest", 636641889],
+      [1, "jot", 949874904],
+    ],
+    [],
+  ],
+  [
+    "is private, too, in the file with which another program goes on after they move it elsewhere",
+    [
+      [1, "create", 649817831],
+      [1, "hide", 1383700285],
+      [1, "jot", 716289064],
+      [2, "rest", 1271771255],
+      [0, "move", 1],
+      [1, "rest", 636641889],
+      [1, "jot", 949874904],
+    ],
+    [],
+  ],
 ])("a note that somebody makes private in a shared folder %s", async (_, steps, folding) => {
   const { problem, log } = await play(ownerSync, { devices: 3, folding }, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -6,7 +6,7 @@ import {
   PathIdentityError,
 } from "../../../shared/fs/errors";
 import { toHandOver } from "../../../shared/fs/hand-over";
-import { folderOf } from "../../../shared/fs/paths";
+import { folderOf, isMarkdownPath } from "../../../shared/fs/paths";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import type { RemoteApplyContext } from "../records/apply";
 import type { ManifestEntry } from "../records/manifest";
@@ -50,8 +50,11 @@ export class LocalFiles {
 
   /** False when another file here has the name, but for letter case or Unicode form. */
   async move(from: string, to: string): Promise<boolean> {
-    const { fs } = this.context.vault;
+    const { vault, privatePlaces } = this.context;
+    const { fs } = vault;
+    if (isMarkdownPath(from)) await privatePlaces.leave(from, await fs.read(from));
     if (!(await this.takeName(() => fs.rename(from, to, { isNew: true })))) return false;
+    await privatePlaces.settle(to);
     this.changes.push({ kind: "move", from, to });
     await removeIfEmpty(fs, folderOf(from));
     return true;
@@ -68,7 +71,10 @@ export class LocalFiles {
         await fs.write(path, given, { ...options, replaces: { size: bytes.length, sha256 } });
         // What was typed since it was read stays in the editor, and is saved like all typing.
         before.open?.applyMergedBytes(after);
-      } else if (!(await this.takeName(async () => fs.writeNew(path, ...(await toHandOver(after)))))) return false;
+      } else {
+        if (!(await this.takeName(async () => fs.writeNew(path, ...(await toHandOver(after)))))) return false;
+        await this.context.privatePlaces.settle(path);
+      }
     } catch (error) {
       // The way there was made first.
       await removeIfEmpty(fs, folderOf(path));
@@ -94,6 +100,7 @@ export class LocalFiles {
 
   async delete(path: string, { onDisk: { bytes, sha256 } }: LocalContent): Promise<void> {
     await this.keep(path, bytes, "sync-delete", "destructive-delete");
+    await this.context.privatePlaces.leave(path, bytes);
     await this.context.vault.fs.delete(path, { replaces: { size: bytes.length, sha256 } });
     this.changes.push({ kind: "delete", path });
     await removeIfEmpty(this.context.vault.fs, folderOf(path));

@@ -3,7 +3,8 @@ import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../..
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
-import { isHiddenNote } from "../apply/private-note";
+import { hideHere, isHiddenNote } from "../apply/private-note";
+import { PrivatePlaces } from "../apply/private-places";
 import type { AgreedBefore, NoteMovedOut, SyncedBefore } from "../records/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import type { ConflictReview } from "../records/conflict-review";
@@ -203,6 +204,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return false;
   }
 
+  async hideSuccessor(path: string): Promise<void> {
+    const { privatePlaces } = this.engine;
+    if (privatePlaces.has(path) && (await hideHere(this.engine, path, null))) await privatePlaces.settle(path);
+  }
+
   /** Whether the note lies in this vault, or a file with this content. */
   hasLike({ noteId, baseHash }: FileTraits): boolean {
     return this.engine.manifest.hasLike(noteId, baseHash);
@@ -394,6 +400,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await engine.manifest.hydrate();
         await engine.setAside.load();
         await engine.unfinishedReports.load();
+        await engine.privatePlaces.load();
         await settleApplying(engine);
         await engine.outbox.unblock("storage-full");
         engine.worklist.fill();
@@ -434,6 +441,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       manifest,
       revisions: new StoredRevisions(state, vaultId),
       unfinishedReports: new UnfinishedReports(state, vaultId),
+      privatePlaces: new PrivatePlaces(state, vaultId, now),
       ignoreRules,
       outbox,
       worklist,

@@ -1,4 +1,5 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
+import type { PrivatePlaces } from "../apply/private-places";
 import type { RemoteApplyContext, SyncedBefore } from "../records/apply";
 import type { AskForDeletions } from "../records/deletions";
 import type { HandwritingMerger } from "../records/merge-outcome";
@@ -46,6 +47,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly options: EngineOptions;
   readonly manifest: StoredManifest;
   readonly unfinishedReports: UnfinishedReports;
+  readonly privatePlaces: PrivatePlaces;
   readonly ignoreRules: IgnoreRules;
   readonly outbox: FileOutbox;
   readonly worklist: Worklist;

@@ -36,8 +36,9 @@ export interface SealedPut {
 /** Seals a file's content as it was seen last. Null when it has changed since. Storing it is left to the caller. */
 export async function sealPut(engine: EngineInternals, step: Put): Promise<SealedPut | null> {
   const { entry, path } = step;
-  const { remote, revisions, vault } = engine;
+  const { remote, revisions, vault, options } = engine;
   const { file } = entry;
+  if (entry.serverRevId === null) await options.before?.hideSuccessor(entry.path!);
   const bytes = await vault.fs.read(entry.path!).catch((error: unknown) => {
     if (isMissingEntryError(error)) return null;
     throw error;

@@ -28,6 +28,12 @@ export interface UnfinishedReportStore {
   end(conflictId: string): Promise<void>;
 }
 
+/** Remembers where private notes lay that went from here with a revision. */
+export interface PrivatePlaceStore {
+  leave(path: string, bytes: Uint8Array): Promise<void>;
+  settle(path: string): Promise<void>;
+}
+
 /**
  * By what the server tells files apart: in a vault by their paths. In a shared folder each has an address of its own, made
  * of its number, where a move is one more revision. Nobody else keeps two of them from having one path there.
@@ -40,6 +46,7 @@ export interface RemoteApplyContext {
   readonly manifest: ManifestStore;
   readonly revisions: RevisionStore;
   readonly unfinishedReports: UnfinishedReportStore;
+  readonly privatePlaces: PrivatePlaceStore;
   readonly handwriting: HandwritingMerger;
   readonly addressing: ServerAddressing;
   now(): number;
@@ -96,6 +103,8 @@ export interface SyncedBefore {
   isPrivateAway(noteId: string): Promise<boolean>;
   /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */
   isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean>;
+  /** Makes a new file private in which a program goes on with a private note that another device has moved or deleted. */
+  hideSuccessor(path: string): Promise<void>;
 }
 
 export interface RevisionAncestor {

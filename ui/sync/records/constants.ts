@@ -58,4 +58,5 @@ export const STATE_KEYS = Object.freeze({
   baseInfo: "base-info:",
   report: "unfinished-report:",
   suppressed: "suppressed:",
+  privatePlace: "private-place:",
 });

@@ -117,6 +117,7 @@ function openFolder() {
             joinMoved: async () => false,
             isPrivateAway: async () => false,
             isPrivateElsewhere: async () => false,
+            hideSuccessor: async () => {},
             agreedOn: async () => null,
             hasLike: () => false,
             setConnected() {},

@@ -81,6 +81,7 @@ async function openOn(
           agreedOn: async () => null,
           isPrivateAway: async () => false,
           isPrivateElsewhere: async () => false,
+          hideSuccessor: async () => {},
         },
         livesElsewhere: () => false,
         onSettled() {},

@@ -86,6 +86,7 @@ export class MountedVault implements SyncedVault {
       joinMoved: (note) => before.joinMoved({ ...note, from: this.outside(note.from) }),
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
+      hideSuccessor: (path) => before.hideSuccessor(this.outside(path)),
       isPrivateElsewhere: (file, path, noteId) => before.isPrivateElsewhere(file, this.outside(path), noteId),
       agreedOn: async (file, path, theirs) => {
         const agreed = await before.agreedOn(file, this.outside(path), theirs);

@@ -66,6 +66,7 @@ class Device {
           joinMoved: async () => false,
           isPrivateAway: async () => false,
           isPrivateElsewhere: async () => false,
+          hideSuccessor: async () => {},
           agreedOn: async (_, __, theirs) =>
             sha256Hex(this.before!) === theirs ? { contentHash: theirs, bytes: null, theirs: "earlier" } : null,
         },
