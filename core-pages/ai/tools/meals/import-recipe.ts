@@ -4,8 +4,9 @@ import { asPlainObject, type PlainObject } from "../../../../shared/json/values"
 import type { AssistantTool, AssistantToolContext, ToolInput } from "../../../../ui/ai/assistant/contracts";
 import type { RecipeDraft, RecipeSource } from "../../../../ui/meals/contracts/recipe-draft";
 import { localizeRecipeImage } from "../../../../ui/meals/import/recipe-images";
+import { recipeDraftToNote } from "../../../../ui/meals/operations/recipe-import/import-recipe";
 import { validateRecipePayload } from "../../../../ui/viewers/capture/recipe-payload";
-import { writeSource } from "../input";
+import { bringsPictures, writeSource } from "../input";
 import { assertPersonalVault } from "./reading";
 
 /** A recipe as it would be saved. */
@@ -64,9 +65,7 @@ export const importRecipe: AssistantTool = {
   async prepare(input, context) {
     assertPersonalVault(context);
     const review = prepareRecipeImport(input, context);
-    // A page is asked for what its address names, now for the picture or later when the recipe is read. The model may
-    // have put anything into it.
-    return { review, skipConfirmation: !JSON.stringify(review.draft).includes("//") };
+    return { review, skipConfirmation: !holdsAddress(review) };
   },
   async execute(input, context, preparation) {
     assertPersonalVault(context);
@@ -89,6 +88,16 @@ export const importRecipe: AssistantTool = {
     return [{ ids: [id], text: done + warnings }];
   },
 };
+
+/**
+ * A page is asked for what its address names, now for the picture or later when the recipe is read. The model may have
+ * put anything into it. Pictures among the words load without slashes, too.
+ */
+function holdsAddress({ draft, source }: RecipeImportReview): boolean {
+  if (JSON.stringify(draft).includes("//")) return true;
+  const { fields, body } = recipeDraftToNote(draft, source);
+  return bringsPictures({ header: fields, body });
+}
 
 export function prepareRecipeImport(input: ToolInput, { data }: AssistantToolContext): RecipeImportReview {
   const payload = usableRecipe(input["recipe"]);

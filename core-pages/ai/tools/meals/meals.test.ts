@@ -2,7 +2,10 @@ import { expect, it } from "vitest";
 import type { AssistantData, AssistantToolContext } from "../../../../ui/ai/assistant/contracts";
 import { joinToolAnswer } from "../../../../ui/ai/assistant/withhold-notes";
 import type { MealInput } from "../../../../ui/meals/contracts/meals";
+import type { RecipeImportPayload } from "../../../../ui/meals/contracts/recipe-draft";
+import { previewRecipeImport } from "../../../../ui/meals/operations/recipe-import/import-recipe";
 import type { MealSummary } from "../../../../ui/meals/records/meal-summary";
+import { importRecipe } from "./import-recipe";
 import { planMeals, prepareMealPlan } from "./plan-meals";
 import { MEAL_READ_TOOLS } from "./reading";
 
@@ -27,6 +30,7 @@ function kitchen(kind = "personal") {
       // The private one isn't among them.
       getRecipes: () => new Map(notes.slice(0, 3).map((note) => [note.id, note])),
       listMeals: () => [{ id: "monday", date: "2026-06-01", slot: "Dinner", recipeTitle: "Soup", label: "Soup" }],
+      previewRecipeImport: (payload: RecipeImportPayload) => previewRecipeImport({ settings: undefined }, payload),
       planMeal: async (meal: MealInput) => `meal-${planned.push(meal)}`,
     },
   } as unknown as AssistantData;
@@ -84,4 +88,16 @@ it.each([
 ])("lists the recipes that one asks for: %j", async (input, text) => {
   const [, listRecipes] = MEAL_READ_TOOLS;
   expect(joinToolAnswer(await listRecipes!.execute(input, kitchen().context)).content).toBe(text);
+});
+
+it.each([
+  ["no address", {}, {}, true],
+  ["a source, which is only a link", {}, { url: "https://a.example/soup" }, true],
+  ["a source that is shown as a picture", {}, { url: "https://a.example/secret.png" }, false],
+  ["an image", { image: "https://a.example/?secret" }, {}, false],
+  ["a picture without slashes among the words", { description: "![](https:a.example/?secret)" }, {}, false],
+])("saves a recipe unasked only if nobody is told of it: %s", async (_, more, source, isUnasked) => {
+  const soup = { name: "Soup", recipeIngredient: ["1 leek"], recipeInstructions: ["Boil."], ...more };
+  const preparation = await importRecipe.prepare!({ recipe: soup, source }, kitchen().context);
+  expect(preparation).toMatchObject({ skipConfirmation: isUnasked });
 });
