@@ -5,7 +5,7 @@ import { isNewer } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
 import { freePathBeside } from "./free-path";
 import { isOtherNote, noteIdIn } from "./note-identity";
-import { keepsItsName } from "./private-note";
+import { hasPrivateNoteAt, keepsItsName } from "./private-note";
 
 /**
  * Stands for the last revision of a file under a share's former key. Every one under the new key came after it; if there
@@ -38,6 +38,9 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
     }
     await manifest.write({ heads });
     return { kind: "applied" };
+  }
+  if (known?.keptApart && known.path !== null && (await hasPrivateNoteAt(context, known.path))) {
+    return { kind: "ignored" };
   }
   const unsent = manifest.at(path);
   const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null && !unsent.conflict;

@@ -300,6 +300,7 @@ export class Arrival {
         // A choice is still to be told.
         settles,
         mustSend: settles ? true : undefined,
+        keptApart: isKept && isThere && this.choice?.version === "local" ? true : undefined,
       });
     }
     await this.store();

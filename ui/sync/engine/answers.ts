@@ -70,6 +70,7 @@ function putAccepted(
     lastUploadedAt: now(),
     settles: isSettled ? undefined : { report: entry.settles!.report, sections },
     mustSend: isSettled ? undefined : true,
+    keptApart: undefined,
   };
   const last = manifest.head(put.path)?.file;
   const displaced = last != null && last !== file ? manifest.get(last) : undefined;

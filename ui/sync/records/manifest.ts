@@ -60,6 +60,11 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly settles?: { readonly report: string; readonly sections: readonly string[] };
   /** The server lost it, or a choice has to be told: it is sent even if nothing changed. */
   readonly mustSend?: true;
+  /**
+   * A note that is private or locked here, which somebody kept as it is against what the others have. What they write in
+   * theirs meets it once it may be sent again.
+   */
+  readonly keptApart?: true;
   /** Changed while a share carried its folder. */
   readonly changedWhileShared?: true;
 }

@@ -95,6 +95,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   ),
   settles: optional(exactly<NonNullable<ManifestEntry["settles"]>>({ report: isPath, sections: listOf(isText) })),
   mustSend: optional(isTrue),
+  keptApart: optional(isTrue),
   changedWhileShared: optional(isTrue),
 });
 

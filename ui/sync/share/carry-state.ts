@@ -35,7 +35,9 @@ export async function carryRoot(state: SyncStateStore, from: string, to: string)
   }
 }
 
-function carried({ conflict: _, settles: __, mustSend: ___, ...entry }: ManifestEntry): ManifestEntry {
+function carried(before: ManifestEntry): ManifestEntry {
+  // Each file has to take in its first revision under the new key, also a note that was kept apart until now.
+  const { conflict: _, settles: __, mustSend: ___, keptApart: ____, ...entry } = before;
   // Nobody else knows of it yet.
   if (entry.serverRevId === null) return { ...entry, conflict: null };
   return { ...entry, conflict: null, serverPath: null, serverRevId: CARRIED_REVISION };

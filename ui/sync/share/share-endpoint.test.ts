@@ -221,6 +221,31 @@ it("leaves no report about a note that was locked meanwhile, once its owner keep
   expect(his.files["a.md"]).toContain("two");
 });
 
+it("asks once about a locked note that the others go on writing, and joins both once it is open to them again", async () => {
+  const note = (text: string) => `---\nid: a\n---\n${text}`;
+  const locked = (text: string) => `---\nid: a\ntitle: a\nlocked: 1\nlockedKey: key\n---\n${text}\n`;
+  const { mine, his } = await openFolder({ "Projects/a.md": note("one\n\ntwo\n\nthree\n") });
+  await expect.poll(() => Object.keys(his.files)).toEqual(["a.md"]);
+  mine.put("a.md", locked("sealed"));
+  his.put("a.md", note("one\n\ntwo\n\nthree!\n"));
+  await expect.poll(() => mine.progress.conflicts).toHaveLength(1);
+  const { path, conflictId = "" } = mine.progress.conflicts[0]!;
+  await mine.endpoint.resolveConflict({ path, conflictId, resolution: "keep-local" });
+  for (const [index, text] of ["one\n\ntwo\n\nthree!!\n", "one\n\ntwo\n\nthree!!\n\nfour\n"].entries()) {
+    mine.put("a.md", locked(`sealed ${index}`));
+    his.put("a.md", note(text));
+    // What comes after it has come after the note, too.
+    his.put("last.md", text);
+    await expect.poll(() => mine.files["last.md"]).toBe(text);
+    await mine.endpoint.settled();
+    expect([mine.progress.conflicts, mine.files["a.md"]]).toEqual([[], locked(`sealed ${index}`)]);
+  }
+
+  mine.put("a.md", note("ONE\n\ntwo\n\nthree!\n"));
+  await expect.poll(() => his.files["a.md"], { timeout: 9000 }).toBe(note("ONE\n\ntwo\n\nthree!!\n\nfour\n"));
+  await expect.poll(() => mine.files).toEqual(his.files);
+});
+
 it("sets aside what can't be opened or may not be written here, and goes on", async () => {
   const { mine, his, forge } = await openFolder();
   await forge({ relativePath: ".quimbel/sync-binding.json", fileId: "1" });
