@@ -280,7 +280,8 @@ export class AssistantPage {
     const scope: ContextScope = conversation.webOnly ? { type: "none" } : conversation.scope;
     let context = NO_CONTEXT;
     try {
-      // Without them nobody could tell whether others have written the note: then the model doesn't get it.
+      // Until they are known, others may read and write everywhere: the model doesn't get the note, and has to ask more.
+      this.sharedFolders = [""];
       this.sharedFolders = await new OwnerShares(this.vault).folders();
       context = await resolveAssistantContext(scope, { ...this.data, findHidden: createHiddenNoteLookup(this.vault) });
     } catch (error) {

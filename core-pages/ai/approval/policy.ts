@@ -1,6 +1,7 @@
 import type { AssistantData, ToolApprovalRequest } from "../../../ui/ai/assistant/contracts";
 import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
 import { buildToolConfirmationPreview } from "./previews";
+import { isReadByOthers } from "./reach";
 
 /** How far an approval reaches. */
 export type ApprovalMode = "every-time" | "same-note" | "session";
@@ -20,8 +21,8 @@ export interface ApprovalPorts {
   getMode(): ApprovalMode;
   readonly approvals: RememberedApprovals;
   readonly data: AssistantData;
-  /** The model sees nothing but one shared folder: whoever reads there may know all that it can write. */
-  readonly isConfined: boolean;
+  /** The model has seen nothing but one shared folder: whoever reads there may know all that it can write. */
+  readonly knowsSharedAlone: boolean;
   /** Resolves when a question tears nobody out of a word. */
   readonly whenQuiet: () => Promise<void>;
 }
@@ -30,7 +31,7 @@ const WIDE = 640;
 const NARROW = 560;
 
 /** Asks the person before a tool writes, with what it would change. */
-export function createToolApprovalPolicy({ getMode, approvals, data, isConfined, whenQuiet }: ApprovalPorts) {
+export function createToolApprovalPolicy({ getMode, approvals, data, knowsSharedAlone, whenQuiet }: ApprovalPorts) {
   return async (request: ToolApprovalRequest): Promise<boolean> => {
     const { toolName, noteId, preview: review, bringsPictures, signal } = request;
     const mode = getMode();
@@ -38,14 +39,14 @@ export function createToolApprovalPolicy({ getMode, approvals, data, isConfined,
     const isAllowed =
       (mode === "session" && approvals.allowedSession) ||
       (mode === "same-note" && noteId !== undefined && approvals.allowedNoteIds.has(noteId));
-    const isReadByOthers = !isConfined && noteId !== undefined && data.ownerShareRootForNote(noteId) !== null;
-    if (isAllowed && !isReviewed && !bringsPictures && !isReadByOthers) return true;
+    const tellsOthers = !knowsSharedAlone && isReadByOthers(request, data);
+    if (isAllowed && !isReviewed && !bringsPictures && !tellsOthers) return true;
 
     const { heading, message, bodyNode } = await buildToolConfirmationPreview(request, data);
     await whenQuiet();
     const asked = showConfirmDialog({
       heading,
-      message,
+      message: tellsOthers ? `${message} People with whom you share a folder may read this.` : message,
       bodyNode,
       confirmText: "Approve",
       cancelText: "Decline",

@@ -53,8 +53,8 @@ it("keeps the tools within a shared folder", async () => {
       return { results: [{ id: "team-1" }, { id: "mine" }], total: 2 };
     },
   } as unknown as AssistantData;
-  expect(createSharedFolderDataProxy(data, "mine")).toBe(data);
-  const confined = createSharedFolderDataProxy(data, "team-1");
+  expect(createSharedFolderDataProxy(data, { type: "file", fileId: "mine" })).toBe(data);
+  const confined = createSharedFolderDataProxy(data, { type: "file", fileId: "team-1" });
   expect([await confined.get("mine"), await confined.get("team-2")]).toEqual([null, { id: "team-2" }]);
   expect((await confined.search("soup", {})).results).toEqual([{ id: "team-1" }]);
   expect(queries[0]).toContain("Team/Plans");

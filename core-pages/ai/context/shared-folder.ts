@@ -1,4 +1,4 @@
-import type { AssistantData } from "../../../ui/ai/assistant/contracts";
+import type { AssistantData, ContextScope } from "../../../ui/ai/assistant/contracts";
 import { queryForFolder } from "../../../ui/search/language/folder-query";
 import type { FolderTreeNode } from "../../../ui/vault/index/listings";
 import { narrowQuery } from "./narrow-query";
@@ -13,13 +13,18 @@ export class OutsideSharedFolderError extends Error {
   }
 }
 
+/** The shared folder in which a conversation stays that is about a note there. Null for all else, and a shared vault. */
+export function sharedFolderOf(data: Pick<AssistantData, "ownerShareRootForNote">, scope: ContextScope): string | null {
+  return (scope.type === "file" && data.ownerShareRootForNote(scope.fileId)) || null;
+}
+
 /**
  * Keeps the tools within the shared folder in which the attached note lies: others write there, and what they write must
  * not reach the rest of the vault. Gives `data` itself for a note that nobody shares.
  */
-export function createSharedFolderDataProxy(data: AssistantData, noteId?: string): AssistantData {
-  const root = noteId === undefined ? null : data.ownerShareRootForNote(noteId);
-  if (!root) return data;
+export function createSharedFolderDataProxy(data: AssistantData, scope: ContextScope): AssistantData {
+  const root = sharedFolderOf(data, scope);
+  if (root === null) return data;
   const isInside = (id: unknown) => typeof id === "string" && data.ownerShareRootForNote(id) === root;
   const refuse = (): never => {
     throw new OutsideSharedFolderError();
@@ -73,6 +78,7 @@ export function createSharedFolderDataProxy(data: AssistantData, noteId?: string
       importRecipe: refuse,
     },
     ownerShareRootForNote: (id) => (isInside(id) ? root : null),
+    isShared: () => true,
   };
 }
 

@@ -1,4 +1,4 @@
-import { isInFolder } from "../../../shared/fs/paths";
+import { isInFolder, normalizeVaultPath } from "../../../shared/fs/paths";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
@@ -95,7 +95,18 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
       const file = vault.getFile(noteId);
       return (file && sharedFolders().find((folder) => isInFolder(file.subdir, folder))) ?? null;
     },
+    isShared(folder) {
+      const shared = sharedFolders();
+      if (folder === undefined) return shared.length > 0;
+      return shared.some((root) => isInFolder(nameOnDisk(folder), nameOnDisk(root)));
+    },
   };
+}
+
+/** Some systems take names in other letter case, or with blanks and dots at their end, for the same folder. */
+function nameOnDisk(folder: string): string {
+  const path = normalizeVaultPath(folder.replaceAll("\\", "/"));
+  return path.toLowerCase().replace(/[ .]+(?=\/|$)/g, "");
 }
 
 /** Finds notes that are there, but not for the assistant. */
@@ -132,5 +143,6 @@ export function webOnlyData(data: AssistantData): AssistantData {
     createFolder: async () => refuse(),
     moveFiles: async () => refuse(),
     ownerShareRootForNote: () => null,
+    isShared: (folder) => data.isShared(folder),
   };
 }

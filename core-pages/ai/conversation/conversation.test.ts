@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { ConversationStore } from "../../../ui/ai/assistant/conversation-store";
 import type { ChatMessage } from "../../../ui/ai/records/chat";
-import { changeMode, newConversation, proposedTitle, userMessage } from "./conversation";
+import { changeMode, newConversation, proposedTitle, staysInFolder, userMessage } from "./conversation";
 import { exportAssistantConversationMarkdown } from "./markdown";
 
 function openStore() {
@@ -29,6 +29,7 @@ it("keeps the last state of a conversation that fits the device, and says when o
     inactiveHistory: [],
     onDeviceModel: "small",
     inactiveOnDeviceModel: null,
+    onlyFolder: null,
   });
 });
 
@@ -43,6 +44,21 @@ it("keeps the words of each mode with the model that they were said to", () => {
   expect(conversation).toMatchObject({ history: [userMessage("A secret")], onDeviceModel: "small" });
   changeMode(conversation);
   expect(conversation.onDeviceModel).toBeNull();
+});
+
+it.each([
+  [["Team", "Team"], true],
+  [["Team", null, "Team"], false],
+  [[null, "Team"], false],
+  [["Team", "Plans"], false],
+  [[null], false],
+])("knows whether the model has seen one shared folder alone: %j", (folders, expected) => {
+  const conversation = newConversation(none, false);
+  const answers = folders.map((folder) => {
+    conversation.history = [...conversation.history, userMessage("And now?")];
+    return staysInFolder(conversation, folder);
+  });
+  expect(answers.at(-1)).toBe(expected);
 });
 
 it("asks the question of a tab once", () => {

@@ -30,6 +30,7 @@ export function newConversation(
     inactiveHistory: [],
     onDeviceModel: null,
     inactiveOnDeviceModel: null,
+    onlyFolder: null,
     isPartial: false,
     lastRead: { bodies: new Map(), canvases: new Map() },
   };
@@ -45,6 +46,16 @@ export function changeMode(conversation: Conversation): void {
     inactiveOnDeviceModel: onDeviceModel,
     isPartial: false,
   } satisfies Partial<Conversation>);
+}
+
+/**
+ * Notes that the model answers next about a note in this shared folder, or null for all else. Whether that is the only
+ * folder that it has seen in this conversation.
+ */
+export function staysInFolder(conversation: Conversation, folder: string | null): boolean {
+  const isFirst = conversation.history.length <= 1;
+  if (isFirst || conversation.onlyFolder !== folder) conversation.onlyFolder = isFirst ? folder : null;
+  return conversation.onlyFolder !== null;
 }
 
 export function userMessage(text: string): ChatMessage {

@@ -18,6 +18,8 @@ export interface CanvasUpdatePlan {
   readonly noteId: string;
   readonly title: string;
   readonly type: string;
+  /** Empty at the vault's root. */
+  readonly subdir: string;
   readonly before: CanvasDocument;
   readonly after: CanvasDocument;
 }
@@ -83,7 +85,7 @@ export const updateCanvas: AssistantTool = {
   },
   async prepare(input, context) {
     const plan = await planCanvasUpdate(input, context);
-    return { plan, noteId: plan.noteId };
+    return { plan, noteId: plan.noteId, folders: [plan.subdir] };
   },
   async execute(input, context, preparation) {
     const plan = (preparation?.plan as CanvasUpdatePlan | undefined) ?? (await planCanvasUpdate(input, context));
@@ -106,14 +108,14 @@ export const updateCanvas: AssistantTool = {
 export async function planCanvasUpdate(input: ToolInput, context: AssistantToolContext): Promise<CanvasUpdatePlan> {
   const { data, lastRead } = context;
   const noteId = textInput(input, "id");
-  const { title = "", type } = await requireNote(context, noteId);
+  const { title = "", type, subdir } = await requireNote(context, noteId);
   const before = readStored(await data.getCanvas(noteId));
   const base = lastRead?.canvases.has(noteId) ? readStored(lastRead.canvases.get(noteId)) : before;
   const kept = base.nodes.filter((node) => isKept(node, data));
   const nodes = validateToolCanvas({ nodes: input["nodes"], edges: input["edges"] }, kept);
   // Whoever arranged cards since the model looked at the canvas finds them where they put them.
   const after = join(base, replaceNodes(base, nodes, data), before);
-  return { kind: "update_canvas", noteId, title, type, before, after };
+  return { kind: "update_canvas", noteId, title, type, subdir, before, after };
 }
 
 /** A stored canvas as it is. One that can't be read whole is never written over. */

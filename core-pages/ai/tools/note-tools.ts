@@ -1,4 +1,5 @@
 import type { AssistantTool, AssistantToolContext, ToolInput } from "../../../ui/ai/assistant/contracts";
+import { reachOfChanges, reachOfNewNote } from "../approval/reach";
 import { carryChange } from "../context/carry-change";
 import { bringsPictures, optionalText, requireNote, textInput, trimFolderPath, writeSource } from "./input";
 
@@ -8,6 +9,8 @@ export interface NoteUpdatePlan {
   readonly noteId: string;
   readonly type: string;
   readonly title: string;
+  /** Empty at the vault's root. */
+  readonly subdir: string;
   /** Only when it changes. */
   readonly newTitle?: string;
   readonly body: string;
@@ -32,26 +35,28 @@ export const createNote: AssistantTool = {
     },
     required: ["title"],
   },
-  async prepare(input) {
-    return { bringsPictures: bringsPictures({ body: optionalText(input, "body") ?? "" }) };
+  async prepare(input, { data }) {
+    const { title, type, body, folder = data.defaultFolder(type) } = readNewNote(input);
+    return { bringsPictures: bringsPictures({ body }), ...reachOfNewNote(title, folder, data) };
   },
   async execute(input, context) {
-    const title = textInput(input, "title").trim();
-    const type = optionalText(input, "type")?.trim() || "note";
-    const body = optionalText(input, "body") ?? "";
-    const folder = optionalText(input, "subdir");
-    const id = await context.data.create(
-      type,
-      { title },
-      body,
-      folder === undefined ? undefined : trimFolderPath(folder),
-      writeSource(context),
-    );
+    const { title, type, body, folder } = readNewNote(input);
+    const id = await context.data.create(type, { title }, body, folder, writeSource(context));
     context.actionTracker?.recordNote(id, title, "create");
     context.lastRead?.bodies.set(id, body);
     return [{ ids: [id], text: `Created "${title}" (id: ${id}).` }];
   },
 };
+
+function readNewNote(input: ToolInput) {
+  const folder = optionalText(input, "subdir");
+  return {
+    title: textInput(input, "title").trim(),
+    type: optionalText(input, "type")?.trim() || "note",
+    body: optionalText(input, "body") ?? "",
+    folder: folder === undefined ? undefined : trimFolderPath(folder),
+  };
+}
 
 export const updateNote: AssistantTool = {
   name: "update_note",
@@ -72,7 +77,11 @@ export const updateNote: AssistantTool = {
   async prepare(input, context) {
     const plan = await planNoteUpdate(input, context);
     const { noteId, newTitle, body, newBody } = plan;
-    const preparation = { plan, bringsPictures: newBody !== undefined && bringsPictures({ body: newBody }, { body }) };
+    const preparation = {
+      plan,
+      bringsPictures: newBody !== undefined && bringsPictures({ body: newBody }, { body }),
+      ...reachOfChanges([{ ...plan, isRenamed: newTitle !== undefined }]),
+    };
     // A new title changes the links in other notes, too.
     return newTitle === undefined ? { ...preparation, noteId, skipConfirmation: newBody === undefined } : preparation;
   },
@@ -108,7 +117,7 @@ export async function planNoteUpdate(input: ToolInput, context: AssistantToolCon
   const given = optionalText(input, "body");
   if (newTitle === "") throw new Error("A note can't be without a title. Leave the title out to keep it.");
   if (newTitle === undefined && given === undefined) throw new Error("Give a new title, a new body, or both.");
-  const { type, title = "", content } = await requireNote(context, noteId);
+  const { type, title = "", subdir, content } = await requireNote(context, noteId);
   // The model's text was made from what it read. What was typed since then stays.
   const newBody =
     given === undefined ? content : carryChange(context.lastRead?.bodies.get(noteId) ?? content, given, content);
@@ -117,6 +126,7 @@ export async function planNoteUpdate(input: ToolInput, context: AssistantToolCon
     noteId,
     type,
     title,
+    subdir,
     ...(newTitle !== undefined && newTitle !== title && { newTitle }),
     body: content,
     ...(newBody !== content && { newBody }),

@@ -166,6 +166,7 @@ async function runToolCall(
         plan: preparation?.plan,
         ...(preparation?.noteId !== undefined && { noteId: preparation.noteId }),
         ...(preparation?.bringsPictures && { bringsPictures: true }),
+        ...(preparation?.folders && { folders: preparation.folders }),
         ...(signal && { signal }),
       });
       if (!approved && !signal?.aborted) {

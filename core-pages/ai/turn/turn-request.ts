@@ -39,7 +39,7 @@ export function buildRemoteTurnRequest(
     const toolContext = { data: webOnlyData(data), workspaceContext, sessionId: SESSION_ID };
     return { ...request, tools: WEB_ONLY_ASSISTANT_TOOLS, toolContext };
   }
-  const confined = createSharedFolderDataProxy(data, scope.type === "file" ? scope.fileId : undefined);
+  const confined = createSharedFolderDataProxy(data, scope);
   const tools: readonly AssistantTool[] = confined === data ? ASSISTANT_TOOLS : SHARED_FOLDER_ASSISTANT_TOOLS;
   const confirm = confirmWith(confined);
   return {

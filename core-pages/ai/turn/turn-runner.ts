@@ -18,7 +18,8 @@ import type { RenderMarkdownOptions } from "../../../ui/editor/kit/preview/rende
 import { createButton } from "../../../ui/shell/kit/controls";
 import { type ApprovalMode, createToolApprovalPolicy, type RememberedApprovals } from "../approval/policy";
 import type { TypingPause } from "../approval/typing-pause";
-import { type Conversation, userMessage } from "../conversation/conversation";
+import { sharedFolderOf } from "../context/shared-folder";
+import { type Conversation, staysInFolder, userMessage } from "../conversation/conversation";
 import type { PageElements } from "../page-elements";
 import type { AnswerRendering } from "../transcript/answer-rendering";
 import type { Transcript } from "../transcript/transcript";
@@ -169,6 +170,8 @@ export class TurnRunner {
     }
     page.withholdHidden();
     const { conversation, data } = page;
+    const knowsSharedAlone =
+      !conversation.webOnly && staysInFolder(conversation, sharedFolderOf(data, conversation.scope));
     const request =
       apiKey === null
         ? buildOnDeviceTurnRequest(plan.model, conversation.context, data)
@@ -182,7 +185,7 @@ export class TurnRunner {
                 getMode: () => page.getApprovalMode(),
                 approvals: page.approvals,
                 data: confined,
-                isConfined: confined !== data,
+                knowsSharedAlone,
                 whenQuiet: () => page.typing.wait(),
               }),
             page.pluginDevelopment,

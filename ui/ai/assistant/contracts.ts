@@ -89,6 +89,8 @@ export interface AssistantData {
   readonly meals: AssistantMeals;
   /** The folder shared with others in which a note lies. */
   ownerShareRootForNote(noteId: string): string | null;
+  /** Whether others read what lies in a folder, or would lie there. Without one: whether they read anything here. */
+  isShared(folder?: string): boolean;
 }
 
 export type AssistantRecipe = Pick<NoteMeta, "id" | "title" | "tags" | "custom" | "mealPlanning">;
@@ -113,6 +115,11 @@ export interface ToolPreparation {
    * anybody, so that the person is asked about them every time.
    */
   readonly bringsPictures?: boolean;
+  /**
+   * The folders in which the call changes something: the person is asked every time about what others read. Without them,
+   * it may be anywhere, as links in any note follow a new name.
+   */
+  readonly folders?: readonly string[];
   /** The call won't be carried out. */
   cancel?(): void;
 }
@@ -126,6 +133,7 @@ export interface ToolApprovalRequest {
   /** As the tool's preparation names it. What the model writes may name any note. */
   readonly noteId?: string;
   readonly bringsPictures?: boolean;
+  readonly folders?: readonly string[];
   readonly signal?: AbortSignal;
 }
 

@@ -25,6 +25,8 @@ export interface StoredConversation {
   readonly onDeviceModel: string | null;
   /** Of the other mode. */
   readonly inactiveOnDeviceModel: string | null;
+  /** The shared folder from which all comes that the model has seen of the vault. Null: it may know more. */
+  readonly onlyFolder: string | null;
 }
 
 /** Keeps conversations on this device. */
@@ -37,11 +39,12 @@ export class ConversationStore {
   /** False when the conversation has grown too long for the device, which then keeps the last one that fitted. */
   save(id: string, conversation: StoredConversation): boolean {
     if (id === "") return true;
-    const { scope, history, webOnly, inactiveHistory, onDeviceModel, inactiveOnDeviceModel } = conversation;
-    const models = { onDeviceModel, inactiveOnDeviceModel };
+    const { scope, history, webOnly, inactiveHistory, ...others } = conversation;
+    const { onDeviceModel, inactiveOnDeviceModel, onlyFolder } = others;
+    const rest = { onDeviceModel, inactiveOnDeviceModel, onlyFolder };
     try {
       const updatedAt = new Date().toISOString();
-      const text = JSON.stringify({ version: VERSION, updatedAt, scope, history, webOnly, inactiveHistory, ...models });
+      const text = JSON.stringify({ version: VERSION, updatedAt, scope, history, webOnly, inactiveHistory, ...rest });
       if (text.length > MAX_LENGTH) return false;
       this.store.setItem(PREFIX + id, text);
       return true;
@@ -60,8 +63,9 @@ export class ConversationStore {
         history: readHistory(history),
         webOnly: webOnly === true,
         inactiveHistory: readHistory(inactiveHistory),
-        onDeviceModel: readModel(value["onDeviceModel"]),
-        inactiveOnDeviceModel: readModel(value["inactiveOnDeviceModel"]),
+        onDeviceModel: readFilled(value["onDeviceModel"]),
+        inactiveOnDeviceModel: readFilled(value["inactiveOnDeviceModel"]),
+        onlyFolder: readFilled(value["onlyFolder"]),
       };
     } catch {
       return null;
@@ -133,7 +137,7 @@ function scopeKey(scope: ContextScope): string {
   return scope.type === "file" ? `file:${scope.fileId}` : "none";
 }
 
-function readModel(value: unknown): string | null {
+function readFilled(value: unknown): string | null {
   return typeof value === "string" && value !== "" ? value : null;
 }
 

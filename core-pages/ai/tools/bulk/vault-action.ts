@@ -8,6 +8,7 @@ import type {
 } from "../../../../ui/ai/assistant/contracts";
 import type { NoteFrontmatter } from "../../../../ui/note/text/records";
 import type { NoteFields } from "../../../../ui/vault/data-layer/operations/notes";
+import { reachOfChanges } from "../../approval/reach";
 import { ChangedMeanwhileError, carryChange } from "../../context/carry-change";
 import { bringsPictures, optionalText, writeSource } from "../input";
 import { type FieldChange, VAULT_ACTION_OPS, validateVaultOperations } from "./operations";
@@ -73,6 +74,12 @@ export const vaultAction: AssistantTool = {
           Object.fromEntries(fieldChanges.map((change) => [change.field, change[side]])) as NoteFrontmatter;
         return bringsPictures({ body: newBody, header: header("new") }, { body, header: header("old") });
       }),
+      ...reachOfChanges(
+        plan.changes.map((change) => ({
+          ...change,
+          isRenamed: change.fieldChanges.some(({ field }) => field === "title"),
+        })),
+      ),
     };
   },
   async execute(input, context, preparation) {

@@ -6,6 +6,7 @@ import type { RecipeDraft, RecipeSource } from "../../../../ui/meals/contracts/r
 import { localizeRecipeImage } from "../../../../ui/meals/import/recipe-images";
 import { recipeDraftToNote } from "../../../../ui/meals/operations/recipe-import/import-recipe";
 import { validateRecipePayload } from "../../../../ui/viewers/capture/recipe-payload";
+import { isReadByOthers, reachOfNewNote } from "../../approval/reach";
 import { bringsPictures, writeSource } from "../input";
 import { assertPersonalVault } from "./reading";
 
@@ -65,7 +66,9 @@ export const importRecipe: AssistantTool = {
   async prepare(input, context) {
     assertPersonalVault(context);
     const review = prepareRecipeImport(input, context);
-    return { review, skipConfirmation: !holdsAddress(review) };
+    const { data } = context;
+    const reach = reachOfNewNote(review.draft.title, data.defaultFolder("recipe"), data);
+    return { review, ...reach, skipConfirmation: !holdsAddress(review) && !isReadByOthers(reach, data) };
   },
   async execute(input, context, preparation) {
     assertPersonalVault(context);

@@ -25,6 +25,8 @@ function kitchen(kind = "personal") {
   const data = {
     getMetaById: (id: string) => notes.find((note) => note.id === id) ?? null,
     resolveTitle: (title: string) => notes.find((note) => note.title === title)?.id ?? null,
+    defaultFolder: () => "recipes",
+    isShared: () => false,
     search: async () => ({ results: notes.filter(({ type }) => type === "recipe"), total: 4 }),
     meals: {
       // The private one isn't among them.
