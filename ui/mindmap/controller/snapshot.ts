@@ -149,7 +149,9 @@ function visibleBlocks(
 ): readonly MindmapTextBlock[] {
   const { displayIds } = note.identity;
   const shown = new Set<string>();
-  for (const { key } of note.source.headings) if (stackedIds.has(displayIds.get(key) ?? key)) shown.add(key);
+  if (stackedIds.size > 0) {
+    for (const { key } of note.source.headings) if (stackedIds.has(displayIds.get(key) ?? key)) shown.add(key);
+  }
   const { headings, content } = note.source;
   if (showAllText || (headings.length === 0 && content.length <= MAX_SHOWN_TEXT)) shown.add(MINDMAP_ROOT_ID);
   if (shown.size === 0) return [];

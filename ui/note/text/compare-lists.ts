@@ -17,11 +17,12 @@ export interface ListDifference {
 
 export function diffLists(before: List, after: List): ListDifference[] {
   let [start, end] = [0, 0];
-  return partsOf([before, after]).flatMap(([old, next]) => {
+  return partsOf([before, after]).flatMap(({ lists: [old, next], isComparable }) => {
     const offsets = [start, end] as const;
     start += old!.length;
     end += next!.length;
-    const places = areComparable(old!, next!)
+    if (isSame(old!, next!)) return [];
+    const places = isComparable
       ? diffIndices(old!, next!).map(({ buffer1, buffer2 }) => [buffer1, buffer2] as const)
       : [[[0, old!.length] as const, [0, next!.length] as const] as const];
     return places.map(([[from, count], [to, added]]) => ({
@@ -33,10 +34,11 @@ export function diffLists(before: List, after: List): ListDifference[] {
 
 /** Joins what two lists made of a third. Where both changed the same items, the answer has all three versions. */
 export function mergeLists(ours: List, base: List, theirs: List): MergeRegion<string>[] {
-  return partsOf([base, ours, theirs]).flatMap(([o, a, b]) => {
-    if (areComparable(o!, a!) && areComparable(o!, b!)) return diff3Merge(a!, o!, b!, { excludeFalseConflicts: true });
+  return partsOf([base, ours, theirs]).flatMap(({ lists: [o, a, b], isComparable }) => {
     if (isSame(a!, o!) || isSame(a!, b!)) return [{ ok: b! }];
-    return isSame(b!, o!) ? [{ ok: a! }] : [{ conflict: { a: a!, aIndex: 0, o: o!, oIndex: 0, b: b!, bIndex: 0 } }];
+    if (isSame(b!, o!)) return [{ ok: a! }];
+    if (isComparable) return diff3Merge(a!, o!, b!, { excludeFalseConflicts: true });
+    return [{ conflict: { a: a!, aIndex: 0, o: o!, oIndex: 0, b: b!, bIndex: 0 } }];
   });
 }
 
@@ -44,13 +46,16 @@ function isSame(one: List, other: List): boolean {
   return one.length === other.length && one.every((item, index) => item === other[index]);
 }
 
-function areComparable(one: List, other: List): boolean {
-  const { before, after } = changedLines(one, other);
-  if (before.length * after.length <= MAX_PAIRS) return true;
-  const counts = countsOf(before);
-  let pairs = 0;
-  for (const [item, count] of countsOf(after)) pairs += count * (counts.get(item) ?? 0);
-  return pairs <= MAX_PAIRS;
+/** Whether the first list can be compared with each of the others. Counting the items of long ones takes a while. */
+function areComparable([first, ...others]: readonly List[]): boolean {
+  return others.every((other) => {
+    const { before, after } = changedLines(first!, other);
+    if (before.length * after.length <= MAX_PAIRS) return true;
+    const counts = countsOf(before);
+    let pairs = 0;
+    for (const item of after) pairs += counts.get(item) ?? 0;
+    return pairs <= MAX_PAIRS;
+  });
 }
 
 function countsOf(items: List): Map<string, number> {
@@ -59,13 +64,18 @@ function countsOf(items: List): Map<string, number> {
   return counts;
 }
 
+interface Part {
+  readonly lists: string[][];
+  readonly isComparable: boolean;
+}
+
 /**
  * The lists in one piece if they can be compared like that. Otherwise they are cut behind all items that each of them has
  * once, and all in the same order: in a long note these are most lines with words.
  */
-function partsOf(lists: readonly List[]): string[][][] {
+function partsOf(lists: readonly List[]): readonly Part[] {
+  if (areComparable(lists)) return [{ lists: lists.map((list) => [...list]), isComparable: true }];
   const [first, ...others] = lists as [List, ...List[]];
-  if (others.every((other) => areComparable(first, other))) return [lists.map((list) => [...list])];
   const counts = lists.map(countsOf);
   const isSingle = (item: string) => counts.every((count) => count.get(item) === 1);
   const singles = first.filter(isSingle);
@@ -85,5 +95,8 @@ function partsOf(lists: readonly List[]): string[][][] {
     }
     return parts;
   });
-  return cut[0]!.map((_, index) => cut.map((parts) => parts[index]!));
+  return cut[0]!.map((_, index) => {
+    const part = cut.map((parts) => parts[index]!);
+    return { lists: part, isComparable: areComparable(part) };
+  });
 }
