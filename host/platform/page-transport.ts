@@ -1,7 +1,7 @@
 import type { BridgeTransport } from "../../shared/bridge/transport";
 import { Slices } from "../../shared/slices";
 import { RelayedPort } from "./relayed-port";
-import { createDecoder, encodeMessage, type WireMessage } from "./wire";
+import { createDecoder, encodeMessage, joinList, type WireMessage } from "./wire";
 
 /** The page waits while bytes are copied, so it sends and takes many of them in parts. */
 const PART_BYTES = 256 * 1024;
@@ -30,6 +30,9 @@ export function createPageTransport(address: string, platform: string): PageTran
     switch (message.kind) {
       case "reply":
         settle(message.id)?.resolve(message.value);
+        break;
+      case "list-reply":
+        settle(message.id)?.resolve(joinList(message));
         break;
       case "failure":
         settle(message.id)?.reject(new Error(message.message));

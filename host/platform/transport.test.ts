@@ -2,10 +2,11 @@ import { once } from "node:events";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import type { BridgeTransport } from "../../shared/bridge/transport";
+import { nextTurn } from "../../shared/fs/next-turn";
 import { ChannelRegistry, PageConnection } from "./channels";
 import { createPageTransport } from "./page-transport";
 import type { HostPort } from "./ports";
-import { createDecoder } from "./wire";
+import { createDecoder, joinList } from "./wire";
 
 const registry = new ChannelRegistry();
 const store = { leave: vi.fn(() => "/left"), clear: vi.fn() };
@@ -40,6 +41,8 @@ describe("a call", () => {
     ["byte arrays anywhere", [{ files: [{ name: "a", bytes: new Uint8Array([1]) }, { bytes: new Uint8Array(3) }] }, 7]],
     ["an empty byte array", [{ bytes: new Uint8Array(0) }, new Uint8Array([9])]],
     ["nothing but empty byte arrays", [new Uint8Array(0), new Uint8Array(0)]],
+    ["a long list", Array.from({ length: 2_500 }, (_, at) => ({ path: `ü${at}.md`, kind: null }))],
+    ["a long list with bytes", [...Array(1_500).keys(), { bytes: new Uint8Array([7]) }]],
   ])("carries %s there and back", async (_, args) => {
     registry.removeHandler("test:echo");
     const heard = vi.fn((_event, ...given) => given);
@@ -145,6 +148,17 @@ it("opens a port between page and host, until either closes it or the connection
   page.openPort("test:port", null).onClose(closed);
   expect(closed).toHaveBeenCalledTimes(4);
   lost();
+});
+
+it("lets everybody else have a turn between the parts of a long list", async () => {
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 20));
+  const ended: string[] = [];
+  const reading = joinList({ bytes: new TextEncoder().encode("[1,2][3][4]"), lengths: [5, 3, 3] });
+  await Promise.all([reading.then(() => ended.push("list")), nextTurn().then(() => ended.push("turn"))]);
+  clock.mockRestore();
+  expect(await reading).toEqual([1, 2, 3, 4]);
+  expect(ended).toEqual(["turn", "list"]);
 });
 
 it("puts bytes only where the message has a place for them", () => {

@@ -1,14 +1,18 @@
+import { Slices } from "../../shared/slices";
 import type { PortMessage } from "./relayed-port";
 
 /**
  * How messages cross the socket between the page and the host. A message is one text frame of JSON. Byte
  * arrays are lifted out of it and follow in binary frames, so that a large file is never turned into text.
  * The host may leave a reply's bytes at an address instead: a browser reads much faster there than from a socket.
+ * A long list, like that of a vault's files, crosses as the bytes of its parts, which the page reads one by one.
  */
 
 export type WireMessage =
   | { readonly kind: "call"; readonly id: number; readonly channel: string; readonly args: readonly unknown[] }
   | { readonly kind: "reply"; readonly id: number; readonly value?: unknown }
+  /** A reply whose value is a long list, for `joinList`. */
+  | ({ readonly kind: "list-reply"; readonly id: number } & LongList)
   | { readonly kind: "failure"; readonly id: number; readonly message: string }
   /** A one-way message, in either direction. */
   | { readonly kind: "message"; readonly channel: string; readonly args: readonly unknown[] }
@@ -16,6 +20,12 @@ export type WireMessage =
   | { readonly kind: "hearing"; readonly channel: string; readonly on: boolean }
   | { readonly kind: "open-port"; readonly port: number; readonly channel: string; readonly message?: unknown }
   | PortMessage;
+
+/** The JSON texts of its parts, one after the other. */
+interface LongList {
+  readonly bytes: Uint8Array;
+  readonly lengths: readonly number[];
+}
 
 /** Where a byte array belongs in the message, and how long it is. */
 type Lifted = readonly [path: readonly (string | number)[], length: number];
@@ -46,6 +56,9 @@ export function encodeMessage(
     lifted.push([path, value.byteLength]);
     bytes.push(value);
   });
+  if (message.kind === "reply" && bytes.length === 0 && isLongList(message.value)) {
+    return encodeMessage({ kind: "list-reply", id: message.id, ...splitList(message.value) }, leave);
+  }
   const u = "args" in message ? message.args.flatMap((value, at) => (value === undefined ? [at] : [])) : [];
   const at = bytes.length > 0 ? leave?.(bytes) : null;
   const frame: Frame = { m, ...(lifted.length > 0 && { b: lifted }), ...(u.length > 0 && { u }), ...(at && { at }) };
@@ -105,6 +118,35 @@ function joined(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
     at += part.byteLength;
   }
   return whole;
+}
+
+/** A page reads so many files of a listing in a few milliseconds. */
+const ITEMS_PER_PART = 1_000;
+
+function isLongList(value: unknown): value is readonly unknown[] {
+  return Array.isArray(value) && value.length > ITEMS_PER_PART;
+}
+
+function splitList(list: readonly unknown[]): LongList {
+  const encoder = new TextEncoder();
+  const parts = Array.from({ length: Math.ceil(list.length / ITEMS_PER_PART) }, (_, part) =>
+    encoder.encode(JSON.stringify(list.slice(part * ITEMS_PER_PART, (part + 1) * ITEMS_PER_PART))),
+  );
+  return { bytes: joined(parts), lengths: parts.map(({ length }) => length) };
+}
+
+/** Puts a long list together, and lets everything else in the window go on meanwhile. */
+export async function joinList({ bytes, lengths }: LongList): Promise<unknown[]> {
+  const decoder = new TextDecoder();
+  const slices = new Slices();
+  const list: unknown[] = [];
+  let end = 0;
+  for (const length of lengths) {
+    if (slices.due()) await slices.rest();
+    end += length;
+    list.push(...(JSON.parse(decoder.decode(bytes.subarray(end - length, end))) as unknown[]));
+  }
+  return list;
 }
 
 /** The value with `null` in place of its byte arrays; the value itself when it holds none. */

@@ -16,6 +16,7 @@ import type {
   VaultWriteOptions,
   VaultWriterGrant,
 } from "../../../shared/fs/types";
+import { Slices } from "../../../shared/slices";
 import { getDesktopVaultBridge } from "../../platform/desktop/desktop-vault-platform";
 import { rebuildVaultIpcError, wrapVaultBridge } from "../../platform/desktop/vault-bridge";
 import { BatchedCalls } from "./batched-calls";
@@ -54,10 +55,15 @@ export class DesktopVaultFs implements IVaultFs {
     yield* this.reachable(await this.bridge.walk(this.session.identity, root));
   }
 
-  private *reachable(entries: readonly VaultFsEntry[]): Generator<VaultFsEntry> {
+  /** Whoever goes through a large vault holds nobody up. */
+  private async *reachable(entries: readonly VaultFsEntry[]): AsyncGenerator<VaultFsEntry> {
+    const slices = new Slices();
     const unreachable = entries.filter((entry) => entry.unreachable);
     if (unreachable.length > 0) this.onUnreachable(unreachable.map(({ path }) => path));
-    for (const entry of entries) if (!entry.unreachable) yield { ...entry };
+    for (const entry of entries) {
+      if (slices.due()) await slices.rest();
+      if (!entry.unreachable) yield { ...entry };
+    }
   }
 
   read(path: string): Promise<VaultBytes> {
