@@ -93,7 +93,7 @@ describe("the index of references", () => {
     const asked = vi.spyOn(vault, "hasLiveSource");
     for (const [type, expected] of [
       ["image", ["n.md"]],
-      ["text", []],
+      ["list", []],
     ] as const) {
       vault.definitions = { cover: { type } };
       index.invalidatePreparation("properties");

@@ -11,7 +11,7 @@ type Move = { from: string; to: string };
 
 function recordOf(path: string, body: string, files: readonly string[]) {
   const source: ReferenceSource = { path, ownerPath: path, title: path, format: "markdown" };
-  const context = testContext(new Set(files), { cover: { type: "image" } });
+  const context = testContext(new Set(files), { cover: { type: "image" }, next: { type: "text" } });
   return buildReferenceRecord(source, extractReferences("markdown", body), "0".repeat(64), context);
 }
 
@@ -104,7 +104,7 @@ describe("references after a move", () => {
     ["source: a/paper.pdf", ["b/paper.pdf"]],
     ["next: a/Plan.md", ["b/Plan.md"]],
     ["site: https://a/img.png", []],
-  ])("take an undefined property for a path if it is nothing else: %s", (line, after) => {
+  ])("take a property without a type, or of text, for a path if it is nothing else: %s", (line, after) => {
     const record = recordOf("n.md", `---\n${line}\n---\n`, [IMAGE]);
     expect(planReferenceRepair(record, [{ from: "a", to: "b" }]).edits.map((edit) => edit.after)).toEqual(after);
   });

@@ -111,7 +111,10 @@ function entryOf(spec: ReferenceSpecification, resolved: ResolvedReferenceTarget
   };
 }
 
-/** A property is what its definition says. Without one, it is a reference if it is a file's path and nothing else. */
+/**
+ * A property is what its definition says. Text is a reference if it is a file's path and nothing else: that is how
+ * properties of other programs are defined as soon as they are seen.
+ */
 function* propertySpecifications(
   { propertyFields = {} }: ReferenceSourceRecord,
   { propertyDefinitions }: ReferenceResolutionContext,
@@ -119,7 +122,7 @@ function* propertySpecifications(
   for (const [key, raw] of Object.entries(propertyFields)) {
     const type = Object.hasOwn(propertyDefinitions, key) ? propertyDefinitions[key]?.type : undefined;
     if (type === "reference") yield { raw, kind: "reference-property", locator: key, count: 1, noteTarget: true };
-    else if (type === "image" || ((type === undefined || key === BANNER_KEY) && namesFile(raw)))
+    else if (type === "image" || ((type === undefined || type === "text" || key === BANNER_KEY) && namesFile(raw)))
       yield { raw, kind: "image-property", locator: key, count: 1 };
   }
 }

@@ -71,7 +71,7 @@ it("follows changes of texts, titles, files and definitions", async () => {
   expect(await referring(vault, plan)).toContain("Board.md wikilink");
   const later = await data.create("note", { title: "Later" }, "", "");
   expect(await referring(vault, { kind: "note", id: later })).toEqual(["Board.md wikilink"]);
-  await fs.write(".quimbel/property-defs.json", bytes('{"cover":{"type":"text"}}'));
+  await fs.write(".quimbel/property-defs.json", bytes('{"cover":{"type":"list"}}'));
   data.index.notifyVaultFileChanged(".quimbel/property-defs.json");
   expect(await referring(vault, path("img/b.png"))).not.toContain("C.md image-property");
   await data.delete_("a");
