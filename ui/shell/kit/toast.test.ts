@@ -36,6 +36,14 @@ it("is dismissed even when the caller's action fails", () => {
   expect(onDismiss).toHaveBeenCalledWith({ reason: "action" });
 });
 
+it("acts once, however often its answer is pressed", () => {
+  const onClick = vi.fn();
+  showToast({ message: "Moved.", action: { label: "Undo", onClick } });
+  const undo = document.querySelector<HTMLElement>(".quimbel-toast-action")!;
+  for (let press = 0; press < 2; press += 1) undo.click();
+  expect(onClick).toHaveBeenCalledOnce();
+});
+
 it("shows details on demand, and nothing that is incomplete", () => {
   showToast({ message: "" });
   expect(document.getElementById("quimbel-toast-container")).toBeNull();

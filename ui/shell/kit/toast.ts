@@ -43,6 +43,8 @@ export function showToast(options: ToastOptions): (reason?: ToastDismissReason) 
         class: "quimbel-toast-action",
         text: label,
         onClick: () => {
+          // It can still be pressed by key while it leaves.
+          if (dismissed) return;
           callSafely(onClick);
           dismiss("action");
         },
