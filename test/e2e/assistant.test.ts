@@ -299,7 +299,7 @@ it("makes a small tool, which runs once somebody has seen and approved it, until
   for (const left of ["plugins/beds/plugin.live.json", "plugin-data/beds.json"]) {
     await expect.poll(() => app.read(`.quimbel/${left}`)).toBeNull();
   }
-  expect(await again.getByRole("button", { name: "Open beds" }).count()).toBe(0);
+  await expect.poll(() => again.getByRole("button", { name: "Open beds" }).count()).toBe(0);
   await again.getByRole("button", { name: "Ask the Assistant" }).click();
   await expect.poll(() => again.getByRole("textbox", { name: "Message" }).inputValue()).toBe("Make me a plugin that ");
 });

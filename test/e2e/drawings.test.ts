@@ -129,5 +129,5 @@ it("brings back an earlier drawing in place of one that was damaged", async () =
   await page.getByRole("button", { name: "History…" }).click();
   await page.getByRole("menu", { name: "History" }).getByRole("menuitem").first().click();
   await page.locator(".excalidraw__canvas.interactive").waitFor();
-  expect(await application.read("Sketch.excalidraw")).toContain('"later": "stays"');
+  await expect.poll(() => application.read("Sketch.excalidraw")).toContain('"later": "stays"');
 });

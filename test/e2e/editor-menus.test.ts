@@ -34,7 +34,7 @@ it("links, tags and formats what is typed and selected", async () => {
   });
   await page.keyboard.type("at last");
   await expect.poll(body).toMatch(/^Ask for the way\. \[\[home\/Plan\]\] #gar \[\[home\/Plan#\^[\w-]+\]\] at last\n$/);
-  expect(await application.read("home/Plan.md")).toMatch(/Rest a lot\. <!--\^=[\w-]+-->/);
+  await expect.poll(() => application.read("home/Plan.md")).toMatch(/Rest a lot\. <!--\^=[\w-]+-->/);
 
   await page.getByText("Ask for the way.").dblclick({ position: { x: 8, y: 8 } });
   const menu = page.getByRole("toolbar", { name: "Selection" });

@@ -167,6 +167,6 @@ it("files new notes in the Collection that it shows, acts on several shortcuts, 
   await row("Pear").click({ button: "right" });
   await entry("Remove 2 shortcuts");
   await row("Plum").waitFor({ state: "detached" });
-  expect(await page.getByRole("treeitem").count()).toBe(1);
+  await expect.poll(() => page.getByRole("treeitem").count()).toBe(1);
   expect(await application.read("Plum.md"), "The files stay").not.toBeNull();
 });

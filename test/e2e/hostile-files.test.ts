@@ -45,7 +45,7 @@ it("offers the tabs of a window that hung, and opens them only when asked", asyn
 
   await application.open();
   await application.page.getByText("your tabs were not opened").waitFor();
-  expect(await tabs()).toEqual(["Notes"]);
+  await expect.poll(tabs).toEqual(["Notes"]);
   await open("River");
   await expect.poll(tabs).toEqual(["River"]);
   // Nobody has to decide now.

@@ -50,18 +50,19 @@ it("imports the same table every week, and changes only what was seen and chosen
   await page.getByRole("button", { name: "Save routine" }).click();
   await page.getByRole("button", { name: "Run it" }).click();
 
-  const preview = async (file: ReturnType<typeof csv>) => {
+  const preview = async (file: ReturnType<typeof csv>, rows: readonly string[]) => {
     await page.getByLabel("Choose import source file").setInputFiles(file);
     await page.getByRole("button", { name: "Preview changes" }).click();
     await page.getByRole("heading", { name: "Preview changes" }).waitFor();
-    return page.getByRole("group", { name: "Filter import rows by status" }).getByRole("button").allInnerTexts();
+    const filters = page.getByRole("group", { name: "Filter import rows by status" }).getByRole("button");
+    await expect.poll(() => filters.allInnerTexts()).toEqual(rows);
   };
   const apply = async () => {
     await page.getByRole("button", { name: /^Apply / }).click();
     await page.getByTestId("confirm-dialog-confirm").click();
     await page.getByRole("heading", { name: "Import results" }).waitFor();
   };
-  expect(await preview(firstWeek)).toEqual(["All 4", "New 2", "Changed 1", "Can't be read 1"]);
+  await preview(firstWeek, ["All 4", "New 2", "Changed 1", "Can't be read 1"]);
   await page.getByLabel("Select source row 6").uncheck();
   expect(await application.read("Customers/Ada.md")).toBe(ada);
   await apply();
@@ -75,7 +76,7 @@ it("imports the same table every week, and changes only what was seen and chosen
   await page.getByRole("button", { name: "Back to routines" }).click();
   await page.getByRole("button", { name: "Run Customers" }).click();
   const secondWeek = csv("A-1;Ada;lost;2025-01-31", 'A-3;"Max; Moritz";lead;2025-02-01', "A-4;Eve;lead;2025-02-02");
-  expect(await preview(secondWeek)).toEqual(["All 3", "New 1", "Changed 1", "Unchanged 1"]);
+  await preview(secondWeek, ["All 3", "New 1", "Changed 1", "Unchanged 1"]);
   await apply();
   expect(await application.read("Customers/Ada.md")).toContain("stage: lost\n");
   expect(await application.read("Customers/Eve.md")).toContain("customer: A-4\n");
@@ -135,7 +136,8 @@ it("imports a file of the vault by itself once this device may, and leaves alone
   await write("Lists/customers.csv", "No,Stage\nA-1,lost\nA-2,won\n");
   await expect.poll(() => application.read("Customers/Old.md")).toContain("stage: won");
   await expect.poll(() => application.read("Customers/Ada.md")).toContain("stage: lost");
-  await page.getByText("Applied ·").waitFor();
+  // Not before it has ended.
+  await page.getByText("Automatic apply ready").waitFor();
 
   await write("Customers/Ada.md", (await application.read("Customers/Ada.md"))!.replace("lost", "asleep"));
   await application.restart();

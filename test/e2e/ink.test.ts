@@ -143,7 +143,7 @@ it("keeps what was written when the tab is closed at once, and renames both file
   await page.getByRole("button", { name: "Restore this version" }).click();
   await page.getByRole("button", { name: "Restore", exact: true }).click();
   await editor(page).waitFor();
-  expect(await strokesOf(application, "Letters.ink.json")).toHaveLength(2);
+  await expect.poll(() => strokesOf(application, "Letters.ink.json")).toHaveLength(2);
 });
 
 it("moves a page to all that is drawn on it, however small the window gets", async () => {

@@ -64,7 +64,8 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
   await application.page.getByLabel("Locked-notes password").fill("pass");
   await application.page.keyboard.press("Enter");
   await expect.poll(() => text().innerText()).toContain("Zanzibarly #quaggafin  Ypsilantine");
-  expect(await application.page.locator('[data-property-key="place"] input').inputValue()).toBe("Windermerely");
+  const place = application.page.locator('[data-property-key="place"] input');
+  await expect.poll(() => place.inputValue()).toBe("Windermerely");
 });
 
 /** Also in binary files, in both ways in which the browser stores texts. */

@@ -43,13 +43,8 @@ async function readBody(application: Application): Promise<string> {
 it("writes a plan as a map without the mouse, and undo gives back every byte", async () => {
   const application = await openMap();
   const { page } = application;
-  expect(await page.locator(".canvas-mindmap-heading").allInnerTexts()).toEqual([
-    "Plan",
-    "Aims",
-    "Near",
-    "Ways",
-    "Near",
-  ]);
+  const headings = () => page.locator(".canvas-mindmap-heading").allInnerTexts();
+  await expect.poll(headings).toEqual(["Plan", "Aims", "Near", "Ways", "Near"]);
 
   // The map has the keys, and begins at its centre.
   await page.locator(".canvas-mindmap-heading:focus", { hasText: "Plan" }).waitFor();
@@ -101,7 +96,7 @@ it("keeps where a heading was dragged to and what is folded, also when another p
   const text = (await application.read("Plan.md"))!;
   await writeFile(path.join(application.vault, "Plan.md"), text.replace("# Aims", "# Goals"));
   await heading(application.page, "Goals").waitFor();
-  expect(await application.page.locator(".canvas-mindmap-heading").allInnerTexts()).toHaveLength(4);
+  await expect.poll(() => application.page.locator(".canvas-mindmap-heading").count()).toBe(4);
   await expect.poll(() => placeOf(application.page, "Goals")).toEqual(place);
 });
 

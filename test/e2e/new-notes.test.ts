@@ -117,7 +117,7 @@ it("makes two notes whose keys all come before the first is there", async () => 
   load();
   await saved("inbox/Monday.md").toMatch(/\n---\none$/);
   await saved("inbox/Tuesday.md").toMatch(/\n---\ntwo$/);
-  expect(await page.title()).toBe("Tuesday — Quimbel");
+  await expect.poll(() => page.title()).toBe("Tuesday — Quimbel");
   expect(await application.read("Plan.md")).toBe(files["Plan.md"]);
 });
 

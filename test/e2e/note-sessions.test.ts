@@ -50,8 +50,11 @@ it("keeps a closed note that can't be saved, says so, and saves it when asked", 
   await page.getByRole("treeitem", { name: "Road" }).click();
   await application.page.getByText("“Plan” is not saved yet").waitFor();
   expect(await application.read("Plan.md")).not.toContain("precious");
-  await rm(versions);
-  await application.page.getByRole("button", { name: "Try again" }).click();
+  // Otherwise it might be saved by itself before anybody asks.
+  await application.whileHostWaits(async () => {
+    await rm(versions);
+    await page.getByRole("button", { name: "Try again" }).click();
+  });
   await expect.poll(() => application.read("Plan.md")).toContain("precious words");
   await application.page.getByText("“Plan” is not saved yet").waitFor({ state: "detached" });
 });

@@ -49,7 +49,7 @@ it("marks text in a PDF, and finds it from the note that quotes it when the PDF 
   await page.getByTitle("Seeds sleep until the rain.").waitFor();
   await writeFile(file, buildPdf(Array.from({ length: 62 }, () => ["Tides wait for nobody."])));
   await page.getByText("/ 62").waitFor();
-  expect(await page.getByTitle("Seeds sleep until the rain.").count()).toBe(0);
+  await expect.poll(() => page.getByTitle("Seeds sleep until the rain.").count()).toBe(0);
 });
 
 it("opens a PDF that is protected once its password is entered", async () => {

@@ -65,5 +65,5 @@ it("runs a plug-in once it is approved, and nothing else than what was approved"
   await page.getByRole("switch", { name: "Turn off counter" }).click();
   await button("Disable plugin").click();
   await page.getByText("counter is off.").waitFor();
-  expect(await button("Counter").count()).toBe(0);
+  await expect.poll(() => button("Counter").count()).toBe(0);
 });

@@ -116,7 +116,7 @@ it("keeps a date that somebody begins to change and leaves", async () => {
   await page.keyboard.press("Backspace");
   expect(await day.inputValue()).toBe("");
   await day.blur();
-  expect(await day.inputValue()).toBe("2026-05-17");
+  await expect.poll(() => day.inputValue()).toBe("2026-05-17");
   await day.fill("2026-06-18");
   await day.blur();
   await expect.poll(() => application.read("Plan.md")).toContain("day: 2026-06-18");

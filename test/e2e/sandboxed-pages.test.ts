@@ -156,7 +156,7 @@ it("runs the page of a plug-in in a cage, from which it reaches what was approve
   await page.getByRole("switch", { name: "Turn off shelf" }).click();
   await button("Disable plugin").click();
   await page.getByText("shelf is off.").waitFor();
-  expect(await page.locator(".plugin-frame").count()).toBe(0);
+  await expect.poll(() => page.locator(".plugin-frame").count()).toBe(0);
 });
 
 it("lets no page out of its cage", async () => {

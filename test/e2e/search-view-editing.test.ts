@@ -216,9 +216,12 @@ it("shows in its cell what could not be written, until it can", async () => {
   const retry = cell("Plan", "Hours").locator(".quimbel-search-unsaved");
   await retry.waitFor();
   expect(await cell("Plan", "Hours").innerText()).toContain("7");
-  await writeFile(path.join(application.vault, "Plan.md"), plan("a", "Whole again"));
-  await retry.click();
-  await page.getByRole("menuitem", { name: "Try again" }).click();
+  // Otherwise it might be written by itself before anybody asks.
+  await application.whileHostWaits(async () => {
+    await writeFile(path.join(application.vault, "Plan.md"), plan("a", "Whole again"));
+    await retry.click();
+    await page.getByRole("menuitem", { name: "Try again" }).click();
+  });
   await file("Plan.md").toMatch(/Hours: 7[\s\S]*Whole again/);
   await retry.waitFor({ state: "detached" });
 });

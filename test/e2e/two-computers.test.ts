@@ -34,7 +34,7 @@ it("shows the words of one computer in the open note of the other, while both ty
   for (const computer of [laptop, desk]) await expect.poll(() => computer.read("Plan.md")).toContain(both);
   await Promise.all([here, there].map((text) => text.filter({ hasText: "here29 First line" }).waitFor()));
   await Promise.all([here, there].map((text) => text.filter({ hasText: "there29" }).waitFor()));
-  expect(await desk.read("Plan.md")).toBe(await laptop.read("Plan.md"));
+  await expect.poll(async () => (await desk.read("Plan.md")) === (await laptop.read("Plan.md"))).toBe(true);
   // A file that can't travel is named, with a way out.
   await writeFile(path.join(laptop.vault, "9:30.md"), "Breakfast\n");
   await laptop.page.getByRole("button", { name: /^Synced in part/ }).click();
@@ -82,7 +82,7 @@ it("lets one window write in a synced folder, and another one take it over", asy
   await second.page.keyboard.press("Control+End");
   await second.page.keyboard.type("Second.");
   await here.filter({ hasText: "Second." }).waitFor();
-  expect(await first.read("Plan.md")).toMatch(/^First\. First line.*Second\.$/ms);
+  await expect.poll(() => first.read("Plan.md")).toMatch(/^First\. First line.*Second\.$/ms);
   await second.stop();
   await first.page.getByText("so this window is read-only").waitFor({ state: "detached" });
   await here.click();

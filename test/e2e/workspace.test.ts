@@ -125,7 +125,7 @@ it("reaches everything by typing, also while the pointer rests on a tab", async 
   await page.keyboard.press("Escape");
   await find("theme dark");
   await page.keyboard.press("Enter");
-  expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBeUndefined();
+  await expect.poll(() => page.evaluate(() => document.documentElement.dataset.theme)).toBeUndefined();
 });
 
 it("says that it was updated when a page is no longer where this window looks for it", async () => {
@@ -138,7 +138,7 @@ it("says that it was updated when a page is no longer where this window looks fo
   await page.unroute(/page-trash/);
   await page.getByRole("status").getByRole("button", { name: "Reload" }).click();
   await page.getByText("Nothing in trash.").waitFor();
-  expect(await tabs(application)).toEqual(["Trash"]);
+  await expect.poll(() => tabs(application)).toEqual(["Trash"]);
 });
 
 it("says when the vault's drive is missing, and goes on where one was once it is back", async () => {
