@@ -23,6 +23,20 @@ it.each([
   stop();
 });
 
+it("is on a button that was drawn anew before the next key comes", async () => {
+  document.body.innerHTML = `<main><button class="row">First</button><button class="row">Second</button></main>`;
+  const stop = keepFocusInPlace(() => {});
+  const page = document.querySelector("main")!;
+  const second = page.querySelector<HTMLElement>(":last-child")!;
+  second.focus();
+  second.blur();
+  second.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
+  page.innerHTML = `<button class="row">New</button>${page.innerHTML}`;
+  await Promise.resolve();
+  expect(document.activeElement?.textContent).toBe("Second");
+  stop();
+});
+
 it.each(['[aria-label="New in B"]', "#switch"])(
   "is on the same control as soon as that was drawn anew: %s",
   (control) => {

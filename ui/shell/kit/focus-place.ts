@@ -100,6 +100,11 @@ export function rememberButton(): () => void {
   };
 }
 
+/** What lies under a dialog has to wait for its end. */
+function isCovered(target: Element | null | undefined): boolean {
+  return hasOpenKeyLayer() && !target?.closest('[role="dialog"], [role="menu"]');
+}
+
 /** How long a page has to draw anew what had the focus, or to say itself where the keys go on. */
 const PATIENCE_MS = [0, 30, 60, 120];
 
@@ -121,11 +126,9 @@ export function keepFocusInPlace(enterPage: () => void): () => void {
     const isLast = attempt === PATIENCE_MS.length;
     if (isLast && isTyping) return;
     const target = isLast ? (place.findNearest() ?? cameFrom?.findNearest()) : place.findSame();
-    // What lies under a dialog has to wait for its end.
-    const isCovered = hasOpenKeyLayer() && !target?.closest('[role="dialog"], [role="menu"]');
-    if (target && !isCovered) target.focus({ preventScroll: true });
+    if (target && !isCovered(target)) target.focus({ preventScroll: true });
     else if (!isLast) timer = setTimeout(() => goOn(place, attempt + 1), PATIENCE_MS[attempt]);
-    else if (!isCovered) enterPage();
+    else if (!isCovered(target)) enterPage();
   };
   document.addEventListener(
     "pointerdown",
@@ -161,6 +164,14 @@ export function keepFocusInPlace(enterPage: () => void): () => void {
       // A press beside everything, and a text that is done, are left on purpose.
       if (relatedTarget || isPressing || !(target instanceof HTMLElement)) return;
       const place = new FocusPlace(target);
+      // One that is drawn anew at once is there before the next key.
+      if (target.matches(BUTTON)) {
+        queueMicrotask(() => {
+          if (target.isConnected || document.activeElement !== document.body) return;
+          const same = place.findSame();
+          if (same && !isCovered(same)) same.focus({ preventScroll: true });
+        });
+      }
       timer = setTimeout(() => {
         if (!target.matches(TEXT) || !canTakeFocus(target)) goOn(place, 0);
       });
