@@ -2,6 +2,8 @@ import { EMBED_SANDBOX, PICTURE_FRAME_PAGE } from "../html-embed/policies";
 
 /** Only pictures that were made to take longer do. */
 const PATIENCE_MS = 5000;
+/** A busy machine takes long to start a process, whatever the picture is. */
+const START_PATIENCE_MS = 30_000;
 /** In pixels, of the longer side: sharp on a whole screen, and few enough to be kept. */
 const SIDE = { least: 2048, most: 4096 };
 
@@ -36,11 +38,15 @@ function drawInFrame(bytes: Uint8Array, type: string): Promise<DrawnPicture | nu
     };
     const hear = ({ source, data }: MessageEvent) => {
       if (!frame.contentWindow || source !== frame.contentWindow) return;
-      if (data?.type === "quimbel-picture:ready") {
+      if (data?.type === "quimbel-picture:ready" && !isDrawing) {
+        isDrawing = true;
+        clearTimeout(late);
+        late = setTimeout(() => settle(null), PATIENCE_MS);
         frame.contentWindow.postMessage({ type: "quimbel-picture:draw", picture: { bytes, type, side: SIDE } }, "*");
       } else if (data?.type === "quimbel-picture:drawn") settle(readDrawn(data.drawn));
     };
-    const late = setTimeout(() => settle(null), PATIENCE_MS);
+    let isDrawing = false;
+    let late = setTimeout(() => settle(null), START_PATIENCE_MS);
     window.addEventListener("message", hear);
     frame.hidden = true;
     frame.setAttribute("sandbox", EMBED_SANDBOX);
