@@ -53,7 +53,7 @@ it("says which files aren't here because others have their names, but for letter
   expect([absent, present].sort()).toEqual(["Plan.md", "plan.md"]);
   await there.rename(present!, "other.md");
   theirs.look([present!, "other.md"]);
-  await expect.poll(() => Object.keys(there.texts()).sort(), { timeout: 9000 }).toEqual([absent, "other.md"].sort());
+  await expect.poll(() => Object.keys(there.texts()).sort()).toEqual([absent, "other.md"].sort());
   expect(theirs.progress().takenNames).toEqual([]);
   await Promise.all([ours.stop(), theirs.stop()]);
 });
@@ -246,7 +246,7 @@ it.each([
   await expect.poll(() => Object.keys(there.texts()).length).toBe(61);
   await here.deleteDir("Folder", { recursive: true });
   ours.look(["Folder"]);
-  await expect.poll(() => asked, { timeout: 10_000 }).toEqual([60]);
+  await expect.poll(() => asked).toEqual([60]);
   await expect.poll(() => Object.keys(here.texts()).length).toBe(left);
   await expect.poll(() => Object.keys(there.texts()).filter((path) => !path.startsWith(".")).length).toBe(leftThere);
   await Promise.all([ours.stop(), theirs.stop()]);
@@ -273,7 +273,7 @@ it("sends notes while a long video is read", async () => {
   const theirs = await server.connect("b", there);
   here.put("a.md", "a");
   ours.look(["a.md"]);
-  await expect.poll(() => there.texts(), { timeout: 10_000 }).toEqual({ "a.md": "a" });
+  await expect.poll(() => there.texts()).toEqual({ "a.md": "a" });
   expect([ours.progress().pendingLocal, uploaded]).toEqual([1, []]);
   goOn();
   await expect.poll(() => uploaded.length).toBeGreaterThan(0);

@@ -246,8 +246,8 @@ it("invites anew, once the folder has a new key, whoever hasn't answered yet", a
   const { members } = await people.load(shareSpaceId);
   await people.removeMember(members.find(({ email }) => email === rita.email)!);
   const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
-  await expect.poll(generation, { timeout: 9000 }).toBeGreaterThan(1);
-  await expect.poll(() => uma.manager.listOffers(), { timeout: 5000 }).toHaveLength(1);
+  await expect.poll(generation).toBeGreaterThan(1);
+  await expect.poll(() => uma.manager.listOffers()).toHaveLength(1);
 });
 
 it("gives no folder a new key without all of its files, and tries again once there is room for them", async () => {
@@ -268,14 +268,14 @@ it("gives no folder a new key without all of its files, and tries again once the
   const { members } = await people.load(shareSpaceId);
   await people.removeMember(members.find(({ email }) => email === uma.email)!);
   const hasToWait = () => warned.mock.calls.some(([message]) => message === "[sync] a shared folder has to wait");
-  await expect.poll(async () => hasToWait() || (await keyState()).status === "active", { timeout: 9000 }).toBe(true);
+  await expect.poll(async () => hasToWait() || (await keyState()).status === "active").toBe(true);
   expect(await keyState()).toMatchObject({ status: "rotating", activeGeneration: 1 });
 
   core.fate.freeBytes = Number.MAX_SAFE_INTEGER;
   core.fate.now += 2000;
   // Anything that changes about shares has the owner's device look at them.
   await new OwnerShares(data).trustKey("somebody@example.org", "a".repeat(64));
-  await expect.poll(async () => (await keyState()).status, { timeout: 9000 }).toBe("active");
+  await expect.poll(async () => (await keyState()).status).toBe("active");
   const later = await join(core, await rita.another(), shareSpaceId);
   await expect.poll(() => later.texts()["Projects/Plan.md"]).toContain("one");
 });
@@ -294,13 +294,13 @@ it("takes files along to the new key that its owner has no name for", async () =
     copies.push(await join(core, person));
   }
   copies[0]!.put("Projects/Secret.md", noteText("hers", "Secret", "her words"));
-  await expect.poll(() => engines()[0]!.progress().takenNames, { timeout: 9000 }).toHaveLength(1);
+  await expect.poll(() => engines()[0]!.progress().takenNames).toHaveLength(1);
   const { members } = await people.load(shareSpaceId);
   await people.removeMember(members.find(({ email }) => email === uma.email)!);
   const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
-  await expect.poll(generation, { timeout: 9000 }).toBeGreaterThan(1);
+  await expect.poll(generation).toBeGreaterThan(1);
   const later = await join(core, await rita.another(), shareSpaceId);
-  await expect.poll(() => later.texts()["Projects/Secret.md"], { timeout: 5000 }).toContain("her words");
+  await expect.poll(() => later.texts()["Projects/Secret.md"]).toContain("her words");
 });
 
 it("keeps both versions of a file at hand when the key changes before anybody has chosen", async () => {
@@ -318,15 +318,15 @@ it("keeps both versions of a file at hand when the key changes before anybody ha
   const unseen = vi.spyOn(engines()[0]!, "look").mockReturnValue();
   fs.put("Projects/Scan.pdf", "%PDF-ours");
   copies[0]!.put("Projects/Scan.pdf", "%PDF-theirs");
-  await expect.poll(() => engines()[0]!.progress().conflicts, { timeout: 9000 }).toHaveLength(1);
+  await expect.poll(() => engines()[0]!.progress().conflicts).toHaveLength(1);
   unseen.mockRestore();
   const { members } = await people.load(shareSpaceId);
   await people.removeMember(members.find(({ email }) => email === uma.email)!);
   const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
-  await expect.poll(generation, { timeout: 9000 }).toBeGreaterThan(1);
+  await expect.poll(generation).toBeGreaterThan(1);
   const later = await join(core, await rita.another(), shareSpaceId);
-  await expect.poll(() => later.texts()["Projects/Scan.pdf"], { timeout: 5000 }).toBe("%PDF-theirs");
-  await expect.poll(() => engines()[0]?.progress().conflicts, { timeout: 5000 }).toHaveLength(1);
+  await expect.poll(() => later.texts()["Projects/Scan.pdf"]).toBe("%PDF-theirs");
+  await expect.poll(() => engines()[0]?.progress().conflicts).toHaveLength(1);
   expect(fs.texts()["Projects/Scan.pdf"]).toBe("%PDF-ours");
 });
 
@@ -360,11 +360,11 @@ it("brings nothing back that was deleted while a device of the owner was off and
   const { members } = await laptop.people.load(shareSpaceId);
   await laptop.people.removeMember(members.find(({ email }) => email === rita.email)!);
   const generation = async () => (await laptop.people.load(shareSpaceId)).keyState.activeGeneration;
-  await expect.poll(generation, { timeout: 9000 }).toBeGreaterThan(1);
+  await expect.poll(generation).toBeGreaterThan(1);
   for (const [path, text] of Object.entries(documents())) phone.fs.put(path, text);
   phone.restart();
   await expect.poll(() => phone.engines().length).toBe(1);
-  await expect.poll(() => phone.engines()[0]!.isSettled, { timeout: 9000 }).toBe(true);
+  await expect.poll(() => phone.engines()[0]!.isSettled).toBe(true);
   await expect.poll(() => notesIn(phone.fs)).toEqual(["Projects/New place.md"]);
   await phone.engines()[0]!.settled();
   expect(notesIn(laptop.fs)).toEqual(["Projects/New place.md"]);
@@ -374,11 +374,11 @@ it("brings a shared folder to a device of its owner that doesn't have it yet", a
   const core = createTestCore();
   const laptop = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
   await laptop.share({ sourcePath: "Projects", name: "Projects" });
-  await expect.poll(() => laptop.engines().map(({ isSettled }) => isSettled), { timeout: 9000 }).toEqual([true]);
+  await expect.poll(() => laptop.engines().map(({ isSettled }) => isSettled)).toEqual([true]);
   const documents = Object.entries(laptop.fs.texts()).filter(([path]) => path.startsWith(".quimbel/share"));
   const phone = await openOn(core, await laptop.olga.another(), Object.fromEntries(documents));
   phone.refresh();
-  await expect.poll(() => phone.fs.texts()["Projects/Plan.md"] ?? "", { timeout: 9000 }).toContain("one");
+  await expect.poll(() => phone.fs.texts()["Projects/Plan.md"] ?? "").toContain("one");
 });
 
 it("takes nothing for deleted that came after the backup from which the vault was restored", async () => {
@@ -394,7 +394,7 @@ it("takes nothing for deleted that came after the backup from which the vault wa
   await vault.stop();
   await vault.fs.delete("Projects/New.md");
   vault.restart("restored");
-  await expect.poll(() => vault.fs.texts()["Projects/New.md"], { timeout: 5000 }).toBeDefined();
+  await expect.poll(() => vault.fs.texts()["Projects/New.md"]).toBeDefined();
   expect(hers.texts()["Projects/New.md"]).toBeDefined();
 });
 
@@ -447,9 +447,7 @@ it("takes what others wrote last under the old key along to the new one, however
   };
   const { members } = await people.load(shareSpaceId);
   await people.removeMember(members.find(({ email }) => email === uma.email)!);
-  await expect
-    .poll(async () => (await people.load(shareSpaceId)).keyState.activeGeneration, { timeout: 9000 })
-    .toBeGreaterThan(1);
+  await expect.poll(async () => (await people.load(shareSpaceId)).keyState.activeGeneration).toBeGreaterThan(1);
   await expect.poll(() => fs.texts()["Projects/Last.md"]).toContain("my last words");
   const later = await join(core, await rita.another(), shareSpaceId);
   await expect.poll(() => later.texts()["Projects/Last.md"]).toContain("my last words");
@@ -469,7 +467,7 @@ it("has the vault carry a folder again whose share the server has lost", async (
     await shares.trustKey("somebody@example.org", "b".repeat(64));
     return shares.find(shareSpaceId);
   };
-  await expect.poll(look, { timeout: 9000 }).toBeNull();
+  await expect.poll(look).toBeNull();
 });
 
 it("ends a stopped share once both versions of each file are kept, and lets nobody write there meanwhile", async () => {
@@ -490,26 +488,26 @@ it("ends a stopped share once both versions of each file are kept, and lets nobo
   fs.put("Projects/Scan.pdf", "%PDF-ours");
   hers.put("Projects/Scan.pdf", "%PDF-theirs");
   hers.put("Projects/Secret.md", noteText("hers", "Secret", "her words"));
-  await expect.poll(() => engine!.progress().takenNames, { timeout: 9000 }).toHaveLength(1);
-  await expect.poll(() => engine!.progress().conflicts, { timeout: 9000 }).toHaveLength(1);
+  await expect.poll(() => engine!.progress().takenNames).toHaveLength(1);
+  await expect.poll(() => engine!.progress().conflicts).toHaveLength(1);
   unseen.mockRestore();
 
   const shares = new OwnerShares(data);
   await shares.stop(shareSpaceId);
   const rolesInside = async () => (await people.load(shareSpaceId)).members.map(({ role }) => role);
-  await expect.poll(rolesInside, { timeout: 9000 }).toEqual(["owner"]);
+  await expect.poll(rolesInside).toEqual(["owner"]);
   expect(await shares.find(shareSpaceId)).not.toBeNull();
 
   await expect(keepSharedCopies(engine!, data, stopBlockers(engine!.progress()))).rejects.toThrow("your own Secret.md");
   await data.renameVaultFile("Projects/Secret.md", "Diary.md");
-  await expect.poll(() => shares.find(shareSpaceId), { timeout: 9000 }).toBeNull();
+  await expect.poll(() => shares.find(shareSpaceId)).toBeNull();
   const scans = Object.entries(fs.texts()).filter(([path]) => path.endsWith(".pdf"));
   expect(scans.sort()).toEqual([
     [expect.stringMatching(/^Projects\/Scan \(shared copy \w{8}\)\.pdf$/), "%PDF-theirs"],
     ["Projects/Scan.pdf", "%PDF-ours"],
   ]);
   expect(fs.texts()["Projects/Secret.md"]).toContain("her words");
-}, 30_000);
+});
 
 /** Accepts an invitation as the application does, and goes on with each key that the owner gives the folder. */
 async function openInWindow(core: TestCore, person: TestAccount, isWhole = false) {
@@ -558,18 +556,16 @@ it("has links lead to the same notes for members, and canvases show them", async
   const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
   await people.createInvite({ shareSpaceId, invitee, role: "editor" });
   const hers = await openInWindow(core, rita, true);
-  await expect.poll(() => hers.fs.texts()["Plans/Board.canvas.json"], { timeout: 9000 }).toBe(canvasOf("road"));
+  await expect.poll(() => hers.fs.texts()["Plans/Board.canvas.json"]).toBe(canvasOf("road"));
 
   const follow = (target: string) => hers.data!._resolveWikilinkNoteId({ target }, { sourceNoteId: "road" }).noteId;
-  await expect.poll(() => follow("Work/Plans/Far/Goal"), { timeout: 9000 }).toBe("goal");
+  await expect.poll(() => follow("Work/Plans/Far/Goal")).toBe("goal");
   await data.update("road", {}, "[[Work/Plans/Board]]");
-  await expect.poll(() => follow("Work/Plans/Board"), { timeout: 9000 }).toBe("board");
+  await expect.poll(() => follow("Work/Plans/Board")).toBe("board");
 
   hers.fs.put("Plans/Board.canvas.json", canvasOf("road", "board"));
-  await expect
-    .poll(() => fs.texts()["Work/Plans/Board.canvas.json"], { timeout: 9000 })
-    .toBe(canvasOf("road", "board"));
-}, 20_000);
+  await expect.poll(() => fs.texts()["Work/Plans/Board.canvas.json"]).toBe(canvasOf("road", "board"));
+});
 
 /** For a night there may be hundreds. */
 const RUNS = Number(process.env["QUIMBEL_SHARED_RUNS"] ?? 1);
@@ -577,7 +573,6 @@ const NOTES = ["One", "Two", "Three"];
 
 it.each(Array.from({ length: RUNS }, (_, seed) => seed + 1))(
   "loses no word while three write at once and the key changes, run %i",
-  { timeout: 60_000 },
   async (seed) => {
     const random = createRandom(seed);
     const below = (limit: number) => Math.floor(random() * limit);
@@ -599,7 +594,7 @@ it.each(Array.from({ length: RUNS }, (_, seed) => seed + 1))(
     ];
     const notesIn = (copy: MemoryVaultFs) =>
       Object.entries(copy.texts()).filter(([path]) => path.startsWith("Plans/") && path.endsWith(".md"));
-    await expect.poll(() => copies.map((copy) => notesIn(copy).length), { timeout: 9000 }).toEqual([3, 3, 3]);
+    await expect.poll(() => copies.map((copy) => notesIn(copy).length)).toEqual([3, 3, 3]);
 
     const words: string[] = [];
     for (let step = 0; step < 30; step++) {
@@ -621,6 +616,6 @@ it.each(Array.from({ length: RUNS }, (_, seed) => seed + 1))(
       const all = copies.map((copy) => JSON.stringify(notesIn(copy).sort()));
       return [status, new Set(all).size, words.filter((word) => !all[0]!.includes(word))];
     };
-    await expect.poll(end, { timeout: 30_000 }).toEqual(["active", 1, []]);
+    await expect.poll(end).toEqual(["active", 1, []]);
   },
 );

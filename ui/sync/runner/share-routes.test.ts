@@ -94,25 +94,25 @@ it("has a share carry its folder instead of the vault, but for what it doesn't t
     "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
   });
   const all = ["Diary.md", "Projects/Plan.md", "Projects/Secret.md"];
-  await expect.poll(onServer, { timeout: 9000 }).toEqual(all);
+  await expect.poll(onServer).toEqual(all);
 
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
-  await expect.poll(onServer, { timeout: 15_000 }).toEqual(["Diary.md", "Projects/Secret.md"]);
+  await expect.poll(onServer).toEqual(["Diary.md", "Projects/Secret.md"]);
   expect(fs.texts()["Projects/Plan.md"]).toContain("one");
   const route = async () => Object.values((await shares.find(shareSpaceId))!.roots)[0]!.route;
-  await expect.poll(route, { timeout: 9000 }).toBe("shared");
-  await expect.poll(pending, { timeout: 9000 }).toBe(0);
+  await expect.poll(route).toBe("shared");
+  await expect.poll(pending).toBe(0);
   expect(health()).toEqual({ [shareSpaceId]: "online" });
 
   // The folder is the vault's own again.
   expect(await sharesOnServer()).toEqual([shareSpaceId]);
   await shares.stop(shareSpaceId);
-  await expect.poll(onServer, { timeout: 9000 }).toEqual(all);
-  await expect.poll(sharesOnServer, { timeout: 9000 }).toEqual([]);
-  await expect.poll(() => shares.find(shareSpaceId), { timeout: 9000 }).toBeNull();
+  await expect.poll(onServer).toEqual(all);
+  await expect.poll(sharesOnServer).toEqual([]);
+  await expect.poll(() => shares.find(shareSpaceId)).toBeNull();
   expect(
     Object.keys(fs.texts())
       .filter((path) => !path.startsWith("."))
       .sort(),
   ).toEqual(all);
-}, 60_000);
+});

@@ -131,7 +131,7 @@ it("opens a folder that holds what somebody shares, and syncs it", async () => {
   await expect.poll(() => Object.keys(anna.connect().files)).toHaveLength(2);
 
   core.shares.removeMember(anna.userId, SHARE, bert.userId);
-  await expect.poll(() => controller.workspaceStatus(), { timeout: 9000 }).toMatchObject({ state: "revoked" });
+  await expect.poll(() => controller.workspaceStatus()).toMatchObject({ state: "revoked" });
   expect(seen.context).toMatchObject({ role: "viewer", active: false });
   expect(fs.texts()["Plans/a.md"]).toBe("one");
 });
@@ -152,7 +152,7 @@ it("goes on under a share's next key with what was written meanwhile", async () 
   await write("a.md", "ONE\n\ntwo\n", generation);
   anna.completeRotation(generation, await sealRoot(generation));
   fs.put("Plans/a.md", "one\n\ntwo, and more\n");
-  await expect.poll(() => controller.workspaceStatus(), { timeout: 9000 }).toMatchObject({ state: "stale-generation" });
+  await expect.poll(() => controller.workspaceStatus()).toMatchObject({ state: "stale-generation" });
 
   const control = core.shares.control(bert.userId, SHARE);
   const metadata = await buildSharedWorkspaceMetadata(control, keys, await readSharedWorkspaceMetadata(fs));

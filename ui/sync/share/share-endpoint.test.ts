@@ -156,13 +156,13 @@ it("keeps a folder equal for those who share it, whatever they do at the same ti
   his.put("a.md", "one\nmore\n");
   await his.endpoint.settled();
   await mine.endpoint.settled();
-  await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "In/c.md": "one\nmore\n", "In/b.md": "two\n" });
-  await expect.poll(() => his.files, { timeout: 9000 }).toEqual(mine.files);
+  await expect.poll(() => mine.files).toEqual({ "In/c.md": "one\nmore\n", "In/b.md": "two\n" });
+  await expect.poll(() => his.files).toEqual(mine.files);
 
   // Something changed in the vault, and nobody could say what.
   mine.fs.put("Projects/d.md", "four\n");
   mine.endpoint.look([""]);
-  await expect.poll(() => his.files["d.md"], { timeout: 9000 }).toBe("four\n");
+  await expect.poll(() => his.files["d.md"]).toBe("four\n");
 });
 
 it("has a person choose between versions that can't be joined", async () => {
@@ -305,7 +305,7 @@ it("keeps what was changed and not sent yet when another device of the owner has
   await mine.endpoint.settled();
   await expect.poll(() => Object.keys(anna.connect().files)).toHaveLength(1);
   await his.start();
-  await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "a.md": "two\n" });
+  await expect.poll(() => mine.files).toEqual({ "a.md": "two\n" });
   expect(his.files).toEqual(mine.files);
 });
 
@@ -314,11 +314,11 @@ it("brings back nothing that was deleted when somebody joins again with an old c
   await expect.poll(() => his.files).toEqual({ "a.md": "one\n", "b.md": "two\n" });
   await mine.fs.delete("Projects/a.md");
   mine.endpoint.look(["Projects/a.md"]);
-  await expect.poll(() => his.files, { timeout: 9000 }).toEqual({ "b.md": "two\n" });
+  await expect.poll(() => his.files).toEqual({ "b.md": "two\n" });
   await his.stop();
   const old = { "Old/a.md": "one\n", "Old/b.md": "two\n", "Old/c.md": "his own\n" };
   const again = await new Device(bert, codec, "Old", old).start();
-  await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "b.md": "two\n", "c.md": "his own\n" });
+  await expect.poll(() => mine.files).toEqual({ "b.md": "two\n", "c.md": "his own\n" });
   await expect.poll(() => again.files).toEqual(mine.files);
 });
 
@@ -341,7 +341,7 @@ it("gives back to everybody what one of them has deleted, unless something else 
   const paths = ["Projects/a.md", "Projects/b.png", "Projects/c.csv"];
   for (const path of paths) await mine.fs.delete(path);
   mine.endpoint.look(paths);
-  await expect.poll(() => his.files, { timeout: 9000 }).toEqual({});
+  await expect.poll(() => his.files).toEqual({});
 
   const deleted = await his.endpoint.listDeleted();
   expect(deleted.map(({ path }) => path).sort()).toEqual([
@@ -353,7 +353,7 @@ it("gives back to everybody what one of them has deleted, unless something else 
   his.put("a.md", "another");
   await expect(his.endpoint.restoreDeleted(refOf("a.md"))).rejects.toThrow("Another file now has that name");
   await his.endpoint.restoreDeleted(refOf("b.png"));
-  await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "a.md": "another", "b.png": "drawn" });
+  await expect.poll(() => mine.files).toEqual({ "a.md": "another", "b.png": "drawn" });
   await mine.endpoint.purgeDeleted(refOf("a.md"));
   for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toHaveLength(1);
 
@@ -415,7 +415,7 @@ it("keeps the name of a private note, whoever else uses it, so that nothing writ
 
   await mine.fs.rename("Projects/Secret.md", "Projects/Diary.md");
   mine.endpoint.look(["Projects/Secret.md", "Projects/Diary.md"]);
-  await expect.poll(() => mine.files["Secret.md"], { timeout: 9000 }).toContain("his words");
+  await expect.poll(() => mine.files["Secret.md"]).toContain("his words");
   expect(mine.progress.takenNames).toEqual([]);
   expect(Object.keys(his.files).sort()).toEqual(["Secret.md", "a.md"]);
 });
@@ -445,10 +445,10 @@ it("leaves a note where it is that became private, while the others move what th
   await expect.poll(() => Object.keys(mine.files)).toEqual(["a.md", "c.md"]);
 
   mine.put("a.md", "---\nid: a\n---\none\nmore\n");
-  await expect.poll(() => mine.files["b.md"], { timeout: 15_000 }).toContain("more");
+  await expect.poll(() => mine.files["b.md"]).toContain("more");
   await expect.poll(() => his.files["b.md"]).toContain("more");
   expect(Object.keys(mine.files).sort()).toEqual(["b.md", "c.md"]);
-}, 30_000);
+});
 
 it("sends what a member wrote who could only read for a while, as soon as they may write again", async () => {
   const { anna, bert, mine, his } = await openFolder({ "Projects/a.md": "one" });
@@ -457,10 +457,10 @@ it("sends what a member wrote who could only read for a while, as soon as they m
   his.isBehind = true;
   shares.setRole(anna.userId, SHARE, bert.userId, "viewer");
   his.put("a.md", "two");
-  await expect.poll(() => his.endpoint.isReadOnly, { timeout: 9000 }).toBe(true);
+  await expect.poll(() => his.endpoint.isReadOnly).toBe(true);
   his.isBehind = false;
   shares.setRole(anna.userId, SHARE, bert.userId, "editor");
-  await expect.poll(() => mine.files, { timeout: 9000 }).toEqual({ "a.md": "two" });
+  await expect.poll(() => mine.files).toEqual({ "a.md": "two" });
 });
 
 it("says nothing of files whose folder isn't there", async () => {
