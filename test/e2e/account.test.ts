@@ -5,7 +5,7 @@ import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { openSyncSettings, PASSPHRASE, PASSWORD } from "../synced-vault";
 import { Application } from "./application";
-import { Server } from "./sync-server";
+import { comeBackTo, Server } from "./sync-server";
 
 const files = { "Plan.md": "---\nid: plan\ntitle: Plan\n---\nxylophone\n" };
 
@@ -97,6 +97,7 @@ it("takes a vault from one profile to another, through a server that learns noth
   await other.getByRole("button", { name: "Try again" }).press("Enter");
   await other.getByText("Connected on this device").waitFor();
   await other.keyboard.press("Escape");
+  await comeBackTo(phone);
   await other.getByText("Everything is in sync.").waitFor();
 
   // A new password signs out whoever had the old one. A start finds the session and the vault again.

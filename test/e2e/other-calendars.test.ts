@@ -7,7 +7,7 @@ import { dayKeyOf } from "../../shared/day-keys";
 import { pickVault } from "../driven-application";
 import { createSyncedVault } from "../synced-vault";
 import { Application } from "./application";
-import { Server } from "./sync-server";
+import { comeBackTo, Server } from "./sync-server";
 
 const today = dayKeyOf(Math.floor(Date.now() / 86_400_000));
 
@@ -66,5 +66,6 @@ it("fills the month from another calendar, and leaves what is written in an even
   await page.getByText("Calendars can’t be updated just now.").waitFor();
   await page.getByText("Big choir").first().waitFor();
   await server.resume();
+  await comeBackTo(application);
   await page.getByText("Calendars can’t be updated just now.").waitFor({ state: "detached" });
 });

@@ -2,7 +2,7 @@ import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import type { Application } from "./application";
-import { startTwoComputers } from "./sync-server";
+import { comeBackTo, startTwoComputers } from "./sync-server";
 
 const picture = (color: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="120"><rect width="200" height="120" fill="${color}"/></svg>`;
@@ -37,6 +37,7 @@ it("shows both versions of a file that two computers changed offline, and keeps 
   await writeFile(path.join(desk.vault, "Old.md"), note("Second"));
   await Promise.all(computers.map(({ page }) => page.getByText("The account server can’t be reached.").waitFor()));
   await server.resume();
+  await Promise.all(computers.map(comeBackTo));
 
   /** Each choice ends its dialog before the next one opens. */
   const choose = async ({ page }: Application, choice: string) => {

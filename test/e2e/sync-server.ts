@@ -83,6 +83,11 @@ export async function startProfile(
   return application;
 }
 
+/** Somebody comes back to the window, which then tries at once whether the server is there again. */
+export async function comeBackTo({ page }: Application): Promise<void> {
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+}
+
 /** Two computers of one person, with a vault that both have. The second begins with an empty folder. */
 export async function startTwoComputers(
   files: Readonly<Record<string, string>>,
