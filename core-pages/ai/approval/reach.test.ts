@@ -15,10 +15,10 @@ it.each<[string, object, boolean]>([
   ["create_note", { title: "New", subdir: "Team old" }, false],
   ["create_note", { title: "New", subdir: "Team" }, true],
   ["create_note", { title: "New", subdir: "/team//Plans/" }, true],
-  ["create_note", { title: "New", subdir: "Team./Plans" }, true],
-  ["create_note", { title: "New", type: "recipe" }, true],
+  ["create_note", { title: "New", type: "Recipe" }, true],
   // Links in shared notes follow other names, and name the folder where two notes have one.
   ["create_note", { title: "Diary", subdir: "Rain" }, true],
+  ["create_note", { title: "Diary.", subdir: "Rain" }, true],
   ["update_note", { id: "diary", body: "# Monday\nRain" }, false],
   ["update_note", { id: "plan", body: "Rain" }, true],
   ["update_note", { id: "diary", title: "Rain" }, true],

@@ -1,5 +1,6 @@
 import type { AssistantData, ToolPreparation } from "../../../ui/ai/assistant/contracts";
 import { detectHeadingRenames } from "../../../ui/note/links/heading-renames";
+import { namesOfNewNote } from "../../../ui/vault/data-layer/links/link-followups";
 
 /** The folders in which a call changes something. Links in other notes may change with it: then it has none. */
 export type Reach = Pick<ToolPreparation, "folders">;
@@ -11,7 +12,8 @@ export function isReadByOthers({ folders }: Reach, data: Pick<AssistantData, "is
 
 export function reachOfNewNote(title: string, folder: string, data: Pick<AssistantData, "resolveTitle">): Reach {
   // Links to a namesake name its folder from then on.
-  return data.resolveTitle(title) === null ? { folders: [folder] } : {};
+  const hasNamesake = namesOfNewNote(title).some((name) => data.resolveTitle(name) !== null);
+  return hasNamesake ? {} : { folders: [folder] };
 }
 
 interface ChangedNote {

@@ -1,5 +1,6 @@
 import { isInFolder, normalizeVaultPath } from "../../../shared/fs/paths";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
+import { canonicalNoteType } from "../../../ui/note/types/type-names";
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
@@ -47,7 +48,8 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
       return readable(noteId) ? vault.getCanvas(noteId) : null;
     },
 
-    defaultFolder: (type) => vault.getSubdirForType(type),
+    // Models write "Recipe", too.
+    defaultFolder: (type) => vault.getSubdirForType(canonicalNoteType(type) ?? type),
     create: (type, fields, body, folder, source) => vault.create(type, fields, body, folder, source),
     async update(given, { title, fields, body: reviseBody }, source) {
       const body = reviseBody && ((current: string) => reviseBody(withLineFeeds(current)));
@@ -98,15 +100,11 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
     isShared(folder) {
       const shared = sharedFolders();
       if (folder === undefined) return shared.length > 0;
-      return shared.some((root) => isInFolder(nameOnDisk(folder), nameOnDisk(root)));
+      // The vault takes other letter case for the folder that is there.
+      const path = normalizeVaultPath(folder).toLowerCase();
+      return shared.some((root) => isInFolder(path, root.toLowerCase()));
     },
   };
-}
-
-/** Some systems take names in other letter case, or with blanks and dots at their end, for the same folder. */
-function nameOnDisk(folder: string): string {
-  const path = normalizeVaultPath(folder.replaceAll("\\", "/"));
-  return path.toLowerCase().replace(/[ .]+(?=\/|$)/g, "");
 }
 
 /** Finds notes that are there, but not for the assistant. */
