@@ -136,7 +136,7 @@ it("edits a note in each of the groups that list it, and passes them with the ke
   expect(groups).toEqual(["x", "x", "y", "y"]);
 });
 
-it("takes a new choice, and what is typed into the next cell before the choice is there", async () => {
+it("takes a new choice, and what is typed into cells while the choice or other rows arrive", async () => {
   const { application, page, cell, file } = await openTasks();
   await cell("Plan", "Stage").focus();
   await application.whileHostWaits(async () => {
@@ -147,6 +147,18 @@ it("takes a new choice, and what is typed into the next cell before the choice i
   });
   await file("Plan.md").toContain("Stage: Half done");
   await file("Foreign.md").toContain("Stage: Planned");
+
+  // The row stays as long as somebody writes in it, whatever becomes of its file.
+  await cell("Foreign", "Hours").click();
+  await page.keyboard.type("1");
+  const text = (await application.read("Foreign.md"))!;
+  await writeFile(path.join(application.vault, "Foreign.md"), text.replace("type: task", "type: note"));
+  await writeFile(path.join(application.vault, "New.md"), "---\ntype: task\n---\n");
+  await cell("New", "title").waitFor();
+  await page.keyboard.type("2");
+  await page.keyboard.press("Enter");
+  await file("Foreign.md").toContain("Hours: 12");
+  await cell("Foreign", "title").waitFor({ state: "detached" });
 });
 
 const jobs = Object.fromEntries(

@@ -94,6 +94,8 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   } | null = null;
   /** A full render that waits for the end of an edit. */
   private isRenderDue = false;
+  /** A row stands among the others only because somebody wrote in it. */
+  private holdsFormerRow = false;
   private grouped: readonly ViewGroup[] | null = null;
   private ordered: readonly ViewRow[] | null = null;
   /** Selected rows of other pages, as they were there. */
@@ -548,6 +550,10 @@ export class SearchViewController implements SearchView, SearchViewHandle {
 
   updateRows(): void {
     if (this.isDestroyed) return;
+    if (this.holdsFormerRow && !this.parts.editing.activeEdit) {
+      this.holdsFormerRow = false;
+      this.refresh();
+    }
     this.forgetArrangement();
     const { active, drawn } = this;
     const isSame =
@@ -664,12 +670,23 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const wasEmpty = this.result === null || this.rows.length === 0;
     this.result = result;
     this.selectedElsewhere = this.selectedBeside(rows, result);
-    this.rows = rows;
+    this.rows = this.withEditedRow(rows);
     this.rowsQuery = this.query;
     this.dateContext = result.dateContext ?? this.dateContext;
     const isOther = !jsonEqual(before ?? null, resultDiagnostic(result) ?? null) || wasEmpty !== (rows.length === 0);
     if (isOther) this.render();
     else this.updateRows();
+  }
+
+  /** The row in which somebody writes stays until they are done, also when its note got an id or is no result any more. */
+  private withEditedRow(rows: readonly ViewRow[]): readonly ViewRow[] {
+    const edited = this.parts.editing.activeEdit;
+    const row = edited && this.rowOf(edited.id);
+    if (!row || rows.some(({ id }) => id === row.id)) return rows;
+    this.holdsFormerRow = true;
+    const noteId = this.data.getFile(row.id)?.id;
+    const at = rows.findIndex(({ id }) => id === noteId);
+    return at < 0 ? rows.toSpliced(this.rows.indexOf(row), 0, row) : rows.with(at, row);
   }
 
   /** Who goes to another page of the same search still means what was selected on this one. */
