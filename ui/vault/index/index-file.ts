@@ -18,18 +18,29 @@ const MAX_REVISION_LENGTH = 128;
 export function serializeVaultIndex({ store, links }: IndexInternals, now: number): Promise<Uint8Array<ArrayBuffer>> {
   return writeSliced([
     { name: "version", value: INDEX_VERSION },
-    { name: "notes", entries: store.listNoteMeta().map((meta) => [meta.id, meta]) },
-    { name: "bare", entries: store.listBareFiles().map((meta) => [notePath(meta), meta]) },
-    { name: "assets", entries: store.listAssetMeta().map((meta) => [meta.path, meta]) },
+    { name: "notes", entries: keyed(store.listNoteMeta(), ({ id }) => id) },
+    { name: "bare", entries: keyed(store.listBareFiles(), notePath) },
+    { name: "assets", entries: keyed(store.listAssetMeta(), ({ path }) => path) },
     { name: "assetIndexVersion", value: store.assets.complete ? 1 : 0 },
-    { name: "searchRevisions", entries: [...store.searchRevisions] },
-    { name: "sourceFingerprints", entries: [...store.fingerprints] },
+    { name: "searchRevisions", entries: entriesNow(store.searchRevisions) },
+    { name: "sourceFingerprints", entries: entriesNow(store.fingerprints) },
     { name: "folders", items: store.listFolders().sort() },
     { name: "links", entries: links.compactLinks() },
     { name: "fileReferenceSpecifications", entries: links.compactFileReferenceSpecs() },
     { name: "duplicateNoteIds", items: store.listDuplicateNoteIds() },
     { name: "lastCleanShutdown", value: now },
   ]);
+}
+
+/** Makes each entry when its turn comes: for all notes of a large vault at once, that would hold up the window. */
+function* keyed<T>(items: readonly T[], keyOf: (item: T, at: number) => string): Generator<[key: string, value: T]> {
+  for (const [at, item] of items.entries()) yield [keyOf(item, at), item];
+}
+
+/** The map goes on changing while it is written. */
+function entriesNow<T>(map: ReadonlyMap<string, T>): Generator<[key: string, value: T]> {
+  const keys = [...map.keys()];
+  return keyed([...map.values()], (_, at) => keys[at]!);
 }
 
 export function fetchVaultIndex(index: IndexInternals, fs: IVaultFs): void {
