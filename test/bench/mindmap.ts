@@ -13,12 +13,18 @@ const KEYS = 200;
 const MOVED = 100;
 
 /**
- * A key in a heading's label, from the editor to the new drawing, beside reading the outline of the same text once; the
- * layout alone; and a command on many headings, each of which is read again before it is written.
+ * A key in a heading's label until its letter can be painted, and until the map is drawn, which follows then, beside
+ * reading the outline of the same text once; the layout alone; and a command on many headings, each of which is read
+ * again before it is written.
  */
 export default async function measure(bench: Bench): Promise<void> {
   const text = longNote();
-  const { map, world } = await openTestMap(text);
+  let drawMap = () => {};
+  const { map, world } = await openTestMap(text, {
+    afterPaint(work) {
+      drawMap = work;
+    },
+  });
   let label = "";
   let type = (_: string) => {};
   await bindBlockText({
@@ -59,12 +65,18 @@ export default async function measure(bench: Bench): Promise<void> {
     label = `${label.trimEnd()}x`;
     type(label);
   };
-  const ours = await bench.median(key, KEYS);
+  const letter = await bench.median(key, KEYS);
+  const ours = await bench.median(() => {
+    key();
+    drawMap();
+  }, KEYS);
   if (paths.length !== HEADINGS || !map.getSnapshot().source.content.includes(label.trimEnd())) {
     throw new Error("The map doesn't show what was typed.");
   }
   const reference = await bench.median(() => parseHeadingOutline(text), KEYS);
-  bench.row(`a key in a label of a ${HEADINGS.toLocaleString("en")}-heading map`, ours, reference);
+  const name = `a key in a label of a ${HEADINGS.toLocaleString("en")}-heading map`;
+  bench.row(`${name}, of 16 ms`, letter, 16);
+  bench.row("  with the new drawing, to reading the outline", ours, reference);
   map.dispose();
 
   const source = parseMindmapSource(text, 0);

@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { createInkHistory } from "../../../ui/ink/changes/history";
 import type { InkRunState } from "../../../ui/ink/contracts/run";
 import { layoutInkSheet } from "../../../ui/ink/layout/layout-cache";
@@ -7,7 +8,7 @@ import { planInkStroke } from "../../../ui/ink/settlement/plan-stroke";
 import { STROKES_PER_WORD, samplesAt, WORDS_PER_ROW, writtenPage } from "./written-page";
 
 /** Writes on below what is there, or over its middle, and gives the time that each stroke took from the pen's lifting to its new layout. */
-function timeStrokes(strokeCount: number, written: number, isAmong = false): readonly number[] {
+async function timeStrokes(strokeCount: number, written: number, isAmong = false): Promise<readonly number[]> {
   let sheet = writtenPage(strokeCount);
   const below = strokeCount === 0 ? 0 : layoutInkSheet(sheet).rowCount;
   const first = isAmong ? below >> 1 : below;
@@ -35,6 +36,8 @@ function timeStrokes(strokeCount: number, written: number, isAmong = false): rea
     times.push(performance.now() - start);
     if (!recorded) throw new Error("A stroke can't be undone.");
     ({ sheet, state } = plan);
+    // Versions that nobody needs any more stay in memory until the turn ends, and a pen never writes two in one.
+    await nextTurn();
   }
   return times;
 }
