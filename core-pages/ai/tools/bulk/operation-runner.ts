@@ -19,10 +19,14 @@ export function createOperationRunner(operations: readonly VaultOperation[]): Op
   const worker = new TaskWorker<OperationsRequest>(
     () => new Worker(new URL("./operations-worker.ts", import.meta.url), { type: "module" }),
   );
+  // A busy machine may take long to start it, which is no pattern's fault.
+  const started = worker.run<EditedNote>({ fields: new Map(), body: "", operations: [] });
+  started.catch(() => {});
   let failure: Error | null = null;
   return {
     async apply(note) {
       if (failure) throw failure;
+      await started;
       const deadline = setTimeout(() => {
         failure = new PatternTooSlowError();
         worker.end();
