@@ -1,11 +1,12 @@
 import { type EditorState, type Extension, StateEffect, StateField, Transaction } from "@codemirror/state";
 import { EditorView, ViewPlugin } from "@codemirror/view";
+import { firstCaret } from "./commands/text-start";
 
 // Where the live preview shows raw Markdown: around the caret of the person who writes.
 
 interface CaretState {
   readonly focused: boolean;
-  /** Somebody put the caret where it is. In a note that was only opened it stands at the start, and is to be read. */
+  /** Somebody put the caret where it is. A note that was only opened, with the caret at its first words, is to be read. */
   readonly placed: boolean;
   /** While the pointer is down, text must not move under it: the caret counts as where it was before. */
   readonly held: number | null;
@@ -25,7 +26,10 @@ export function showSourceAt(view: EditorView, anchor: number): void {
 }
 
 const caretField = StateField.define<CaretState>({
-  create: ({ selection }) => ({ focused: false, placed: selection.main.to > 0, held: null }),
+  create({ doc, selection }) {
+    const before = doc.sliceString(0, selection.main.to);
+    return { focused: false, placed: firstCaret(before) < before.length, held: null };
+  },
   update(value, transaction) {
     const { effects, changes } = transaction;
     let next = value;
@@ -39,7 +43,9 @@ const caretField = StateField.define<CaretState>({
 
 function placesCaret(transaction: Transaction): boolean {
   const isTyped = transaction.docChanged && transaction.annotation(Transaction.userEvent) !== undefined;
-  return isTyped || transaction.selection !== undefined;
+  // Who comes back to a note finds the caret where it was, also one that was never moved.
+  const { selection, startState } = transaction;
+  return isTyped || (selection !== undefined && !selection.eq(startState.selection));
 }
 
 /** Follows the focus and the pointer, for `caretPosition`. */

@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
 import { undo } from "@codemirror/commands";
 import { foldEffect, foldedRanges } from "@codemirror/language";
-import { runScopeHandlers } from "@codemirror/view";
+import { EditorView, runScopeHandlers } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import { Doc } from "yjs";
+import { caretPosition } from "../kit/caret";
 import type { PropertyPort } from "../kit/contracts/property-port";
 import { STRUCTURE_LEVEL_OFF } from "../kit/contracts/view-modes";
 import { propertySchemaRevision, structureLevelReader } from "../kit/state-values";
@@ -267,12 +268,22 @@ it("reveals what was found inside a fold", () => {
   expect(editor.getSelectionPositions()).toEqual({ anchor: 4, head: 4 });
 });
 
-it("begins to write in the text of an item, not before its sign", () => {
-  open({ content: "- [ ] one\n- two" });
-  type("A");
+it.each([
+  ["a task and an item", "- [ ] |one\n- |two"],
+  ["headings", "# |one\n## |two"],
+  ["a quote and a number", "> |one\n1. |two"],
+  ["a callout with a title", "> [!note] |one\n> |two"],
+  ["a callout without one", "> [!note]\n> ||two"],
+  ["code", "```sh\n||# two\n```"],
+])("begins to write in the text of %s, not beside its signs", (_, wanted) => {
+  open({ content: wanted.replaceAll("|", "") });
+  const view = editor.getView();
+  view.dispatch({ effects: view.state.facet(EditorView.focusChangeEffect).flatMap((f) => f(view.state, true) ?? []) });
+  expect(caretPosition(view.state), "A note that was only opened is drawn to be read").toBe(-1);
+  type("|");
   editor.scrollToLine(1);
-  type("B");
-  expect(editor.getContent()).toBe("- [ ] Aone\n- Btwo");
+  type("|");
+  expect(editor.getContent()).toBe(wanted);
 });
 
 it("makes room above the text once, however often the title is confirmed", () => {

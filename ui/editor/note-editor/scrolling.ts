@@ -1,4 +1,5 @@
 import { EditorView } from "@codemirror/view";
+import { wordsStart } from "../kit/commands/text-start";
 import { revealPosition } from "../kit/hidden-ranges";
 import { focusLine } from "../kit/view-effects";
 import { findScrollHost } from "../kit/view-modes/scroll-host";
@@ -26,15 +27,15 @@ export function scrollToLine(
 ): boolean {
   if (!Number.isFinite(line)) return false;
   const lineNumber = Math.max(0, Math.min(Math.floor(line), view.state.doc.lines - 1));
-  const { from } = view.state.doc.line(lineNumber + 1);
+  const target = view.state.doc.line(lineNumber + 1);
+  const { from } = target;
   revealPosition(view, from);
   // Above the first line stands the title, which whoever comes back to the top has seen, too.
   const isTop = lineNumber === 0 && caret !== undefined;
   const scroll = () => (isTop ? [] : [EditorView.scrollIntoView(from, { y: "start", yMargin: TARGET_MARGIN })]);
   view.dispatch({
-    selection: { anchor: Math.max(0, Math.min(caret ?? from, view.state.doc.length)) },
+    selection: { anchor: Math.max(0, Math.min(caret ?? wordsStart(view.state, target), view.state.doc.length)) },
     effects: [...(zoom ? [focusLine.of({ lineNumber })] : []), ...scroll(), ...(highlight ? [flashLine.of(from)] : [])],
-    // As by hand, the caret arrives behind the signs of an item.
     userEvent: "select",
   });
   // Pictures and embeds above the line get their height only once they are drawn.

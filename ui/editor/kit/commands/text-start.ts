@@ -1,8 +1,10 @@
 import { foldedRanges } from "@codemirror/language";
 import { EditorSelection, EditorState, type Extension, type Line, type SelectionRange } from "@codemirror/state";
 import { type Command, type EditorView, keymap } from "@codemirror/view";
+import { openFence } from "../../../note/text/fences";
 import { readLineStart } from "../../../note/text/line-start";
 import type { TextRange } from "../contracts/view-modes";
+import { parseCalloutLine } from "../markdown/callouts";
 import { getStructureIndex } from "../structure/structure-index";
 
 /** Where the text of a line begins, behind the signs that `signsOf` counts. */
@@ -10,11 +12,25 @@ function textStart(state: EditorState, { number, from, text }: Line, signsOf: (t
   return getStructureIndex(state).fenced[number - 1] ? from : from + signsOf(text);
 }
 
+/** Where the words of a line begin, behind all of its signs. */
+export function wordsStart(state: EditorState, line: Line): number {
+  return textStart(state, line, (text) => readLineStart(text).textFrom);
+}
+
 /**
- * How long the signs are that are drawn as a bullet or a box. Where somebody who opens a text begins to write: an item
- * that it begins with stays one.
+ * Where somebody who opens a text begins to write. A letter before the signs of a heading, an item or a quote would make
+ * plain text of it, and one beside those of a callout or of code would end the whole block.
  */
 export function firstCaret(text: string): number {
+  const [first = "", second] = text.split("\n", 2);
+  const callout = parseCalloutLine(first);
+  if (callout && (callout.title || second === undefined)) return callout.markerEnd;
+  if (second === undefined || !(callout || openFence(first))) return readLineStart(first).textFrom;
+  return first.length + 1 + (callout ? readLineStart(second).textFrom : 0);
+}
+
+/** How long the signs are that are drawn as a bullet or a box. */
+function drawnSigns(text: string): number {
   return /^[ \t]*- (?:\[[ xX]\] )?/.exec(text)?.[0].length ?? 0;
 }
 
@@ -22,7 +38,7 @@ export function firstCaret(text: string): number {
 function homeOf(view: EditorView, range: SelectionRange): number {
   const { state } = view;
   const line = state.doc.lineAt(range.head);
-  const start = textStart(state, line, (text) => readLineStart(text).textFrom);
+  const start = wordsStart(state, line);
   const boundary = view.moveToLineBoundary(range, false);
   // Further rows of a long line begin where they are wrapped.
   const isFirstRow = boundary.head <= start;
@@ -77,7 +93,7 @@ const arriveInText = EditorState.transactionFilter.of((transaction) => {
   const before = startState.selection.main.head;
   const head = besideFold(startState, selection.main.head, isSideways && before < selection.main.head);
   const line = startState.doc.lineAt(head);
-  const start = textStart(startState, line, firstCaret);
+  const start = textStart(startState, line, drawnSigns);
   const isStep = isSideways && before >= line.from && before <= line.to;
   const isInPlace = head >= start || (isStep && head === line.from);
   const place = isInPlace ? head : isStep && head < before ? line.from : start;
