@@ -42,3 +42,24 @@ it("says so when what was changed just before leaving could not be saved", async
   expect(updateSettings).toHaveBeenCalledWith({ ...settings, paused: true });
   await vi.waitFor(() => expect(document.body.textContent).toContain("The calendar settings were not saved."));
 });
+
+it("shows what an import has brought as soon as it is over", async () => {
+  vi.useFakeTimers();
+  let lastSuccessAt: string | null = null;
+  const section = mount({
+    getCapabilities: async () => [{ provider: "google", availability: "available" }],
+    getConnections: async () => [{ provider: "google", state: "error", connectedAt: null, lastSuccessAt, error: null }],
+    getHealth: async () => ({ ...health, state: lastSuccessAt ? "healthy" : "syncing" }),
+  });
+  await vi.advanceTimersByTimeAsync(10_000);
+  const card = () => find("calendar-provider-google")?.textContent;
+  expect(card()).toContain("Last synced never");
+  const button = find("calendar-disconnect-google");
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(find("calendar-disconnect-google"), "Nobody's press is lost while nothing changes").toBe(button);
+  lastSuccessAt = "2024-05-01T10:00:00.000Z";
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(card()).toMatch(/Last synced .*2024/);
+  section.destroy();
+  vi.useRealTimers();
+});

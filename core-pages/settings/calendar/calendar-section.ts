@@ -141,13 +141,18 @@ class CalendarSection {
     clearTimeout(this.healthTimer);
     const { manager, snapshot } = this;
     if (!manager || !snapshot || this.status?.phase === "offline") return;
-    if (![snapshot.health, ...snapshot.calendarHealth].some(isImporting)) return;
+    if (!hasImports(snapshot)) return;
     this.healthTimer = setTimeout(async () => {
       const fresh = await Promise.all([manager.getHealth(), manager.getCalendarHealth()]).catch(() => null);
       if (this.isDestroyed || this.snapshot !== snapshot) return;
       if (fresh) {
-        this.snapshot = { ...snapshot, health: fresh[0], calendarHealth: fresh[1].calendars };
-        this.draw();
+        const next = { ...snapshot, health: fresh[0], calendarHealth: fresh[1].calendars };
+        // The connections know when something was last brought in, too.
+        if (!hasImports(next)) await this.reload();
+        if (this.isDestroyed || this.snapshot !== snapshot) return;
+        this.snapshot = next;
+        // The same again would take a button away under the pointer.
+        if (!jsonEqual([next.health, next.calendarHealth], [snapshot.health, snapshot.calendarHealth])) this.draw();
       }
       this.watchHealth();
     }, HEALTH_REFRESH_MS);
@@ -369,6 +374,10 @@ class CalendarSection {
       ),
     );
   }
+}
+
+function hasImports({ health, calendarHealth }: CalendarSnapshot): boolean {
+  return [health, ...calendarHealth].some(isImporting);
 }
 
 /** Places in the feed go up all the time, and nobody sees them. */
