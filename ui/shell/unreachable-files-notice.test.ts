@@ -29,5 +29,16 @@ it("says once of each file that can't be shown, in each vault", () => {
   expect(hear(["Caf\uFFFD.md", "n\uFFFD.txt"])).toEqual([expect.stringContaining("“n\uFFFD.txt”")]);
   store.setItem(ACTIVE_VAULT_KEY, "two");
   expect(hear(["Caf\uFFFD.md"])).toHaveLength(1);
+
+  const links = Array.from({ length: 2000 }, (_, index) => `link ${index}`);
+  const hearOfLinks = () => {
+    start()(links, "link");
+    vi.runAllTimers();
+    return told.splice(0);
+  };
+  const [message, ...others] = hearOfLinks();
+  expect([message?.split("\n").length, others]).toEqual([21, []]);
+  expect(message).toMatch(/^2,000 files.*links.*and 1,980 more$/s);
+  expect(hearOfLinks(), "Not even of those that nobody could remember").toEqual([]);
   vi.useRealTimers();
 });

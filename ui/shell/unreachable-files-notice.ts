@@ -3,34 +3,61 @@ import type { ToastOptions } from "./kit/toast";
 
 /** A vault is listed folder by folder. One message tells of all that is found. */
 const SETTLE_MS = 2000;
+const MAX_NAMED = 20;
+/** Whoever has been told of so many hears of no more. */
+const MAX_REMEMBERED = 1000;
+
+const REASONS = {
+  name: {
+    toldKey: "quimbel:unreachable-files:",
+    one: "isn't shown, because its name can't be read. Another program can rename it.",
+    many: "files or folders aren't shown, because their names can't be read. Another program can rename them.",
+  },
+  link: {
+    toldKey: "quimbel:left-out-links:",
+    one: "isn't shown, because it is a link to another place. To have it here, move what it leads to into the vault.",
+    many: "files or folders aren't shown, because they are links to other places. To have them here, move what they lead to into the vault.",
+  },
+};
 
 export interface UnreachableFilesPorts {
   readonly store: DeviceStore;
   showToast(options: ToastOptions): void;
 }
 
-/** Says once of each file that it isn't shown because its name isn't text. The answer is told which there are. */
-export function createUnreachableFilesNotice(ports: UnreachableFilesPorts): (paths: readonly string[]) => void {
-  const found = new Set<string>();
+/**
+ * Says once of each file that it isn't shown, because its name isn't text or because it is a link. The answer is told
+ * which there are.
+ */
+export function createUnreachableFilesNotice(
+  ports: UnreachableFilesPorts,
+): (paths: readonly string[], why?: keyof typeof REASONS) => void {
+  const found = { name: new Set<string>(), link: new Set<string>() };
+  let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const tell = () => {
-    const key = `quimbel:unreachable-files:${readDeviceKey(ports.store, ACTIVE_VAULT_KEY)}`;
-    const told = readDeviceKey(ports.store, key)?.split("\n") ?? [];
-    const paths = [...found].filter((path) => !told.includes(path));
-    found.clear();
+  const tell = (why: keyof typeof REASONS) => {
+    const { toldKey, one, many } = REASONS[why];
+    const key = `${toldKey}${readDeviceKey(ports.store, ACTIVE_VAULT_KEY)}`;
+    const told = new Set(readDeviceKey(ports.store, key)?.split("\n"));
+    const paths = told.size < MAX_REMEMBERED ? [...found[why]].filter((path) => !told.has(path)) : [];
+    found[why].clear();
     if (paths.length === 0) return;
     const isOne = paths.length === 1;
+    const more = paths.length - MAX_NAMED;
+    const named = [...paths.slice(0, MAX_NAMED), ...(more > 0 ? [`…and ${more.toLocaleString()} more`] : [])];
     ports.showToast({
-      message: isOne
-        ? `“${paths[0]}” isn't shown, because its name can't be read. Another program can rename it.`
-        : `${paths.length} files or folders aren't shown, because their names can't be read. Another program can rename them.`,
-      ...(!isOne && { detail: { label: "Which ones?", text: paths.join("\n") } }),
+      message: isOne ? `“${paths[0]}” ${one}` : `${paths.length.toLocaleString()} ${many}`,
+      ...(!isOne && { detail: { label: "Which ones?", text: named.join("\n") } }),
       duration: 0,
     });
-    writeDeviceKey(ports.store, key, [...told, ...paths].join("\n"));
+    writeDeviceKey(ports.store, key, [...told, ...paths].slice(0, MAX_REMEMBERED).join("\n"));
   };
-  return (paths) => {
-    if (found.size === 0) setTimeout(tell, SETTLE_MS);
-    for (const path of paths) found.add(path);
+  return (paths, why = "name") => {
+    for (const path of paths) found[why].add(path);
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      tell("name");
+      tell("link");
+    }, SETTLE_MS);
   };
 }

@@ -1,7 +1,7 @@
 import { unpackReadings } from "../../../shared/bridge/packed-readings";
 import type { VaultFileBridge } from "../../../shared/bridge/vault";
 import { isVaultFolderGoneError, readCancelledError } from "../../../shared/fs/errors";
-import { isPortableVaultPath } from "../../../shared/fs/paths";
+import { isHiddenVaultPath, isPortableVaultPath } from "../../../shared/fs/paths";
 import type {
   FileReading,
   IVaultFs,
@@ -35,8 +35,8 @@ export class DesktopVaultFs implements IVaultFs {
   constructor(
     private readonly identity: string,
     bridge: VaultFileBridge = getDesktopVaultBridge(),
-    /** Hears of the entries that are left out of a listing because no path leads to them. */
-    private readonly onUnreachable: (paths: readonly string[]) => void = () => {},
+    /** Hears of the entries that are left out of a listing because no path leads to them, or because they are links. */
+    private readonly onUnreachable: (paths: readonly string[], why: "name" | "link") => void = () => {},
   ) {
     requireVaultIdentity(identity);
     this.session = { identity };
@@ -48,18 +48,27 @@ export class DesktopVaultFs implements IVaultFs {
   }
 
   async *list(folder: string, options?: VaultListOptions): AsyncGenerator<VaultFsEntry> {
-    yield* this.reachable(await this.bridge.list(this.session.identity, folder, options));
+    const entries = await this.bridge.list(this.session.identity, folder, { ...options, includeSymbolicLinks: true });
+    yield* this.reachable(options?.includeSymbolicLinks ? entries : this.withoutLinks(entries));
   }
 
   async *walk(root = ""): AsyncGenerator<VaultFsEntry> {
     yield* this.reachable(await this.bridge.walk(this.session.identity, root));
   }
 
+  private withoutLinks(entries: readonly VaultFsEntry[]): readonly VaultFsEntry[] {
+    const links = entries.filter(({ symbolicLink }) => symbolicLink);
+    if (links.length === 0) return entries;
+    const missed = links.filter(({ path }) => !isHiddenVaultPath(path));
+    if (missed.length > 0) this.onUnreachable(pathsOf(missed), "link");
+    return entries.filter(({ symbolicLink }) => !symbolicLink);
+  }
+
   /** Whoever goes through a large vault holds nobody up. */
   private async *reachable(entries: readonly VaultFsEntry[]): AsyncGenerator<VaultFsEntry> {
     const slices = new Slices();
     const unreachable = entries.filter((entry) => entry.unreachable);
-    if (unreachable.length > 0) this.onUnreachable(unreachable.map(({ path }) => path));
+    if (unreachable.length > 0) this.onUnreachable(pathsOf(unreachable), "name");
     for (const entry of entries) {
       if (slices.due()) await slices.rest();
       if (!entry.unreachable) yield { ...entry };
@@ -204,6 +213,10 @@ export class DesktopVaultFs implements IVaultFs {
       },
     };
   }
+}
+
+function pathsOf(entries: readonly VaultFsEntry[]): readonly string[] {
+  return entries.map(({ path }) => path);
 }
 
 function awayNow(): StorageAvailability {

@@ -3,7 +3,7 @@ import { writeVaultErrorRecord } from "../../../shared/bridge/vault-error";
 import { PathIdentityError, vaultFolderGoneError } from "../../../shared/fs/errors";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { describeVaultFs } from "../../../shared/fs/test-contract";
-import type { VaultWatchEvent } from "../../../shared/fs/types";
+import type { VaultFsEntry, VaultListOptions, VaultWatchEvent } from "../../../shared/fs/types";
 import { decodeVaultIpcError, rebuildVaultIpcError } from "../../platform/desktop/vault-bridge";
 import { DesktopVaultFs } from "./desktop-vault-fs";
 import { DesktopVaultWatcher } from "./desktop-vault-watcher";
@@ -34,6 +34,30 @@ it("asks the host once for many files, and gives each its own answer", async () 
     1,
   ]);
   expect(bridge.calls.map(([operation]) => operation)).toEqual(["readMany", "read"]);
+});
+
+it("leaves links out of listings, and tells of those that one would miss", async () => {
+  const link = { kind: "file", size: 0, modifiedAt: 0, symbolicLink: true } as const;
+  const entries = [
+    { ...link, path: "Photos" },
+    { ...link, path: ".cache" },
+    { ...link, path: "a.md", symbolicLink: undefined },
+  ];
+  const told: unknown[] = [];
+  const bridge = {
+    ...createMemoryVaultBridge(new MemoryVaultFs(), IDENTITY),
+    list: async () => entries as VaultFsEntry[],
+  };
+  const fs = new DesktopVaultFs(IDENTITY, bridge, (...missed) => void told.push(missed));
+  const list = async (options?: VaultListOptions) => {
+    const found: string[] = [];
+    for await (const { path } of fs.list("", options)) found.push(path);
+    return found;
+  };
+  expect(await list({ includeSymbolicLinks: true })).toHaveLength(3);
+  expect(told).toEqual([]);
+  expect(await list()).toEqual(["a.md"]);
+  expect(told).toEqual([[["Photos"], "link"]]);
 });
 
 describe("the writer grant of the desktop adapter", () => {

@@ -37,6 +37,7 @@ export const VAULT_KEY_PREFIXES = [
   "quimbel:file-panel-focus:",
   "quimbel:file-sort:",
   "quimbel:unreachable-files:",
+  "quimbel:left-out-links:",
 ] as const;
 
 /** A store that can't be read counts as empty: browsers lock it up in some modes. */
