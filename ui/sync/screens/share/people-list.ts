@@ -57,6 +57,7 @@ function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLEle
     label: "Security code",
     kind: "quiet",
     small: true,
+    attributes: { "aria-label": `Security code of ${email}` },
     onClick: () =>
       void run(async () => {
         const { fingerprint } = await people.reviewMemberKey(member);
@@ -70,6 +71,7 @@ function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLEle
     label: "Remove",
     kind: "quiet",
     small: true,
+    attributes: { "aria-label": `Remove ${email}` },
     onClick: async () => {
       const isSure = await confirmSharingChange({
         heading: `Remove ${email}?`,
@@ -83,6 +85,7 @@ function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLEle
     label: "Confirm new key",
     kind: "primary",
     small: true,
+    attributes: { "aria-label": `Confirm new key of ${email}` },
     onClick: () => void run(() => confirmKey()),
   });
   const acts = buildElement("div", { class: "share-person-acts" }, code, remove, member.keyStale === true && confirm);

@@ -188,7 +188,12 @@ class SharingSection {
       "Your shared folders",
       folders.length === 0 && hint("None yet. “Share…” in a folder’s menu lets others have it, too."),
       ...folders.map(({ id, name, sourcePath, isEnding }) => {
-        const people = createButton({ label: "People…", onClick: () => openFolderShareDialog(sharing, sourcePath) });
+        const people = createButton({
+          label: "People…",
+          onClick: () => openFolderShareDialog(sharing, sourcePath),
+          // Tells it from those of the other folders when the list is drawn anew.
+          attributes: { "data-folder": sourcePath },
+        });
         const row = createSettingsRow(name, sourcePath || "The whole vault", people);
         const description = row.querySelector(".settings-label-desc")!;
         if (isEnding) {
