@@ -117,7 +117,7 @@ class ModelOwnerEngine implements ModelEngine {
     if (this.document) this.openShare();
     const { routes } = this;
     this.vault = createVaultEngine({ ...ports, routes, handwriting, maxInlineContentLength: 60 });
-    routes.onChange(() => this.vault.reconsider());
+    routes.onChange((places) => this.vault.reconsider(places));
   }
 
   private get document() {
@@ -188,15 +188,9 @@ class ModelOwnerEngine implements ModelEngine {
     });
   }
 
-  private withheld = "";
-
   private letGo(): void {
     // Nobody asks a share before that what it doesn't take.
-    const withheld = this.isUpToDate ? JSON.stringify(this.share?.withheld) : "";
-    if (withheld !== this.withheld) {
-      this.withheld = withheld;
-      this.routes.refusalsChanged();
-    }
+    if (this.isUpToDate) this.routes.setRefused(this.share?.withheld ?? []);
     if (this.share?.isSettled && this.vault.leaving > 0) this.vault.letGo();
     if (this.document === "stopping" && this.isUpToDate && this.share?.hasAll) this.takeDocument("moving-out");
   }

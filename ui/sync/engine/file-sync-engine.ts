@@ -63,8 +63,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private readonly engine: EngineInternals;
   private readonly loop: EngineLoop;
   private readonly quiet: QuietPaths;
-  /** The whole vault waits to be looked at. */
-  private willReconsider = false;
+  /** These places wait to be looked at again. */
+  private toReconsider: Set<string> | null = null;
   /** Files that went to shared folders after another device had moved them there, with what was agreed on. */
   private readonly brought = new Map<string, { readonly entry: ManifestEntry; readonly bytes: Uint8Array | null }>();
   /** Once the records of this device are read. */
@@ -94,17 +94,19 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     this.loop.look(paths.filter((path) => path !== ROOT));
   }
 
-  /** Other files are to travel than before. */
-  reconsider(): void {
-    if (this.willReconsider) return;
-    this.willReconsider = true;
+  /** Other files are to travel than before. These folders and files may have to leave: the whole vault if nobody can say. */
+  reconsider(places: readonly string[] = [ROOT]): void {
+    const { toReconsider } = this;
+    this.toReconsider = new Set([...(toReconsider ?? []), ...places]);
+    if (toReconsider) return;
     const look = async () => {
-      this.willReconsider = false;
-      await this.takeRules().catch((error: unknown) => {
+      const due = [...this.toReconsider!];
+      this.toReconsider = null;
+      await this.takeRules(due).catch((error: unknown) => {
         // The next line brings whatever wasn't asked for yet.
         if (error instanceof LineLostError) return;
         this.engine.options.onError(error);
-        this.engine.setTimer(() => this.reconsider(), START_RETRY_MS);
+        this.engine.setTimer(() => this.reconsider(due), START_RETRY_MS);
       });
     };
     this.loop.do(look).catch(this.engine.options.onError);
@@ -373,11 +375,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   /** What may travel from now on goes both ways. What may no longer stays as it is, here and on the server. */
-  private async takeRules(): Promise<void> {
+  private async takeRules(places: readonly string[]): Promise<void> {
     const { engine, loop } = this;
-    await engine.ignoreRules.load(engine.vault.fs);
-    engine.handedOver = new Set(filesHandedOver(engine));
-    loop.look(await scan(engine));
+    const isAll = places.includes(ROOT);
+    if (isAll) await engine.ignoreRules.load(engine.vault.fs);
+    engine.handedOver = await filesHandedOver(engine);
+    loop.look(isAll ? await scan(engine) : places);
     for (const { path, reason } of engine.setAside.list()) {
       const isRule = reason === "custom-ignore" || reason === "moved-to-share" || reason === "made-private";
       if (isRule && refusalOfPath(engine, path) !== reason) await this.fetchAgain(path);
@@ -405,7 +408,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await engine.outbox.unblock("storage-full");
         engine.worklist.fill();
         await engine.ignoreRules.load(engine.vault.fs);
-        engine.handedOver = new Set(filesHandedOver(engine));
+        engine.handedOver = await filesHandedOver(engine);
         loop.look(await scan(engine));
         return loop.begin();
       } catch (error) {

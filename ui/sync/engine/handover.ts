@@ -1,3 +1,4 @@
+import { Slices } from "../../../shared/slices";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { isHiddenNote, isPublished } from "../apply/private-note";
 import type { ManifestEntry } from "../records/manifest";
@@ -9,8 +10,14 @@ import { settleForgotten } from "./unfinished-reports";
 import type { Work } from "./work";
 
 /** The files that have left this engine for a shared folder, by their numbers. Some of them may still be on the server. */
-export function filesHandedOver(engine: EngineInternals): string[] {
-  return [...engine.manifest.entries()].filter((entry) => isElsewhere(engine, entry)).map(({ file }) => file);
+export async function filesHandedOver(engine: EngineInternals): Promise<Set<string>> {
+  const files = new Set<string>();
+  const slices = new Slices();
+  for (const entry of engine.manifest.entries()) {
+    if (slices.due()) await slices.rest();
+    if (isElsewhere(engine, entry)) files.add(entry.file);
+  }
+  return files;
 }
 
 export function isElsewhere(engine: EngineInternals, { path, serverPath }: ManifestEntry): boolean {

@@ -64,7 +64,8 @@ export interface ShareRouteTable {
   setHoldings(shareSpaceId: string, holdings: ShareHoldings | null): void;
   /** Tells whether the routes changed. */
   replace(document: unknown): boolean;
-  /** Shares take other files than before. */
-  refusalsChanged(): void;
-  onChange(listener: () => void): () => void;
+  /** All files that shares don't take, which stay with the vault. Tells whether they are others than before. */
+  setRefused(paths: readonly string[]): boolean;
+  /** Hears which folders and files the vault may carry from now on. */
+  onChange(listener: (places: readonly string[]) => void): () => void;
 }

@@ -27,7 +27,7 @@ const FULL_RETRY_MS = 60 * 60_000;
 /** Others may write until they hear of a new key. Their last words come with it, or under the next one. */
 const LAST_WORDS_MS = 30_000;
 const STAGING_MS = 10 * 60_000;
-/** The vault looks at all of its files when shares take others than before. It has other things to do, too. */
+/** The vault goes through all that it knows when shares take other files than before. It has other things to do, too. */
 const REFUSALS_MS = 1000;
 /** Where links lead is told once for all that somebody writes in this time. */
 const LINKS_MS = 5000;
@@ -62,8 +62,6 @@ export class OwnedShares implements RunningShares {
   private readonly finished = new Set<string>();
   /** Shares that are ending, and that nobody but the owner is in any more. */
   private readonly closedToOthers = new Set<string>();
-  /** Files that shares don't take, which stay with the vault. */
-  private withheld = "";
   private refusalsPause: ReturnType<typeof setTimeout> | undefined;
   private linksTimer: ReturnType<typeof setTimeout> | undefined;
   private isStopped = false;
@@ -346,14 +344,11 @@ export class OwnedShares implements RunningShares {
   private followWithheld(): void {
     if (this.refusalsPause !== undefined || this.isStopped) return;
     const files = this.engines().flatMap((engine) => engine.progress().withheldFiles.map(({ path }) => path));
-    const withheld = JSON.stringify(files);
-    if (withheld === this.withheld) return;
-    this.withheld = withheld;
+    if (!this.ports.routes.setRefused(files)) return;
     this.refusalsPause = setTimeout(() => {
       this.refusalsPause = undefined;
       this.followWithheld();
     }, REFUSALS_MS);
-    this.ports.routes.refusalsChanged();
   }
 
   /** Somebody has left, or has another sharing key. */

@@ -95,6 +95,7 @@ it("has a share carry its folder instead of the vault, but for what it doesn't t
   });
   const all = ["Diary.md", "Projects/Plan.md", "Projects/Secret.md"];
   await expect.poll(onServer).toEqual(all);
+  const walk = vi.spyOn(fs, "walk");
 
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
   await expect.poll(onServer).toEqual(["Diary.md", "Projects/Secret.md"]);
@@ -104,15 +105,22 @@ it("has a share carry its folder instead of the vault, but for what it doesn't t
   await expect.poll(pending).toBe(0);
   expect(health()).toEqual({ [shareSpaceId]: "online" });
 
+  fs.put("Projects/Letter.md", noteText("letter", "Letter", "hush", "private: true\n"));
+  fs.put("Projects/Letter.canvas.json", "{}");
+  const letter = ["Projects/Letter.canvas.json", "Projects/Letter.md"];
+  await expect.poll(onServer).toEqual(["Diary.md", ...letter, "Projects/Secret.md"]);
+
   // The folder is the vault's own again.
   expect(await sharesOnServer()).toEqual([shareSpaceId]);
   await shares.stop(shareSpaceId);
-  await expect.poll(onServer).toEqual(all);
+  await expect.poll(onServer).toEqual([...all, ...letter].sort());
   await expect.poll(sharesOnServer).toEqual([]);
   await expect.poll(() => shares.find(shareSpaceId)).toBeNull();
   expect(
     Object.keys(fs.texts())
       .filter((path) => !path.startsWith("."))
       .sort(),
-  ).toEqual(all);
+  ).toEqual([...all, ...letter].sort());
+  // In a large vault, each look at all of it takes long.
+  expect(walk.mock.calls.filter(([folder = ""]) => folder === "")).toEqual([]);
 });

@@ -65,7 +65,7 @@ export async function openVaultSource(
         return pendingLocal + pendingRemote === 0;
       },
     });
-    routes.onChange(() => engine.reconsider());
+    routes.onChange((places) => engine.reconsider(places));
     const catchUp = new CatchUpCount();
     const line = new ServerLine({
       ...options,

@@ -1,5 +1,7 @@
-import { isInFolder } from "../../../shared/fs/paths";
+import { isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
+import { pathBesideNote } from "../../vault/data-layer/vault-files";
+import { COMPANION_ENDINGS } from "../../vault/fs/records/companions";
 import type { NoteMovedOut } from "../records/apply";
 import type { FileTraits, ShareHoldings, ShareRoute, ShareRouteTable } from "../records/share-routes";
 import { parseOwnerShares } from "./owner-shares";
@@ -14,7 +16,8 @@ class RouteTable implements ShareRouteTable {
   /** The innermost folder first. */
   private current: readonly ShareRoute[] = [];
   private readonly holdings = new Map<string, ShareHoldings>();
-  private readonly listeners = new Set<() => void>();
+  private refused: ReadonlySet<string> = new Set();
+  private readonly listeners = new Set<(places: readonly string[]) => void>();
   /** Somebody has asked what a share has that wasn't open yet. */
   private isAwaited = false;
 
@@ -87,31 +90,55 @@ class RouteTable implements ShareRouteTable {
       return;
     }
     this.holdings.set(shareSpaceId, holdings);
-    const { isAwaited } = this;
+    const { isAwaited, refused } = this;
     this.isAwaited = false;
-    if (isAwaited) this.tell();
+    // While it wasn't open, nobody could tell what it doesn't take.
+    if (isAwaited || refused.size > 0) this.tell([...refused].flatMap(withCompanions));
   }
 
   replace(document: unknown): boolean {
     const next = routesIn(document);
     if (jsonEqual(next, this.current)) return false;
+    const isShared = ({ state }: ShareRoute) => state !== "moving-out";
+    const isGivenBack = ({ state }: ShareRoute) => state === "moving-out";
+    // What a share has let go of is the vault's again. What it takes over, the vault knows.
+    const places = [
+      ...foldersOnlyIn(this.current.filter(isShared), next.filter(isShared)),
+      ...foldersOnlyIn(next.filter(isGivenBack), this.current.filter(isGivenBack)),
+    ];
     this.current = next;
-    this.tell();
+    this.tell(places);
     return true;
   }
 
-  refusalsChanged(): void {
-    this.tell();
+  setRefused(paths: readonly string[]): boolean {
+    const [before, now] = [this.refused, new Set(paths)];
+    const changed = [...new Set([...before, ...now])].filter((path) => before.has(path) !== now.has(path));
+    if (changed.length === 0) return false;
+    this.refused = now;
+    this.tell(changed.flatMap(withCompanions));
+    return true;
   }
 
-  onChange(listener: () => void): () => void {
+  onChange(listener: (places: readonly string[]) => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
   }
 
-  private tell(): void {
-    for (const listener of [...this.listeners]) listener();
+  private tell(places: readonly string[]): void {
+    for (const listener of [...this.listeners]) listener(places);
   }
+}
+
+function foldersOnlyIn(routes: readonly ShareRoute[], others: readonly ShareRoute[]): string[] {
+  const folders = new Set(others.map(({ sourcePath }) => sourcePath));
+  return routes.flatMap(({ sourcePath }) => (folders.has(sourcePath) ? [] : [sourcePath]));
+}
+
+/** What stands beside a note goes where the note goes. */
+function withCompanions(path: string): string[] {
+  const endings = isMarkdownPath(path) ? Object.values(COMPANION_ENDINGS) : [];
+  return [path, ...endings.map((ending) => pathBesideNote(path, ending))];
 }
 
 function inside({ sourcePath }: ShareRoute, path: string): string {
