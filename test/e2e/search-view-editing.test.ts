@@ -1,4 +1,4 @@
-import { rm, writeFile } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
@@ -114,7 +114,9 @@ it("writes cells into their files, also while another program writes there", asy
 });
 
 it("edits a note in each of the groups that list it, and passes them with the keyboard", async () => {
-  const { page, cell, file } = await openTasks({ "Both.md": plan("x, y", "Text").replace(/plan|Plan/g, "Both") });
+  const { application, page, cell, file } = await openTasks({
+    "Both.md": plan("x, y", "Text").replace(/plan|Plan/g, "Both"),
+  });
   await page.getByRole("button", { name: "Group", exact: true }).click();
   await page.getByRole("dialog", { name: "Group by" }).getByRole("button", { name: "Tags", exact: true }).click();
   const titles = cell("Both", "title");
@@ -134,6 +136,20 @@ it("edits a note in each of the groups that list it, and passes them with the ke
     await page.keyboard.press("ArrowDown");
   }
   expect(groups).toEqual(["x", "x", "y", "y"]);
+
+  // Another program puts the note into another group while its title is typed.
+  await titles.first().focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("End");
+  await page.keyboard.type(" and");
+  const again = path.join(application.vault, "Both the garden again.md");
+  await writeFile(again, (await readFile(again, "utf8")).replace("[x, y]", "[z]"));
+  await writeFile(path.join(application.vault, "Later.md"), "Text\n");
+  await page.getByRole("treeitem", { name: "Later" }).waitFor();
+  await page.keyboard.type(" again");
+  await page.keyboard.press("Enter");
+  await file("Both the garden again and again.md").toContain("[z]");
+  await expect.poll(() => titles.count()).toBe(1);
 });
 
 it("takes a new choice, and what is typed into cells while the choice or other rows arrive", async () => {

@@ -555,6 +555,11 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       this.refresh();
     }
     this.forgetArrangement();
+    // A row that goes to another group can't take along what somebody writes in it.
+    if (this.parts.editing.activeEdit && this.groupBy !== null) {
+      this.isRenderDue = true;
+      return;
+    }
     const { active, drawn } = this;
     const isSame =
       !this.isRenderDue && drawn?.viewId === active.id && drawn.layout === loadedLayout(layoutEntry(active.type));
