@@ -91,15 +91,19 @@ class SharedWithMe {
   }
 
   private offerRow({ inviteId, ownerEmail, role, folderName, message }: SharedOffer): HTMLElement {
+    // Tells its buttons from those of the other offers when the list is drawn anew.
+    const attributes = { "data-offer": inviteId };
     const accept = createButton({
       label: "Accept",
       kind: "primary",
       small: true,
+      attributes,
       onClick: () => this.open({ inviteId }),
     });
     const decline = createButton({
       label: "Decline",
       small: true,
+      attributes,
       onClick: () => void this.change(() => this.context.recipient.declineOffer(inviteId)),
     });
     return row(`${ownerEmail} shared ${folderName ?? "a folder"}`, [message, ROLES[role]], accept, decline);
@@ -108,9 +112,11 @@ class SharedWithMe {
   private membershipRow({ shareSpaceId, ownerEmail, callerRole }: ShareSpace, folder: string | undefined): HTMLElement {
     const isOpen = this.context.here.current()?.shareSpaceId === shareSpaceId;
     const isHere = folder !== undefined && !this.missing.has(folder);
+    const attributes = { "data-share": shareSpaceId };
     const open = createButton({
       label: isHere ? "Open" : "Add to this device",
       small: true,
+      attributes,
       disabled: isOpen,
       onClick: () => (isHere ? this.openFolder(folder) : this.open({ shareSpaceId })),
     });
@@ -118,6 +124,7 @@ class SharedWithMe {
       label: "Leave",
       kind: "danger",
       small: true,
+      attributes,
       onClick: () => this.leave(shareSpaceId, isOpen, isHere),
     });
     const notes = [callerRole !== "owner" && ROLES[callerRole], isOpen && "Open now"].filter(Boolean).join(" · ");
