@@ -462,6 +462,35 @@ it.each<readonly [string, readonly Step[], readonly number[]]>([
   expect(problem, log.join("\n")).toBeNull();
 });
 
+it("a note that its owner moves and makes private while another of their devices begins to share it is private on both", async () => {
+  const { problem, log } = await play(ownerSync, { devices: 2, indexed: [0, 1] }, [
+    [1, "edit", 2050511583],
+    [1, "work", 1104345947],
+    [1, "work", 491379399],
+    [0, "create", 1779366553],
+    [1, "disconnect", 1739548481],
+    [0, "jot", 1857838991],
+    [1, "work", 886315173],
+    [1, "edit", 1459249767],
+    [0, "pause", 259318894],
+    [0, "connect", 173499498],
+    [1, "work", 827133369],
+    [1, "move", 902921601],
+    [0, "move", 2041753611],
+    [0, "hide", 1034596123],
+    [0, "edit", 1139728639],
+    [0, "create", 1417468585],
+    [0, "connect", 1355369870],
+    [1, "connect", 2016699527],
+    [0, "jot", 495529155],
+    [0, "connect", 2115788083],
+    [1, "work", 1384657779],
+    [1, "jot", 1729104822],
+    [0, "fault", 1556392635],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
 it("two people whose notes have one name in a shared folder, each private to the other, don't insist on it for ever", async () => {
   const { problem, log } = await play(shareSync, { devices: 2 }, [
     [0, "create", 1592437228],
@@ -515,6 +544,21 @@ it.each<readonly [string, readonly Step[]]>([
       [2, "pause", 568291886],
       [2, "edit", 603852852],
       [1, "move", 1418637434],
+    ],
+  ],
+  [
+    "has sent twice what it added",
+    [
+      [1, "create", 991736228],
+      [2, "rest", 467281242],
+      [0, "create", 1685402091],
+      [0, "start", 1388505685],
+      [1, "edit", 125634943],
+      [2, "disconnect", 1205151191],
+      [1, "pause", 240508841],
+      [2, "move", 2130534191],
+      [1, "edit", 408257747],
+      [2, "pause", 507974743],
     ],
   ],
 ])("a note that goes to a shared folder while another device %s is still one", async (_, steps) => {
@@ -600,6 +644,27 @@ it.each<readonly [string, number, readonly Step[]]>([
       [0, "create", 1443530227],
       [0, "rest", 580496764],
       [1, "move", 2008929032],
+    ],
+  ],
+  [
+    "gives a note another name just before it is closed",
+    3,
+    [
+      [1, "create", 1384159077],
+      [0, "rest", 1009592921],
+      [0, "move", 2121618899],
+      [0, "kill", 531977222],
+    ],
+  ],
+  [
+    "exchanges a note in it with one outside",
+    3,
+    [
+      [0, "create", 895231654],
+      [1, "rest", 1090943774],
+      [1, "create", 1580256681],
+      [0, "connect", 804472086],
+      [2, "swap", 221262314],
     ],
   ],
 ])("a folder that its owner shares no longer stays the same on all devices while one %s", async (_, devices, steps) => {

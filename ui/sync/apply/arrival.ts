@@ -327,6 +327,7 @@ export class Arrival {
     if (from === to) return { path: to, staysAt: isMovedThere ? undefined : entry?.staysAt };
     const isFixed = from !== null && before !== null && isPrivateNote(context, from, before.bytes);
     if (isFixed || !(await this.makeRoomAt(to, from))) return { path: from, staysAt: from };
+    if (from !== null && before) await context.privatePlaces.leave(from, before.bytes);
     if (from === null || (await local.move(from, to))) return { path: to };
     return { path: from, staysAt: from };
   }

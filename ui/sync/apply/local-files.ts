@@ -6,7 +6,7 @@ import {
   PathIdentityError,
 } from "../../../shared/fs/errors";
 import { toHandOver } from "../../../shared/fs/hand-over";
-import { folderOf, isMarkdownPath } from "../../../shared/fs/paths";
+import { folderOf } from "../../../shared/fs/paths";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import type { RemoteApplyContext } from "../records/apply";
 import type { ManifestEntry } from "../records/manifest";
@@ -52,7 +52,6 @@ export class LocalFiles {
   async move(from: string, to: string): Promise<boolean> {
     const { vault, privatePlaces } = this.context;
     const { fs } = vault;
-    if (isMarkdownPath(from)) await privatePlaces.leave(from, await fs.read(from));
     if (!(await this.takeName(() => fs.rename(from, to, { isNew: true })))) return false;
     await privatePlaces.settle(to);
     this.changes.push({ kind: "move", from, to });

@@ -23,7 +23,7 @@ import { UnfinishedReports } from "../safety/unfinished-reports";
 import { acceptedContent } from "./accepted-content";
 import { bringBack } from "./bring-back";
 import { DeletionQuestion } from "./deletion-question";
-import { filesHandedOver } from "./handover";
+import { filesHandedOver, isElsewhere } from "./handover";
 import { IGNORE_FILE, IgnoreRules } from "./ignore-rules";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import { inspectConflict } from "./inspect";
@@ -383,7 +383,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     loop.look(isAll ? await scan(engine) : places);
     for (const { path, reason } of engine.setAside.list()) {
       const isRule = reason === "custom-ignore" || reason === "moved-to-share" || reason === "made-private";
-      if (isRule && refusalOfPath(engine, path) !== reason) await this.fetchAgain(path);
+      const last = engine.manifest.get(engine.manifest.head(path)?.file ?? "");
+      // Its file lies where the share doesn't take it, such as a private note.
+      const isOfVault = reason === "moved-to-share" && last?.serverPath === path && !isElsewhere(engine, last);
+      if (isRule && (isOfVault || refusalOfPath(engine, path) !== reason)) await this.fetchAgain(path);
     }
   }
 

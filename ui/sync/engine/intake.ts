@@ -147,6 +147,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     const followed = await followOut(engine, received, opened.revision);
     if (followed === "wait") return;
     const known = followed ?? agreedBefore;
+    const place = manifest.get(opened.revision.meta.file)?.path ?? path;
     const result = await applyRevision(engine, {
       ...opened.revision,
       ...(known && { agreedBefore: known }),
@@ -163,7 +164,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     resting.delete(revId);
     await engine.setAside.release(path);
     // One that was made private here meanwhile stays with the vault, which knows nothing of it now.
-    if (opened.revision.meta.moved) engine.lookNow([path]);
+    if (opened.revision.meta.moved) engine.lookNow([path, place]);
   } catch (error) {
     if (error instanceof LineLostError) throw error;
     engine.options.onError(error);

@@ -19,9 +19,11 @@ const MAX_TRIES = 2;
 export async function followOut(
   engine: EngineInternals,
   received: WaitingRevision["received"],
-  { path, bytes, revId, parentRevId, meta: { file, contentHash, size } }: IncomingRevision,
+  revision: IncomingRevision,
 ): Promise<"wait" | AgreedBefore | null> {
   const { manifest, options, remote, resting } = engine;
+  const { path, bytes, revId, parentRevId, meta } = revision;
+  const { file, contentHash, size } = meta;
   const entry = manifest.get(file);
   const isOfShare = options.before !== undefined;
   const joinMoved = (note: NoteMovedOut) => options.before?.joinMoved(note) ?? remote.joinMoved(note);
@@ -32,8 +34,11 @@ export async function followOut(
   // What was deleted for good lies in the share's trash.
   const isGoneThere = isOfShare && entry.path !== null && bytes === null && size === 0;
   const isGoneHere = entry.path === null && staysAt !== null && bytes !== null && contentHash !== baseHash;
+  if (!isGoneThere && !isGoneHere) return null;
   // What members wrote in between stays in the folder: they could give a file the id of any note.
-  if (!isGoneThere && !(isGoneHere && parentRevId === serverRevId)) return null;
+  const isNext = parentRevId === serverRevId;
+  const follows = isNext || (!isOfShare && (await engine.lineageOf(revision)).some((one) => one.revId === serverRevId));
+  if (isGoneHere && !follows) return null;
   const base = await acceptedContent(engine, file, serverRevId);
   if (!base || (entry.path !== null && (await hasPrivateNoteAt(engine, entry.path)))) return null;
   if (await joinMoved({ file, noteId, base, from: entry.path ?? path, changed: bytes })) {

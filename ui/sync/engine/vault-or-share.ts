@@ -1,5 +1,6 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
@@ -16,27 +17,29 @@ import { NO_HISTORY } from "./remote";
 /**
  * Another device of the owner has made a note private that a shared folder has here, maybe under another name. Its file
  * says so before anything else is decided. "later" until the share has seen that, and leaves the note to the vault; "wait"
- * while nobody can tell where it lies.
+ * while nobody can tell where it lies. A note that the vault has here under another number takes the one that comes.
  */
 export async function takeBack(
   engine: EngineInternals,
   revision: IncomingRevision,
 ): Promise<"done" | "wait" | "later"> {
   const { manifest, vault, remote, outbox } = engine;
-  if (!remote.hasShares || !isHidden(revision)) return "done";
   const { path, bytes, meta } = revision;
-  const noteId = noteIdIn(path, bytes!);
+  if (!remote.hasShares || bytes === null) return "done";
+  const isPrivate = isHidden(revision);
+  const noteId = noteIdIn(path, bytes);
   const known = manifest.get(meta.file);
   if (known?.path != null && !isElsewhere(engine, known)) return "done";
   const isLeft = (entry: ManifestEntry) =>
     entry.serverRevId === null && entry.path !== null && !isElsewhere(engine, entry);
   const left = known ? undefined : [...manifest.withNoteId(noteId)].find(isLeft);
-  if (left) {
+  if (left && (isPrivate || (await isMovedHere(engine, path, left)))) {
     if (!(await outbox.withdraw([left.file]))) return "wait";
     const files = new Map([[left.file, null] as const, [meta.file, { ...left, file: meta.file }] as const]);
     await manifest.write({ files });
     return "done";
   }
+  if (!isPrivate) return "done";
   const inShare = remote.placeInShare(path, noteId);
   const place = known?.path ?? inShare ?? (noteId === null ? null : await vault.placeOf(noteId));
   if (place === null) return inShare === undefined ? "later" : "done";
@@ -48,6 +51,19 @@ export async function takeBack(
   if (manifest.at(place) || !engine.isSyncedHere(place)) return "done";
   engine.lookNow([place]);
   return "wait";
+}
+
+/** Whether somebody has moved a note here that a shared folder had at a path until now, before the vault knew of it. */
+async function isMovedHere(
+  { manifest, vault, remote }: EngineInternals,
+  from: string,
+  { path, noteId }: ManifestEntry,
+): Promise<boolean> {
+  const other = manifest.at(from);
+  const isStillThere = other ? other.noteId === noteId : (await vault.fs.stat(from)) !== null;
+  if (isStillThere || remote.isInSharedFolder(from)) return false;
+  const bytes = await readOrNull(vault.fs, path!);
+  return bytes !== null && !isHiddenNote(path!, bytes);
 }
 
 /**
