@@ -409,7 +409,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await engine.privatePlaces.load();
         await settleApplying(engine);
         await engine.outbox.unblock("storage-full");
-        engine.worklist.fill();
+        await engine.worklist.fill();
         await engine.ignoreRules.load(engine.vault.fs);
         engine.handedOver = await filesHandedOver(engine);
         loop.look(await scan(engine));

@@ -2,6 +2,7 @@ import { VAULT_CAPABILITIES } from "../../../shared/account/capabilities";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import type { FileSyncSubscribe } from "../../../shared/account/vault-frames";
 import { utf8Length } from "../../../shared/fs/paths";
+import { Slices } from "../../../shared/slices";
 import type { EngineInternals } from "./internals";
 
 /** What an entry takes besides its path and revision. */
@@ -23,7 +24,7 @@ export async function buildSubscribe(
   const suppressed = Object.entries(await setAside.forServer()).map(
     ([path, revId]) => ["suppressed", path, revId] as const,
   );
-  const pages = inPages([...known, ...suppressed]);
+  const pages = await inPages([...known, ...suppressed]);
   return pages.map((page, index) => ({
     type: "file-sync-subscribe",
     vaultId,
@@ -37,11 +38,13 @@ export async function buildSubscribe(
 
 type Revision = readonly [list: "known" | "suppressed", path: string, revId: string];
 
-function inPages(revisions: readonly Revision[]): Record<Revision[0], Record<string, string>>[] {
+async function inPages(revisions: readonly Revision[]): Promise<Record<Revision[0], Record<string, string>>[]> {
   const empty = () => Object.create(null) as Record<string, string>;
   const pages = [{ known: empty(), suppressed: empty() }];
   let [count, bytes] = [0, FRAME_OVERHEAD];
+  const slices = new Slices();
   for (const [list, path, revId] of revisions) {
+    if (slices.due()) await slices.rest();
     // Some characters take an escape.
     const size = 2 * utf8Length(path) + revId.length + ENTRY_OVERHEAD;
     if (count === ACCOUNT_LIMITS.maxSubscribeEntries || bytes + size > ACCOUNT_LIMITS.maxSubscribeFrameBytes) {

@@ -1,4 +1,5 @@
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
+import { Slices } from "../../../shared/slices";
 import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../records/manifest";
 import { areAlike } from "../records/path-kinds";
 import { isDirty } from "../safety/manifest-entry";
@@ -32,7 +33,7 @@ export class Worklist {
   }
 
   /** After the records were read. */
-  fill(): void {
+  async fill(): Promise<void> {
     for (const set of [
       this.dirty,
       this.arriving,
@@ -47,9 +48,16 @@ export class Worklist {
       this.places,
     ])
       set.clear();
-    for (const { file } of this.manifest.entries()) this.takeFile(file);
+    const slices = new Slices();
+    for (const { file } of this.manifest.entries()) {
+      if (slices.due()) await slices.rest();
+      this.takeFile(file);
+    }
     for (const file of this.odd) this.renamable.add(file);
-    for (const { path, file } of this.manifest.heads()) if (file !== null) this.claims.set(path, file);
+    for (const { path, file } of this.manifest.heads()) {
+      if (slices.due()) await slices.rest();
+      if (file !== null) this.claims.set(path, file);
+    }
   }
 
   /** A path at which the server has a file that also lies at a newer one. */
