@@ -6,25 +6,23 @@ import { projectionHeading } from "./headings";
 
 /** As many bodies as a page with embeds shows parts of at a time. */
 const KEPT_INDEXES = 8;
-/** The last one used stands last. No map, which would go through every character of a body to find its place. */
-const kept: ProjectionIndex[] = [];
+const kept = new Map<string, ProjectionIndex>();
 /** Below this size, a new index is as fast as looking what changed. */
 const LONG_BODY = 10_000;
 
 /** The index of a body. All embeds of one note share it. */
 export function buildProjectionIndex(text: string | null | undefined): ProjectionIndex {
   const source = text ?? "";
-  const place = kept.findIndex((index) => index.source === source);
-  const index = kept[place] ?? followLongBody(source) ?? createIndex(source);
-  if (place >= 0) kept.splice(place, 1);
-  kept.push(index);
-  if (kept.length > KEPT_INDEXES) kept.shift();
+  const index = kept.get(source) ?? followLongBody(source) ?? createIndex(source);
+  kept.delete(source);
+  kept.set(source, index);
+  if (kept.size > KEPT_INDEXES) kept.delete(kept.keys().next().value!);
   return index;
 }
 
 function followLongBody(source: string): ProjectionIndex | null {
   if (source.length < LONG_BODY) return null;
-  const before = kept.findLast((index) => Math.abs(index.source.length - source.length) < 100);
+  const before = [...kept.values()].findLast((index) => Math.abs(index.source.length - source.length) < 100);
   return before ? followTyping(before, source) : null;
 }
 
