@@ -8,12 +8,17 @@ import { NodeEditor } from "./node-editor";
 /** What a key in a label leads to, once the edit has ended. */
 export type LabelAction = "child" | "text" | "indent" | "outdent";
 
+export interface LabelEnding {
+  readonly refocus: boolean;
+  readonly action?: LabelAction;
+}
+
 export interface LabelEditPorts extends Pick<MindmapSurfaceProps, "noteId" | "onBindLabel" | "onEnsureAnchor"> {
   readonly controller: MindmapController;
   /** The edit is about to end: a heading that got no name goes with it. */
   readonly onEnding: () => void;
   /** The edit is over, whoever ended it. `refocus` tells that the keys belong to the heading again. */
-  readonly onEnd: (ending: { readonly refocus: boolean; readonly action?: LabelAction }) => void;
+  readonly onEnd: (ending: LabelEnding) => void;
   /** The heading can't be written, and the person should know. */
   readonly onFailure: (message: string) => void;
 }
@@ -33,6 +38,8 @@ export class LabelEdit implements LabelEditorSurface {
   private editor: NodeEditor | null = null;
   private binding: LabelBinding | null = null;
   private isOver = false;
+  /** How the edit ends once the note has what was typed early. */
+  private lateEnding: LabelEnding | null = null;
   private readonly listeners = new Set<(text: string) => void>();
 
   constructor(
@@ -67,9 +74,13 @@ export class LabelEdit implements LabelEditorSurface {
     this.editor.focus();
   }
 
-  /** Ends the edit. What was typed is in the note already. */
-  end(ending: { readonly refocus: boolean; readonly action?: LabelAction }): void {
+  /** Ends the edit, once what was typed is in the note. */
+  end(ending: LabelEnding): void {
     if (this.isOver) return;
+    if (this.hasTypedEarly) {
+      this.lateEnding ??= ending;
+      return;
+    }
     this.isOver = true;
     this.ports.onEnding();
     this.binding?.destroy();
@@ -137,6 +148,7 @@ export class LabelEdit implements LabelEditorSurface {
       else this.connect(binding);
     } catch (error) {
       if (this.isOver) return;
+      this.hasTypedEarly = false;
       onFailure(error instanceof Error ? error.message : String(error));
       this.end({ refocus: true });
     }
@@ -147,6 +159,7 @@ export class LabelEdit implements LabelEditorSurface {
     if (!this.hasTypedEarly) return;
     this.hasTypedEarly = false;
     this.write();
+    if (this.lateEnding) this.end(this.lateEnding);
   }
 
   private hearText(text: string): void {

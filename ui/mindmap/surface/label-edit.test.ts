@@ -1,0 +1,35 @@
+// @vitest-environment happy-dom
+import { EditorView } from "@codemirror/view";
+import { expect, it, vi } from "vitest";
+import type { MindmapHeadingNode } from "../contracts/layout";
+import { LabelEdit, type LabelEditPorts } from "./label-edit";
+
+it("writes what was typed and closed before the note was ready", async () => {
+  const written: string[] = [];
+  let ready = (_blockId: string) => {};
+  const onEnd = vi.fn(() => written.push("over"));
+  const ports = {
+    noteId: "a",
+    controller: { beginLabelEdit: () => ({ status: "applied" }), endLabelEdit() {}, getSnapshot: () => ({}) },
+    onEnsureAnchor: () => new Promise<string>((resolve) => (ready = resolve)),
+    onBindLabel: async ({ surface }: { surface: LabelEdit }) => {
+      surface.setText("## ", { readOnly: false });
+      surface.onTextChange((text) => written.push(text));
+      return { destroy() {} };
+    },
+    onEnding() {},
+    onEnd,
+    onFailure: (message: string) => expect.fail(message),
+  };
+  const heading = { id: "h", key: "h", blockId: null, label: "" } as unknown as MindmapHeadingNode;
+  const edit = new LabelEdit(heading, ports as unknown as LabelEditPorts);
+  edit.mount(document.body);
+  const view = EditorView.findFromDOM(document.body.querySelector<HTMLElement>(".cm-editor")!)!;
+  view.dispatch({ changes: { from: 0, insert: "Milk" }, userEvent: "input.type" });
+  edit.end({ refocus: true, action: "child" });
+  edit.end({ refocus: false });
+  expect(written).toEqual([]);
+  ready("sea");
+  await vi.waitFor(() => expect(written).toEqual(["## Milk", "over"]));
+  expect(onEnd).toHaveBeenCalledExactlyOnceWith({ refocus: true, action: "child" });
+});
