@@ -6,10 +6,20 @@ import { requireVaultIdentity } from "./desktop-vault-fs";
 
 type Listener = (event: VaultWatchEvent) => void;
 
-/** Hears from the host what changes in the open vault's folder. */
+/** Everybody who follows one folder. */
+interface FolderWatch {
+  readonly listeners: Set<Listener>;
+  /** That of the host, once it watches the folder. */
+  id: number | null;
+}
+
+/**
+ * Hears from the host what changes in the open vault's folder. All who follow the same folder share one watch: who comes
+ * later needn't wait until it stands, and so misses nothing.
+ */
 export class DesktopVaultWatcher implements IVaultWatcher {
   private readonly bridge: VaultFileBridge;
-  private readonly listeners = new Map<number, Listener>();
+  private readonly watches = new Map<string, FolderWatch>();
   private readonly pending = new Set<Promise<unknown>>();
   private readonly stopListening: () => void;
   private disposal: Promise<void> | null = null;
@@ -25,24 +35,11 @@ export class DesktopVaultWatcher implements IVaultWatcher {
 
   subscribe(root: string, listener: Listener): () => void {
     if (this.disposal) throw new Error("The vault watcher is disposed.");
-    let stopped = false;
-    let subscriptionId: number | null = null;
-    const subscribing = this.bridge.subscribe(this.identity, root).then((id) => {
-      if (stopped || this.disposal) return this.unsubscribe(id);
-      subscriptionId = id;
-      this.listeners.set(id, listener);
-    });
-    this.track(
-      subscribing.catch((error) => {
-        console.warn("Changes made outside the application will not show: the folder can't be watched.", error);
-      }),
-    );
+    const watch = this.watches.get(root) ?? this.begin(root);
+    const hear: Listener = (event) => listener(event);
+    watch.listeners.add(hear);
     return () => {
-      if (stopped) return;
-      stopped = true;
-      // Without an id yet, the answer to the subscription ends it.
-      if (subscriptionId !== null && this.listeners.delete(subscriptionId))
-        this.track(this.unsubscribe(subscriptionId));
+      if (watch.listeners.delete(hear) && watch.listeners.size === 0) this.end(root, watch);
     };
   }
 
@@ -51,16 +48,41 @@ export class DesktopVaultWatcher implements IVaultWatcher {
     return this.disposal;
   }
 
-  private deliver(batch: VaultWatchBatch): void {
-    if (batch.identity !== this.identity) return;
-    for (const event of batch.events) this.listeners.get(batch.subscriptionId)?.(event);
+  private begin(root: string): FolderWatch {
+    const watch: FolderWatch = { listeners: new Set(), id: null };
+    this.watches.set(root, watch);
+    const subscribing = this.bridge.subscribe(this.identity, root).then((id) => {
+      if (this.watches.get(root) !== watch) return this.unsubscribe(id);
+      watch.id = id;
+    });
+    this.track(
+      subscribing.catch((error) => {
+        // Whoever comes next tries again.
+        if (this.watches.get(root) === watch) this.watches.delete(root);
+        console.warn("Changes made outside the application will not show: the folder can't be watched.", error);
+      }),
+    );
+    return watch;
+  }
+
+  /** Without an id yet, the host's answer ends it. */
+  private end(root: string, watch: FolderWatch): void {
+    if (this.watches.get(root) !== watch) return;
+    this.watches.delete(root);
+    if (watch.id !== null) this.track(this.unsubscribe(watch.id));
+  }
+
+  private deliver({ identity, subscriptionId, events }: VaultWatchBatch): void {
+    if (identity !== this.identity) return;
+    for (const { id, listeners } of [...this.watches.values()]) {
+      if (id !== subscriptionId) continue;
+      for (const event of events) for (const listener of [...listeners]) tell(listener, event);
+    }
   }
 
   private async endAll(): Promise<void> {
     this.stopListening();
-    const ids = [...this.listeners.keys()];
-    this.listeners.clear();
-    for (const id of ids) this.track(this.unsubscribe(id));
+    for (const [root, watch] of [...this.watches]) this.end(root, watch);
     while (this.pending.size > 0) await Promise.allSettled(this.pending);
   }
 
@@ -72,5 +94,14 @@ export class DesktopVaultWatcher implements IVaultWatcher {
     // A watch that can't be ended changes nothing for the one who asked.
     const settled = request.catch(() => {}).finally(() => this.pending.delete(settled));
     this.pending.add(settled);
+  }
+}
+
+/** One who fails keeps nothing from the others. */
+function tell(listener: Listener, event: VaultWatchEvent): void {
+  try {
+    listener(event);
+  } catch (error) {
+    console.error("A change in the vault's folder was missed:", error);
   }
 }

@@ -187,6 +187,25 @@ describe("the desktop watcher", () => {
     expect(bridge.calls.map(([operation]) => operation)).toEqual(["subscribe", "unsubscribe"]);
   });
 
+  it("has the host watch a folder once for all who follow it", async () => {
+    const { bridge, seen, watcher } = open();
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const stop = watcher.subscribe("", () => {
+      throw new Error("Not mine.");
+    });
+    await settled();
+    const stopOther = watcher.subscribe("", (event) => seen.push(event));
+    const [id] = [...bridge.subscriptions.keys()];
+    bridge.push(id!, [created]);
+    stop();
+    bridge.push(id!, [deleted]);
+    expect(seen).toEqual([created, deleted]);
+    expect(bridge.subscriptions.size).toBe(1);
+    stopOther();
+    await settled();
+    expect(bridge.subscriptions.size).toBe(0);
+  });
+
   it("ends a subscription that was stopped before it stood", async () => {
     const { bridge, watcher } = open();
     watcher.subscribe("", () => {})();
