@@ -63,7 +63,8 @@ export interface ByteStore {
   clear(): void;
 }
 
-const FETCHED_FROM_BYTES = 4 * 1024 * 1024;
+/** From a socket, the page takes these in one go, and answers nobody meanwhile. */
+const FETCHED_FROM_BYTES = 512 * 1024;
 
 /** The host's end of the sockets that one window's pages open, one after another. */
 export class PageConnection implements WindowContents {

@@ -1,6 +1,7 @@
 import { SYNC_SOCKET_PATH } from "../../../shared/account/calls";
 import { encodeClientFrame } from "../../../shared/account/encode-frame";
 import { isPlainObject } from "../../../shared/json/values";
+import { Slices } from "../../../shared/slices";
 import { metrics } from "../../vault/fs/metrics";
 import { WireCapacityError } from "../safety/delivery";
 import {
@@ -194,7 +195,10 @@ export class SyncTransport {
     });
     try {
       const first = await this.options.buildSubscribe();
+      const slices = new Slices();
       for (const message of Array.isArray(first) ? first : [first]) {
+        // Thousands of files take several long messages.
+        if (slices.due()) await slices.rest();
         if (this.line !== line) return;
         await connection.send(encode(message));
       }
