@@ -39,12 +39,12 @@ export class ConversationStore {
   /** False when the conversation has grown too long for the device, which then keeps the last one that fitted. */
   save(id: string, conversation: StoredConversation): boolean {
     if (id === "") return true;
-    const { scope, history, webOnly, inactiveHistory, ...others } = conversation;
-    const { onDeviceModel, inactiveOnDeviceModel, onlyFolder } = others;
-    const rest = { onDeviceModel, inactiveOnDeviceModel, onlyFolder };
+    const { scope, history, webOnly, inactiveHistory, onDeviceModel, inactiveOnDeviceModel, onlyFolder } = conversation;
     try {
       const updatedAt = new Date().toISOString();
-      const text = JSON.stringify({ version: VERSION, updatedAt, scope, history, webOnly, inactiveHistory, ...rest });
+      const models = { onDeviceModel, inactiveOnDeviceModel };
+      const stored = { scope, history, webOnly, inactiveHistory, ...models, onlyFolder };
+      const text = JSON.stringify({ version: VERSION, updatedAt, ...stored });
       if (text.length > MAX_LENGTH) return false;
       this.store.setItem(PREFIX + id, text);
       return true;

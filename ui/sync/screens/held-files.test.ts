@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
+import { keepFocusInPlace } from "../../shell/kit/focus-place";
 import type { SyncStatus } from "../records/sync-status";
 import { heldFiles } from "./held-files";
 import type { SyncViewContext } from "./view-context";
@@ -28,14 +29,21 @@ it("names the files of shared folders that the others don't get, but no note tha
   expect([...held.querySelectorAll("li")].map((row) => row.textContent)).toEqual(["Plans/Secret.md — private"]);
 });
 
-it("keeps the focus on a file's button while others come beside it", () => {
+it("keeps the focus on a file's button while others come beside it", async () => {
   const clash = (path: string) => ({ conflictId: path, path });
   let conflicts = [clash("sea.svg")];
   const { held, draw } = show(() => ({ kind: "online", conflicts }));
   document.body.append(held);
-  held.querySelector<HTMLElement>('[aria-label="Review sea.svg"]')!.focus();
+  const stop = keepFocusInPlace(() => {});
+  const button = held.querySelector<HTMLElement>('[aria-label="Review sea.svg"]')!;
+  button.focus();
+  // As a browser does when it goes.
+  button.blur();
+  button.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
   conflicts = [clash("old.svg"), clash("sea.svg")];
   draw();
+  await Promise.resolve();
   expect(held.querySelectorAll("li")).toHaveLength(2);
   expect(document.activeElement?.getAttribute("aria-label")).toBe("Review sea.svg");
+  stop();
 });

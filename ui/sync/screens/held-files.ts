@@ -8,7 +8,6 @@ import {
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { showPromptDialog } from "../../shell/kit/dialogs";
-import { rememberButton } from "../../shell/kit/focus-place";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { DISK_FULL, type SyncStatus } from "../records/sync-status";
 import type { SyncController } from "../runner/sync-controller";
@@ -51,9 +50,7 @@ export function heldFiles({ controller, follow }: SyncViewContext): HTMLElement 
     if (next === shown) return;
     shown = next;
     element.hidden = groups.length === 0;
-    const returnToButton = rememberButton();
     element.replaceChildren(...groups.flatMap(showGroup));
-    returnToButton();
   });
   return element;
 }
