@@ -8,6 +8,7 @@ it.each([
   ['"a,b,c,d,e";b\n1;2', ";"],
   ["a,b;c\n1,2;3", ","],
   ["a|b\r\nc|d", "|"],
+  ['size in ";name\n5;bar', ";"],
   ["one\ntwo", null],
 ])("finds the delimiter of %j", (text, delimiter) => {
   expect(detectCsvDelimiter(text)).toBe(delimiter);

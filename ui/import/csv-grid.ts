@@ -172,7 +172,8 @@ function countCandidates(text: string): number[][] {
   let isQuoted = false;
   for (let at = 0; at < text.length && lines.length <= DETECTION_LINES; at++) {
     const sign = text[at] as string;
-    if (sign === '"') isQuoted = !isQuoted;
+    // One within a field stands for itself, as in 5" pipe.
+    if (sign === '"') isQuoted = !isQuoted && /[,;\t|\r\n]/.test(text[at - 1] ?? "\n");
     if (isQuoted) continue;
     if (sign === "\n" || sign === "\r") {
       if (sign === "\r" && text[at + 1] === "\n") at++;

@@ -71,11 +71,11 @@ it("opens the first visible sheet, or the one that is asked for", async () => {
   ]);
 });
 
-it("leaves out a chart that has a sheet of its own", async () => {
+it.each(["chartsheet", "dialogsheet"])("leaves out a sheet without cells: %s", async (kind) => {
   const bytes = testWorkbook({ sheets: { Sales: "", Data: sheetData([1, textCell("A1", "d")]) } });
   const files = unzipSync(bytes);
   const links = "xl/_rels/workbook.xml.rels";
-  files[links] = strToU8(strFromU8(files[links]!).replace("relationships/worksheet", "relationships/chartsheet"));
+  files[links] = strToU8(strFromU8(files[links]!).replace("relationships/worksheet", `relationships/${kind}`));
   const { sheets, sheet } = await readXlsxGrid(zipSync(files), { fileName: "Plan.xlsx" });
   expect([sheets.length, sheet.rows]).toEqual([1, [["d"]]]);
 });

@@ -95,12 +95,11 @@ async function readWorkbookPart(
         archive.budget.increment("sheets", limits.maxSheets, "sheet-limit", place);
         const sheet = { name: attributes["name"] ?? "", state: attributes["state"] ?? "visible" };
         const target = targets.get(xmlAttribute(attributes, "id") ?? "");
-        // A chart that fills a sheet has no cells.
-        if (target && relationshipHasType(target, "chartsheet")) return;
+        // A sheet that is a chart, a dialog or a macro has no cells to show.
+        if (target && !relationshipHasType(target, "worksheet")) return;
         const folded = sheet.name.toLocaleLowerCase("en-US");
         if (
           !target ||
-          !relationshipHasType(target, "worksheet") ||
           sheet.name === "" ||
           sheet.name.length > MAX_SHEET_NAME ||
           !isSheetState(sheet.state) ||

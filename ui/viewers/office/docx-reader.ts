@@ -143,8 +143,7 @@ class DocxReader {
       if (child.name === "p") {
         const paragraph = await this.readParagraph(child);
         if (paragraph) blocks.push(paragraph);
-      } else if (["sdt", "sdtContent", "customXml"].includes(child.name))
-        blocks.push(...(await this.readBlocks(child)));
+      } else if (WRAPPERS.has(child.name)) blocks.push(...(await this.readBlocks(child)));
       else if (child.name === "tbl") {
         if (++this.state.tables > this.state.limits.maxTables) this.state.notices.add("Table limit reached");
         else blocks.push(await this.readTable(child));
@@ -159,7 +158,7 @@ class DocxReader {
     const rows: OfficeTableCell[][] = [];
     /** The cells of the row above that may go on, by their first column. */
     let above = new Map<number, GrowingCell>();
-    for (const row of childrenOf(table, "tr")) {
+    for (const row of partsOf(table, "tr")) {
       if (state.cells >= limits.maxTableCells) {
         notices.add("Table cell limit reached");
         break;
@@ -181,7 +180,7 @@ class DocxReader {
     const growing = new Map<number, GrowingCell>();
     let column = boundedNumber(valOf(childOf(row, "trPr"), "gridBefore"), limits.maxTableColumns, 0);
     if (column > 0) cells.push({ blocks: [], colSpan: column, rowSpan: 1 });
-    for (const cell of childrenOf(row, "tc")) {
+    for (const cell of partsOf(row, "tc")) {
       if (++this.state.cells > limits.maxTableCells) {
         notices.add("Table cell limit reached");
         break;
@@ -277,7 +276,7 @@ class DocxReader {
       case "cr":
         return { kind: "break" };
       default: {
-        const text = this.state.takeText(element.name === "tab" ? "\t" : element.text);
+        const text = this.state.takeText(SIGNS[element.name] ?? element.text);
         return text === "" ? null : { kind: "text", text, ...formatting, ...link };
       }
     }
@@ -317,8 +316,21 @@ class DocxReader {
   }
 }
 
+/** What stands around paragraphs, rows and cells that a form or another program knows by name. */
+const WRAPPERS = new Set(["sdt", "sdtContent", "customXml"]);
+
+/** The rows of a table or the cells of a row. */
+function partsOf(parent: OfficeXmlNode, name: string): OfficeXmlNode[] {
+  return parent.children.flatMap((child) =>
+    child.name === name ? [child] : WRAPPERS.has(child.name) ? partsOf(child, name) : [],
+  );
+}
+
+/** Signs that are elements of their own. */
+const SIGNS: Readonly<Record<string, string>> = { tab: "\t", noBreakHyphen: "\u2011", softHyphen: "\u00ad" };
+
 /** The elements that a paragraph's content is made of. */
-const SHOWN = new Set(["t", "tab", "br", "cr", "drawing", "bookmarkStart"]);
+const SHOWN = new Set(["t", "br", "cr", "drawing", "bookmarkStart", ...Object.keys(SIGNS)]);
 
 const OFF = new Set(["0", "false", "off", "none"]);
 

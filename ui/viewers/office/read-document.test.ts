@@ -105,6 +105,25 @@ it("reads lists with their numbers, and cells over several rows and columns", as
   ]);
 });
 
+it("shows what stands in the controls of a form, and hyphens at which no line ends", async () => {
+  const control = (content: string) => `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
+  const cell = (text: string) => `<w:tc>${paragraph(run(text))}</w:tc>`;
+  const { blocks } = await readDocx(
+    control(paragraph(control(run("a")) + run("b</w:t><w:noBreakHyphen/><w:t>c"))) +
+      `<w:tbl><w:tr>${cell("d")}${control(cell("e"))}</w:tr>${control(`<w:tr>${cell("f")}</w:tr>`)}</w:tbl>`,
+  );
+  expect(outline(blocks)).toEqual([
+    "ab\u2011c",
+    [
+      [
+        [1, 1, "d"],
+        [1, 1, "e"],
+      ],
+      [[1, 1, "f"]],
+    ],
+  ]);
+});
+
 it("reads each picture once", async () => {
   const drawing = `<w:r><w:drawing><wp:docPr xmlns:wp="urn:p" descr="Field"/><a:blip xmlns:a="urn:a" r:embed="i" xmlns:r="urn:r"/></w:drawing></w:r>`;
   const options = {
