@@ -1,5 +1,5 @@
 import { folderOf, isInFolder } from "../../../../shared/fs/paths";
-import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { COMPANION_ENDINGS } from "../../fs/records/companions";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import { pathAfterMoves } from "../../references/repair-plan";
@@ -50,7 +50,9 @@ export function followMovedNotes(data: DataLayerInternals, ownMoves: () => reado
 
 async function bringFilesOf(data: DataLayerInternals, meta: NoteMeta, from: string): Promise<void> {
   const to = notePath(meta);
-  const suffixes = [...ATTACHED_SIDECAR_SUFFIXES, ...(meta.drawingFile ? [] : [DRAWING_FILE_SUFFIX])];
+  const suffixes: string[] = [...ATTACHED_SIDECAR_SUFFIXES];
+  if (!meta.drawingFile) suffixes.push(COMPANION_ENDINGS.drawing);
+  if (!meta.inkFile) suffixes.push(COMPANION_ENDINGS.ink);
   const files = suffixes.map((suffix) => ({ from: pathBesideNote(from, suffix), to: pathBesideNote(to, suffix) }));
   const left = await data.fs.statMany(files.map((file) => file.from));
   if (left.size === 0) return;

@@ -305,12 +305,13 @@ it("moves files without waiting for what refers to them, which follows in the or
   expect(await vault.text("C.md")).toContain("[p](Work/Road.md)");
 });
 
-it("brings the blocks of a note along that another program has renamed alone", async () => {
+it("brings the blocks and the handwriting of a note along that another program has renamed alone", async () => {
   const blocks = JSON.stringify({ version: 1, blocks: { s1: { id: "s1", type: "search-widget", props: {} } } });
   const file = noteText("a", "Plan", "Words");
   const { data, fs, text } = await openTestVault({
     "Plan.md": file,
     "Plan.blocks.json": blocks,
+    "Plan.ink.json": "strokes",
     "Other.blocks.json": "{}",
   });
   await fs.delete("Plan.md");
@@ -319,5 +320,6 @@ it("brings the blocks of a note along that another program has renamed alone", a
   await vi.waitFor(async () => expect(await text("In/Road.blocks.json")).toBe(blocks));
   expect(await data.getNoteBlocks("a")).toMatchObject({ blocks: { s1: { id: "s1" } } });
   expect([await text("Plan.blocks.json"), await text("Other.blocks.json")]).toEqual([null, "{}"]);
+  expect([await text("Plan.ink.json"), await text("In/Road.ink.json")]).toEqual([null, "strokes"]);
   await data.shutdown();
 });
