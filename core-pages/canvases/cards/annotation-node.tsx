@@ -143,7 +143,12 @@ function annotationActions(
     data.onAnnotationChange(id, { props });
   };
   return [
-    { key: "edit", title: "Edit text", icon: <Icon name="edit" />, onClick: () => data.onCardEdit(id) },
+    !data.locked && {
+      key: "edit",
+      title: "Edit text",
+      icon: <Icon name="edit" />,
+      onClick: () => data.onCardEdit(id),
+    },
     {
       kind: "popover",
       key: "style",
