@@ -56,6 +56,7 @@ export class FloatingPanes {
     this.layer.className = "ws-floats";
     document.body.append(this.layer);
     document.addEventListener("beforeinput", this.writtenBeneath, true);
+    document.addEventListener("focusin", this.focusedBeneath);
   }
 
   /** Brings the drawn panes in line with the layout. */
@@ -78,6 +79,7 @@ export class FloatingPanes {
     for (const id of [...this.views.keys()]) this.destroyView(id);
     this.layer.remove();
     document.removeEventListener("beforeinput", this.writtenBeneath, true);
+    document.removeEventListener("focusin", this.focusedBeneath);
   }
 
   paneOf(floatId: string): FloatingPane | undefined {
@@ -178,7 +180,7 @@ export class FloatingPanes {
   /** Something opens beneath: previews go, and a pane that covers all of it gets its size back. */
   giveWay(): void {
     this.dismissPreviews();
-    for (const { id, maximized } of this.host.layout.floats) if (maximized) this.toggleMaximize(id);
+    this.uncover();
   }
 
   /** Takes a pane's page down, so that the next drawing mounts it anew. */
@@ -197,6 +199,15 @@ export class FloatingPanes {
     const looking = [...this.views.values()].some(({ pointerInside }) => pointerInside);
     if (!looking && !this.layer.contains(event.target as Node)) this.dismissPreviews();
   };
+
+  /** By a key one gets to lists and texts that a pane covers. Nobody should write there without seeing it. */
+  private readonly focusedBeneath = ({ target }: FocusEvent): void => {
+    if (target instanceof Element && target.closest(".app-frame")) this.uncover();
+  };
+
+  private uncover(): void {
+    for (const { id, maximized } of this.host.layout.floats) if (maximized) this.toggleMaximize(id);
+  }
 
   private add(float: FloatingPaneRecord): void {
     this.host.applyFloats({ ...this.host.layout, floats: [...this.host.layout.floats, float] });

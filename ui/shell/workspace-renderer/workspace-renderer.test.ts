@@ -272,6 +272,19 @@ describe("floating panes", () => {
     await vi.waitFor(() => expect(floats()).toEqual([]));
   });
 
+  it("gives a pane that covers all its size back once the keys go to something beneath", () => {
+    workspace.openFloat("notes", { noteId: "b" }, "", { maximized: true });
+    const covers = () => workspaceState.workspace!.floats[0]!.maximized;
+    const frame = document.createElement("div");
+    frame.className = "app-frame";
+    frame.innerHTML = "<aside><button></button></aside>";
+    document.body.append(frame);
+    document.querySelector<HTMLElement>(".floating-editor button")!.focus();
+    expect(covers()).toBe(true);
+    frame.querySelector("button")!.focus();
+    expect(covers()).toBe(false);
+  });
+
   it("closes only the previews above the one that asks", async () => {
     for (const noteId of ["b", "c", "d"]) {
       const parent = workspaceState.workspace!.floats.at(-1)?.id ?? null;
