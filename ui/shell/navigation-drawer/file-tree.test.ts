@@ -201,6 +201,35 @@ it("selects only what can be seen", () => {
   expect(tree.selectedItems().map(({ key }) => key)).toEqual(["meta:Plan"]);
 });
 
+it("begins a selection at the note that was clicked and is still shown, also once that has an id", async () => {
+  const click = (key: string, modifiers = {}) => {
+    const row = tree.rows.at(tree.rows.indexOf(key))!;
+    if ("shift" in modifiers) tree.selectTo(row);
+    else tree.toggleSelected(row, { withAnchor: true });
+    return tree.selectedItems().map((selected) => selected.key);
+  };
+  const open = (key: string) => {
+    tree.setAnchor(key);
+    tree.setCurrent(key);
+  };
+  const [plan] = vault.notes;
+  const theirs = { ...plan!, id: "bare:Theirs.md", title: "Theirs", filename: "Theirs.md" };
+  vault.notes = [plan!, theirs];
+  vault.tell();
+  await settle();
+  open(theirs.id);
+  vault.notes = [plan!, { ...theirs, id: "Theirs" }];
+  vault.tell();
+  tree.setCurrent("meta:Theirs");
+  await settle();
+  expect(click("meta:Plan", { shift: true })).toEqual(["meta:Plan", "meta:Theirs"]);
+
+  tree.clearSelection();
+  open("meta:Theirs");
+  tree.setCurrent(null);
+  expect(click("meta:Plan")).toEqual(["meta:Plan"]);
+});
+
 it.each([
   ["a note", ["meta:Plan"], "a", ["Plan.md"]],
   ["a note that is there already", ["meta:a/Plan"], "a", []],

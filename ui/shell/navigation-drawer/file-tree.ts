@@ -200,10 +200,13 @@ export class FileTree {
     const hadFocus = this.element.contains(document.activeElement);
     const activeAt = this.activeKey === null ? -1 : this.rows.indexOf(this.activeKey);
     this.rows.setRows(rows);
+    const shownKeys = (keys: Iterable<string>) =>
+      [...keys]
+        .map((key) => (this.rows.indexOf(key) < 0 && this.vault ? currentSelectKey(key, this.vault) : key))
+        .filter((key) => this.rows.indexOf(key) >= 0);
+    if (this.anchorKey !== null) this.anchorKey = shownKeys([this.anchorKey])[0] ?? null;
     // Whatever is done to the selection is done to what one sees of it.
-    const selected = [...state.selectedFiles]
-      .map((key) => (this.rows.indexOf(key) < 0 && this.vault ? currentSelectKey(key, this.vault) : key))
-      .filter((key) => this.rows.indexOf(key) >= 0);
+    const selected = shownKeys(state.selectedFiles);
     const isSame =
       selected.length === state.selectedFiles.size && selected.every((key) => state.selectedFiles.has(key));
     if (!isSame) state.selectedFiles = new Set(selected);
@@ -278,6 +281,11 @@ export class FileTree {
   setCurrent(key: string | null): void {
     if (key === this.currentKey) return;
     this.currentKey = key;
+    // A file that was clicked long ago must not join what is selected now.
+    const { anchorKey, vault, state } = this;
+    if (anchorKey !== null && vault && state.selectedFiles.size === 0 && currentSelectKey(anchorKey, vault) !== key) {
+      this.anchorKey = null;
+    }
     this.render();
   }
 

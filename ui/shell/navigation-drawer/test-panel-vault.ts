@@ -3,6 +3,7 @@ import type { FileFollower } from "../../vault/data-layer/operations/file-operat
 import type { DocumentReviser } from "../../vault/data-layer/operations/writes";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
+import { fileKeyOf, notePath } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
 import type { UnreadableEntry } from "../../vault/index/unreadable-entries";
 import type { PanelVault } from "./panel-vault";
@@ -61,7 +62,7 @@ export class TestPanelVault {
     },
     refreshFolderChildren: async () => ({ exists: true, changedPaths: [] }),
     findMoveConflicts: async () => [],
-    getFile: (id: string) => this.notes.find((note) => note.id === id) ?? null,
+    getFile: (key: string) => this.notes.find((note) => note.id === key || fileKeyOf(notePath(note)) === key) ?? null,
     onVaultChange: (listener: (event: VaultIndexChangeEvent) => void) => {
       this.listeners.add(listener);
       return () => this.listeners.delete(listener);
