@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { nextTurn } from "../../../../shared/fs/next-turn";
 import { unsavedProperties } from "../../../editor/pane/unsaved-properties";
 import { openTestVault } from "../../../vault/data-layer/test-vault";
 import type { ViewRow } from "../contract/columns";
@@ -31,6 +32,26 @@ it("writes further values of a file that got its id with the first, also when no
   await editing.commitCellValue("bare:Plan.md", "custom:Size", "b", { throwOnError: true });
   expect(data.getFile("bare:Plan.md")).toMatchObject({ id: "id-1", custom: { Area: "a", Size: "b" } });
   await data.shutdown();
+});
+
+it("leaves a task open that is ticked and unticked while the disk is slow", async () => {
+  const written: string[] = [];
+  const view = {
+    active: { sort: [] },
+    data: {
+      get: () => nextTurn().then(() => ({ type: "task" })),
+      getFile: () => ({ id: "tea" }),
+      async setValues(_: string, revise: (held: object) => { status: string }) {
+        written.push(revise({}).status);
+        return {};
+      },
+    },
+    rowOf: () => undefined,
+    updateRows: () => {},
+  };
+  const editing = createEditingPart(view as unknown as SearchView);
+  await Promise.all(["done", "todo"].map((status) => editing.commitCellValue("tea", "status", status)));
+  expect(written).toEqual(["done", "todo"]);
 });
 
 it("tries a value that no disk takes until the note has it, or somebody gives another one", async () => {

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
 import { jsonEqual } from "../../../../shared/json/values";
+import { WriteQueues } from "../../../../shared/write-queues";
 import type { PropertyEditorHost } from "../../../editor/properties/contracts";
 import { createPropertyEditorHost } from "../../../editor/properties/property-editor-host";
 import { showRecurrenceDialog } from "../../../editor/properties/repeat-dialog";
@@ -42,6 +43,8 @@ class Editing implements EditingPart {
   /** The last write of each cell: what earlier ones come to doesn't matter any more. */
   private readonly lastWrites = new Map<string, number>();
   private writes = 0;
+  /** A status that is "done" has to read the task first, and the next one must not overtake it. */
+  private readonly statusWrites = new WriteQueues();
   private stopAttachments: (() => void)[] = [];
 
   constructor(private readonly view: SearchView) {}
@@ -270,7 +273,8 @@ class Editing implements EditingPart {
     unsavedCell(id, name)?.hold();
     try {
       const { origin, before, onReplace } = options;
-      await writeCellValue(view.data, { noteId: id, name, value, origin, before, onReplace });
+      const writeCell = () => writeCellValue(view.data, { noteId: id, name, value, origin, before, onReplace });
+      await (name === "status" ? this.statusWrites.run(id, writeCell) : writeCell());
       if (this.lastWrites.get(cell) !== number) return;
       this.lastWrites.delete(cell);
       this.settle(id, key, options.isOneOfMany);
