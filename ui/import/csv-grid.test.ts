@@ -41,6 +41,8 @@ it("shows a table in which quote signs stand for themselves", () => {
     ['5" pipe', "2"],
     ["Big, old one", "3"],
   ]);
+  const rows = readCsvGrid(bytes('"Say ""hi"", then go, slowly";1\n"A ""b"", c, d";2\n'), { fileName: "a.csv" }).rows;
+  expect(rows.map(([, number]) => number)).toEqual(["1", "2"]);
 });
 
 it("keeps the text of what is no table", () => {

@@ -172,6 +172,10 @@ function countCandidates(text: string): number[][] {
   let isQuoted = false;
   for (let at = 0; at < text.length && lines.length <= DETECTION_LINES; at++) {
     const sign = text[at] as string;
+    if (isQuoted && sign === '"' && text[at + 1] === '"') {
+      at++;
+      continue;
+    }
     // One within a field stands for itself, as in 5" pipe.
     if (sign === '"') isQuoted = !isQuoted && /[,;\t|\r\n]/.test(text[at - 1] ?? "\n");
     if (isQuoted) continue;
