@@ -5,6 +5,7 @@ import { listFoldedRanges } from "../hidden-ranges";
 import { LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
 import { getFocusBounds } from "../view-modes/focus-mode";
+import { quotedTextAt } from "./quoted-text";
 
 const continueMarkup = insertNewlineContinueMarkupCommand({ nonTightLists: false });
 
@@ -12,7 +13,9 @@ const continueMarkup = insertNewlineContinueMarkupCommand({ nonTightLists: false
 export const continueMarkupOnEnter: StateCommand = (target) => continueMarkupBy("Enter", target);
 
 function continueMarkupBy(key: "Enter" | "Backspace", { state, dispatch }: Parameters<StateCommand>[0]): boolean {
-  const left = state.readOnly ? null : (addItemBelowFold(state) ?? leaveEmptyQuote(state) ?? pushHeadingDown(state));
+  const left = state.readOnly
+    ? null
+    : (addItemBelowFold(state) ?? leaveEmptyQuote(state) ?? continueQuote(state) ?? pushHeadingDown(state));
   if (left) {
     dispatch(left);
     return true;
@@ -70,12 +73,32 @@ function leaveEmptyQuote(state: EditorState): Transaction | null {
   const line = state.doc.lineAt(main.head);
   const outer =
     ranges.length === 1 && main.empty && main.head === line.to ? EMPTY_QUOTE.exec(line.text)?.[1] : undefined;
-  if (outer === undefined || getStructureIndex(state).fenced[line.number - 1] === 1) return null;
+  if (outer === undefined) return null;
+  const { fenced, firstLine } = quotedTextAt(state, line.number);
+  if (fenced[line.number - firstLine] === 1) return null;
   const isBelowQuote = line.number > 1 && /^[ \t]*>/.test(state.doc.line(line.number - 1).text);
   const insert = isBelowQuote ? `${outer.trimEnd()}\n${outer}` : outer;
   return state.update({
     changes: { from: line.from, to: line.to, insert },
     selection: { anchor: line.from + insert.length },
+    scrollIntoView: true,
+    userEvent: "input",
+  });
+}
+
+/** Text and code in a quote go on with what stands before them, also where the text belongs to an item above. */
+function continueQuote(state: EditorState): Transaction | null {
+  const { ranges, main } = state.selection;
+  const line = state.doc.lineAt(main.head);
+  const { quote, indent, marker } = readLineStart(line.text);
+  const column = main.head - line.from;
+  if (quote === "" || marker !== "" || column < quote.length + indent.length || ranges.length > 1 || !main.empty)
+    return null;
+  if (getStructureIndex(state).fenced[line.number - 1] === 1) return null;
+  const from = line.from + line.text.slice(0, column).trimEnd().length;
+  return state.update({
+    changes: { from, to: main.head, insert: `\n${quote}${indent}` },
+    selection: { anchor: from + 1 + quote.length + indent.length },
     scrollIntoView: true,
     userEvent: "input",
   });
@@ -99,8 +122,8 @@ export const leaveEmptyItem: StateCommand = (target) => {
 };
 
 function isEmptyItem(text: string): boolean {
-  const { quote, marker, level, textFrom } = readLineStart(text);
-  return quote === "" && marker !== "" && level === 0 && textFrom === text.length && text.endsWith(" ");
+  const { marker, level, textFrom } = readLineStart(text);
+  return marker !== "" && level === 0 && textFrom === text.length && text.endsWith(" ");
 }
 
 /** A backspace before the sign of an item joins its text with the line above, where the sign would be mere letters. */
@@ -142,9 +165,10 @@ const BARE_MARKER = /^[\s>]*(?:[-+*]|\d+[.)])(?: \[[^\]]\])?$/;
 /** An empty line ends the list: right below an item, the next words would still belong to it. */
 function partFromList({ startState, newDoc, newSelection }: Transaction): ChangeSet | null {
   const line = newDoc.lineAt(newSelection.main.head);
-  const isLeft = line.text === "" && isEmptyItem(startState.doc.lineAt(startState.selection.main.head).text);
-  if (!isLeft || line.number === 1 || newDoc.line(line.number - 1).text.trim() === "") return null;
-  return ChangeSet.of({ from: line.from, insert: "\n" }, newDoc.length);
+  const { quote } = readLineStart(line.text);
+  const isLeft = line.text === quote && isEmptyItem(startState.doc.lineAt(startState.selection.main.head).text);
+  if (!isLeft || line.number === 1 || /^[\s>]*$/.test(newDoc.line(line.number - 1).text)) return null;
+  return ChangeSet.of({ from: line.from, insert: `${quote.trimEnd()}\n` }, newDoc.length);
 }
 
 /** What a new line and the one above it still need; null for most. */

@@ -343,21 +343,17 @@ export class TableGrid {
   private openMenu(cell: HTMLElement, anchor: Element | Point, part?: "row" | "column"): void {
     if (this.view.state.readOnly) return;
     const address = addressOf(cell);
-    const isEditing = this.session !== null;
     showTableContextMenu({
       ...address,
       anchor,
       table: this.model,
       ...(part && { part }),
-      onChange: (change, removesCell) => {
+      onChange: ({ apply, removesCell, next }) => {
         this.finish(!removesCell || this.session?.cell !== cell);
         // Rows may have moved while the menu was open.
         const { row, column } = addressOf(cell);
-        if (cell.isConnected && row === address.row && column === address.column) this.write(change(this.model));
-        // Whoever was writing in the table goes on there.
-        if (isEditing) {
-          this.edit({ row: Math.min(row, this.rowCount - 1), column: Math.min(column, this.columnCount - 1) });
-        }
+        if (cell.isConnected && row === address.row && column === address.column) this.write(apply(this.model));
+        this.edit({ row: Math.min(next.row, this.rowCount - 1), column: Math.min(next.column, this.columnCount - 1) });
       },
     });
   }

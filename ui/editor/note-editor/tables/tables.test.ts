@@ -88,6 +88,20 @@ it("goes on in the new row after the last cell", async () => {
   expect(getContent()).toBe(`${TABLE.replace("2 ", "2!")}\n| 3   |     |`);
 });
 
+it.each([
+  ["Insert Column Left", "| new | 1   | 2   |"],
+  ["Insert Column Right", "| 1   | new | 2   |"],
+  ["Insert Row Below", "| 1   | 2   |\n| new |     |"],
+])("takes the next words into what a cell's menu has added, wherever the caret was: %s", async (label, expected) => {
+  const { cells, type, press, getContent } = open(`before\n\n${TABLE}`);
+  cells()[2]!.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true }));
+  const entries = [...document.querySelectorAll<HTMLElement>("[role=menuitem]")];
+  entries.find(({ textContent }) => textContent === label)!.click();
+  await type("new");
+  press("ArrowUp");
+  expect(getContent()).toContain(expected);
+});
+
 it("takes what others write into a cell while another one is edited", async () => {
   const { getContent, setContent, click, press, type } = open(TABLE);
   click(3);
