@@ -15,7 +15,7 @@ export const continueMarkupOnEnter: StateCommand = (target) => continueMarkupBy(
 function continueMarkupBy(key: "Enter" | "Backspace", { state, dispatch }: Parameters<StateCommand>[0]): boolean {
   const left = state.readOnly
     ? null
-    : (addItemBelowFold(state) ?? leaveEmptyQuote(state) ?? continueQuote(state) ?? pushHeadingDown(state));
+    : (addItemBelowFold(state) ?? leaveEmptyQuote(state) ?? pushHeadingDown(state) ?? continueQuote(state));
   if (left) {
     dispatch(left);
     return true;
@@ -108,9 +108,11 @@ function continueQuote(state: EditorState): Transaction | null {
 function pushHeadingDown(state: EditorState): Transaction | null {
   const { ranges, main } = state.selection;
   const line = state.doc.lineAt(main.head);
-  const isAtWords = /^#{1,6}[ \t]+(?=\S)/.exec(line.text)?.[0].length === main.head - line.from;
+  const { quote, marker, level, textFrom } = readLineStart(line.text);
+  const isAtWords = level > 0 && marker === "" && main.head === line.from + textFrom && main.head < line.to;
   if (!isAtWords || ranges.length > 1 || !main.empty || getStructureIndex(state).fenced[line.number - 1]) return null;
-  return state.update({ changes: { from: line.from, insert: "\n" }, scrollIntoView: true, userEvent: "input" });
+  const changes = { from: line.from, insert: `${quote.trimEnd()}\n` };
+  return state.update({ changes, scrollIntoView: true, userEvent: "input" });
 }
 
 /** A backspace in an item without text leaves the list as Enter does, a level at a time. */

@@ -74,6 +74,7 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["indent", "```\n1. a\n2. b|\n```", "```\n1. a\n    2. b|\n```"],
   ["outdent", "1. a\n    1. b|\n    2. c\n2. d", "1. a\n2. b|\n    1. c\n3. d"],
   ["enter", "## |Title", "\n## |Title"],
+  ["enter", "> ## |Title", ">\n> ## |Title"],
   ["enter", "- a| b", "- a\n- |b"],
   ["enter", "- [x] a|", "- [x] a\n- [ ] |"],
   ["enter", "- [x] |a", "- [ ] \n- [x] |a"],
