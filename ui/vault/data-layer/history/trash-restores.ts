@@ -57,9 +57,7 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
   const name = trashNameOf(data, entry);
   if (entry.type === "ink") {
     if (!data.ink) throw new Error(INK_RESTORE_REFUSAL);
-    const { ink } = data;
-    const restored = entry.originalPath === undefined ? [] : [{ path: entry.originalPath, noteId: entry.id }];
-    return data._runTrashChange({ restored }, () => ink.restoreTrash(entry));
+    return data.ink.restoreTrash(entry);
   }
   const id = parseNoteTrashName(name)?.id;
   if (id === undefined) throw new WorkspacePolicyError("invalid-path", "restore", name);

@@ -78,9 +78,7 @@ class InkRun {
     if (!isThere) {
       this.log.push(`restore ${id.slice(-2)}`);
       const entry = (await data.listTrash()).find((trashed) => trashed.id === id)!;
-      await data.restoreTrashEntry(entry).catch((error) => {
-        if (!/Another file is there now/.test(String(error))) throw error;
-      });
+      await data.restoreTrashEntry(entry);
     } else if (kind < 0.45) await this.write(id);
     else if (kind < 0.65) {
       const title = this.pick(TITLES)!;

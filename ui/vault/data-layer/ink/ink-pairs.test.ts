@@ -55,6 +55,18 @@ it("deletes a note with its handwriting, and brings both back", async () => {
   expect(await vault.data.listTrash()).toHaveLength(1);
 });
 
+it("brings a deleted note back under a free name where others have taken its own", async () => {
+  const vault = await openPair();
+  const { sheet } = await readReadyInk(vault);
+  await vault.data.delete_(ID);
+  vault.fs.put("Ink.md", new TextEncoder().encode("Ada's\n"));
+  vault.fs.put("Ink-2.ink.json", new TextEncoder().encode("{}"));
+  const [entry] = await vault.data.listTrash();
+  expect(await vault.data.restoreTrashEntry(entry!)).toBe("Ink-3.md");
+  expect((await readReadyInk(vault)).sheet).toEqual(sheet);
+  expect([await vault.text("Ink.md"), await vault.text("Ink-2.ink.json")]).toEqual(["Ada's\n", "{}"]);
+});
+
 it("finds handwriting that lies elsewhere, also after its folder has moved", async () => {
   const { data, fs, text } = await openPair({
     "Day.md": "---\nid: d\ntitle: Day\ntype: ink\ninkFile: Pages/Old.ink.json\n---\n",

@@ -9,7 +9,7 @@ import {
 } from "../../../ink/records/constants";
 import { InkFileOperationError } from "../../../ink/records/errors";
 import { isInkOperationId } from "../../../ink/records/lifecycle";
-import { type InkPair, inkSidecarPaths } from "../../../ink/records/note-paths";
+import { type InkNoteLocation, type InkPair, inkSidecarPaths } from "../../../ink/records/note-paths";
 import { type InkPairIntent, inkPairFileMoves } from "../../../ink/records/pair-intent";
 import {
   createInkTrashOwner,
@@ -28,6 +28,7 @@ import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
 import { type RenamedNote, retitle } from "../moves/note-renames";
 import { addFolders } from "../notes/note-creation";
+import { readNoteFile } from "../notes/note-files";
 import { isSameEntry } from "../notes/note-names";
 import { requireNote } from "../notes/note-store";
 import type { TrashEntry } from "../operations/history";
@@ -141,13 +142,23 @@ export class InkPairs {
         if (present) throw new Error(`This note is still in the vault: ${notePath(present)}`);
         const { wrapperPath, sidecarPath } = inkTrashBundlePaths(owner.operationId);
         const source = { wrapperPath, sidecarPath };
-        if (await this.isTaken(source, original)) {
-          throw new Error(`Another file is there now: ${original.wrapperPath}`);
+        const { inkFile } = (await readNoteFile(data.fs, wrapperPath)).frontmatter;
+        // No other name of the note would help.
+        if (inkFile !== undefined && (await data.fs.stat(original.sidecarPath))) {
+          throw new Error(`Another file is there now: ${original.sidecarPath}`);
         }
-        const keepLinkTargets = await data._prepareCreateDisambiguation(title);
-        await this.run({ noteId, kind: "restore", source, destination: original });
-        if (keepLinkTargets) data._afterLockedWrite(noteId, () => keepLinkTargets());
-        return original.wrapperPath;
+        const { subdir, filename } = splitPath(original.wrapperPath);
+        // Where another file has its name by now, it gets one beside it.
+        return data._withFreeFilename(subdir, filename, {}, async ({ path }) => {
+          const destination = pairOf({ type: "ink", inkFile, ...splitPath(path) });
+          if (await this.isTaken(source, destination)) throw alreadyExistsError();
+          const keepLinkTargets = await data._prepareCreateDisambiguation(title);
+          await data._runTrashChange({ noteId, restored: [{ path, noteId }] }, () =>
+            this.run({ noteId, kind: "restore", source, destination }),
+          );
+          if (keepLinkTargets) data._afterLockedWrite(noteId, () => keepLinkTargets());
+          return path;
+        });
       }),
     );
   }
@@ -366,8 +377,8 @@ export class InkPairs {
   }
 }
 
-function pairOf(meta: NoteMeta): InkPair {
-  const pair = inkSidecarPaths(meta);
+function pairOf(note: InkNoteLocation): InkPair {
+  const pair = inkSidecarPaths(note);
   if (!pair) throw new InkFileOperationError("invalid-input");
   return pair;
 }
