@@ -1,3 +1,4 @@
+import { isCaretAtStart } from "../../ui/editor/kit/caret";
 import { slashCommandsFor } from "../../ui/editor/note-editor/slash-commands";
 import { isSlashCommandOffered } from "../../ui/editor/note-editor/slash-menu/slash-actions";
 import type { EditorPane } from "../../ui/editor/pane/contracts";
@@ -30,7 +31,7 @@ export function publishActiveNote(
   const editorAtCaret = () => {
     const editor = pane.getEditor();
     const view = editor?.getView();
-    if (view && !isCaretPlaced && view.state.selection.main.head === 0) {
+    if (view && !isCaretPlaced && isCaretAtStart(view.state)) {
       view.dispatch({ selection: { anchor: view.state.doc.length } });
     }
     return editor;

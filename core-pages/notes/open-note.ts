@@ -1,4 +1,4 @@
-import { firstCaret } from "../../ui/editor/kit/commands/text-start";
+import { firstCaret } from "../../ui/editor/kit/markdown/line-words";
 import type { EditorPane } from "../../ui/editor/pane/contracts";
 import { createEditorPane } from "../../ui/editor/pane/editor-pane";
 import { createBlockBacklinks, createNoteRename, createPaneData } from "../../ui/editor/pane/vault-pane-data";

@@ -73,7 +73,7 @@ it("shows the caret at the start of columns below an empty line", async () => {
 
 it("leaves no strip of code above a diagram at whose start the caret was left", async () => {
   const { page } = await openNote("a\n\n```mermaid\ngraph LR\nA-->B\n```");
-  for (const key of ["ArrowDown", "ArrowDown"]) await page.keyboard.press(key);
+  for (const key of ["ArrowDown", "ArrowDown", "Home"]) await page.keyboard.press(key);
   await page.getByText("graph LR").waitFor();
   await page.getByRole("textbox", { name: "Note text" }).blur();
   await expect.poll(() => page.locator(".cm-block-edge").evaluate((line) => line.clientHeight)).toBe(0);

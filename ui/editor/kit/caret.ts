@@ -1,6 +1,7 @@
 import { type EditorState, type Extension, StateEffect, StateField, Transaction } from "@codemirror/state";
 import { EditorView, ViewPlugin } from "@codemirror/view";
-import { firstCaret } from "./commands/text-start";
+import { firstCaret } from "./markdown/line-words";
+import { documentText } from "./structure/document-text";
 
 // Where the live preview shows raw Markdown: around the caret of the person who writes.
 
@@ -107,6 +108,11 @@ export function caretPosition(state: EditorState): number {
   const caret = state.field(caretField, false);
   if (caret?.held != null) return caret.held;
   return caret && !(caret.focused && caret.placed) ? -1 : state.selection.main.head;
+}
+
+/** Whether the caret is no further than the first words, where it stands in a note that was only opened. */
+export function isCaretAtStart({ doc, selection }: EditorState): boolean {
+  return selection.main.from <= firstCaret(documentText(doc));
 }
 
 /** Whether the caret or the selection of the person who writes touches a range, its ends included. */

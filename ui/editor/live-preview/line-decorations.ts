@@ -1,6 +1,7 @@
 import { type Extension, RangeSet } from "@codemirror/state";
 import type { DecorationSet } from "@codemirror/view";
 import { CALENDAR_MANAGED_END_MARKER, CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
+import { isRule } from "../../note/text/line-start";
 import { caretPosition } from "../kit/caret";
 import { drawLines } from "../kit/drawn-lines";
 import { getStructureIndex } from "../kit/structure/structure-index";
@@ -19,7 +20,7 @@ function buildRuleDecorations(view: TextInView): DecorationSet {
   const { fenced } = getStructureIndex(view.state);
   const caret = caretPosition(view.state);
   for (const line of visibleLines(view)) {
-    if (fenced[line.number - 1] || !/^\s{0,3}(?:-{3,}|\*{3,}|_{3,})\s*$/.test(line.text)) continue;
+    if (fenced[line.number - 1] || !isRule(line.text)) continue;
     if (caret >= line.from && caret <= line.to) continue;
     list.add(line.from, line.from, lineClass("cm-rule-line"));
     list.add(line.from, line.to, hiddenText);

@@ -275,6 +275,8 @@ it.each([
   ["a callout with a title", "> [!note] |one\n> |two"],
   ["a callout without one", "> [!note]\n> ||two"],
   ["code", "```sh\n||# two\n```"],
+  ["a text below a rule", "---\n## ||two"],
+  ["a text below a picture", "![[sea.png]]\n||two"],
 ])("begins to write in the text of %s, not beside its signs", (_, wanted) => {
   open({ content: wanted.replaceAll("|", "") });
   const view = editor.getView();

@@ -1,5 +1,6 @@
 import { buildElement } from "../../shell/kit/build-element";
 import { createIconButton } from "../../shell/kit/controls";
+import { isCaretAtStart } from "../kit/caret";
 import type { NoteEditorView } from "../note-editor/contracts";
 import type { PropertyMatch, PropertyPanel } from "./property-panel";
 
@@ -108,10 +109,10 @@ export class FindBar {
   /** The first match at the caret or after it, so that the view jumps as little as it can. */
   private nearestMatch(): number {
     if (this.matches.length === 0) return -1;
-    const caret = this.ports.getEditor()?.getSelectionPositions();
-    const start = caret ? Math.min(caret.anchor, caret.head) : 0;
-    if (start === 0) return 0;
-    const after = this.matches.findIndex((match) => match.kind === "body" && match.from >= start);
+    const state = this.ports.getEditor()?.getView().state;
+    if (!state || isCaretAtStart(state)) return 0;
+    const { from } = state.selection.main;
+    const after = this.matches.findIndex((match) => match.kind === "body" && match.from >= from);
     return Math.max(after, 0);
   }
 

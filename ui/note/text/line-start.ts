@@ -44,3 +44,8 @@ export function readLineStart(line: string): LineStart {
 export function withoutLineStart(line: string): string {
   return line.slice(readLineStart(line).textFrom);
 }
+
+/** Whether a line is one that divides a text. */
+export function isRule(line: string): boolean {
+  return /^\s{0,3}(?:-{3,}|\*{3,}|_{3,})\s*$/.test(line);
+}

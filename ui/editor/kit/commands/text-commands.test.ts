@@ -168,8 +168,11 @@ it("leaves lines without a heading to the next command of the key", () => {
 it.each([
   ["- one|\n- two", "- one\n- |two"],
   ["- one|\n    - [ ] two", "- one\n    - [ ] |two"],
-  ["one|\n```\n- two", "one\n|```\n- two"],
-])("puts the caret behind the signs of an item that it comes to: %j", (before, after) => {
+  ["one|\n## Two", "one\n## |Two"],
+  ["one|\n2. two", "one\n2. |two"],
+  ["one|\n> [!note] Two", "one\n> [!note] |Two"],
+  ["one|\n```js\n- two", "one\n```|js\n- two"],
+])("puts the caret behind the signs of a line that it comes to: %j", (before, after) => {
   view = openMarkedEditor(before, caretInText);
   const { head } = view.state.selection.main;
   const below = EditorSelection.create([EditorSelection.cursor(head + 1, 0, undefined, 7)]);

@@ -2,37 +2,27 @@ import { foldedRanges } from "@codemirror/language";
 import { EditorSelection, EditorState, type Extension, type Line, type SelectionRange } from "@codemirror/state";
 import { type Command, type EditorView, keymap } from "@codemirror/view";
 import { openFence } from "../../../note/text/fences";
-import { readLineStart } from "../../../note/text/line-start";
+import { caretPosition } from "../caret";
 import type { TextRange } from "../contracts/view-modes";
-import { parseCalloutLine } from "../markdown/callouts";
+import { wordsFrom } from "../markdown/line-words";
 import { getStructureIndex } from "../structure/structure-index";
 
-/** Where the text of a line begins, behind the signs that `signsOf` counts. */
-function textStart(state: EditorState, { number, from, text }: Line, signsOf: (text: string) => number) {
-  return getStructureIndex(state).fenced[number - 1] ? from : from + signsOf(text);
+/** Where the words of a line begin, behind all of its signs. Those of code are its language, or the line itself. */
+export function wordsStart(state: EditorState, { number, from, text }: Line): number {
+  const { fenced } = getStructureIndex(state);
+  if (!fenced[number - 1]) return from + wordsFrom(text);
+  const opensCode = !fenced[number - 2] && openFence(text) !== null;
+  return opensCode ? from + /^[ `~]*/.exec(text)![0].length : from;
 }
 
-/** Where the words of a line begin, behind all of its signs. */
-export function wordsStart(state: EditorState, line: Line): number {
-  return textStart(state, line, (text) => readLineStart(text).textFrom);
+/** Where the text of an item begins, behind the signs that are drawn as a bullet or a box, also around the caret. */
+function itemStart(state: EditorState, { number, from, text }: Line): number {
+  if (getStructureIndex(state).fenced[number - 1]) return from;
+  return from + (/^[ \t]*- (?:\[[ xX]\] )?/.exec(text)?.[0].length ?? 0);
 }
 
-/**
- * Where somebody who opens a text begins to write. A letter before the signs of a heading, an item or a quote would make
- * plain text of it, and one beside those of a callout or of code would end the whole block.
- */
-export function firstCaret(text: string): number {
-  const [first = "", second] = text.split("\n", 2);
-  const callout = parseCalloutLine(first);
-  if (callout && (callout.title || second === undefined)) return callout.markerEnd;
-  if (second === undefined || !(callout || openFence(first))) return readLineStart(first).textFrom;
-  return first.length + 1 + (callout ? readLineStart(second).textFrom : 0);
-}
-
-/** How long the signs are that are drawn as a bullet or a box. */
-function drawnSigns(text: string): number {
-  return /^[ \t]*- (?:\[[ xX]\] )?/.exec(text)?.[0].length ?? 0;
-}
+/** Home and End have found their place, also before the signs. */
+const LINE_EDGE = "select.line-edge";
 
 /** Home goes to where the text of a line begins, and from there before its signs. */
 function homeOf(view: EditorView, range: SelectionRange): number {
@@ -59,7 +49,7 @@ function moveTo(edgeOf: typeof homeOf, side: 1 | -1, extend: boolean): Command {
       return extend ? EditorSelection.range(range.anchor, head) : EditorSelection.cursor(head, side);
     });
     const selection = EditorSelection.create(ranges, state.selection.mainIndex);
-    if (!selection.eq(state.selection, true)) view.dispatch({ selection, scrollIntoView: true, userEvent: "select" });
+    if (!selection.eq(state.selection, true)) view.dispatch({ selection, scrollIntoView: true, userEvent: LINE_EDGE });
     return true;
   };
 }
@@ -81,22 +71,26 @@ function besideFold(state: EditorState, position: number, isStepRight: boolean):
 }
 
 /**
- * Whoever comes to an item from another line, or by a click, wants to write in it. A letter before the bullet or
- * within it would make plain text of the item. From the text, the caret steps over all signs at once.
+ * Whoever comes to a heading, an item, a quote or code from another line, or by a click, wants to write in it. A letter
+ * before its signs or within them would make plain text of it. In their own line all signs show but those of items: the
+ * caret can go among them, and steps over a bullet or a box at once.
  */
 const arriveInText = EditorState.transactionFilter.of((transaction) => {
   const { selection, startState, docChanged } = transaction;
   if (!selection || docChanged || selection.ranges.length > 1 || !selection.main.empty) return transaction;
-  if (!transaction.isUserEvent("select")) return transaction;
+  if (!transaction.isUserEvent("select") || transaction.isUserEvent(LINE_EDGE)) return transaction;
   const { assoc, bidiLevel, goalColumn } = selection.main;
-  const isSideways = goalColumn === undefined && !transaction.isUserEvent("select.pointer");
+  const isPointer = transaction.isUserEvent("select.pointer");
+  const isSideways = goalColumn === undefined && !isPointer;
   const before = startState.selection.main.head;
   const head = besideFold(startState, selection.main.head, isSideways && before < selection.main.head);
   const line = startState.doc.lineAt(head);
-  const start = textStart(startState, line, drawnSigns);
-  const isStep = isSideways && before >= line.from && before <= line.to;
-  const isInPlace = head >= start || (isStep && head === line.from);
-  const place = isInPlace ? head : isStep && head < before ? line.from : start;
+  const words = wordsStart(startState, line);
+  // Keys that go up lead to the start of the note, too.
+  const isStep = isSideways && before >= line.from && before <= words && (head > 0 || before === 1);
+  const shownAt = isPointer ? caretPosition(startState) : -1;
+  const start = isStep || (shownAt >= line.from && shownAt <= line.to) ? itemStart(startState, line) : words;
+  const place = head >= start ? head : isStep && head <= before ? line.from : start;
   if (place === selection.main.head) return transaction;
   const caret = EditorSelection.cursor(place, assoc, bidiLevel ?? undefined, goalColumn);
   return [transaction, { selection: EditorSelection.create([caret]) }];
