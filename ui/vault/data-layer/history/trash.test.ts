@@ -202,6 +202,16 @@ it("brings back a note that another program deleted, from its History", async ()
   expect(await text(await data.restoreTrashEntry(entry!))).toContain("Buy milk");
 });
 
+it("knows the name of a note that was only given an id before another program deleted it", async () => {
+  const { data, fs } = await openTestVault({ "Shopping.md": "milk" });
+  await data.ensureId("bare:Shopping.md");
+  await fs.delete("Shopping.md");
+  await data.discoverExternalChanges();
+  const [entry] = await data.listTrash();
+  expect(entry).toMatchObject({ kind: "orphan-version", title: "Shopping" });
+  expect(await data.restoreTrashEntry(entry!)).toBe("inbox/Shopping.md");
+});
+
 it("never restores a copy over the file that is there", async () => {
   const { data, text } = await openTestVault({ "a.txt": "one" });
   const copy = { path: "a.txt", source: "sync-delete", reason: "", retention: "safety-trash" } as const;

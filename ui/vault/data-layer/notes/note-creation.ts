@@ -210,16 +210,18 @@ export async function adoptBareFile(
     newId ??= usableId(data, await data.idOfFile(path, file.rawText)) ?? data.createId();
     const id = ownId ?? newId;
     await registerMissingDefinitions(data, file.frontmatter);
+    const titled = withTitle(file.frontmatter, baseNameOf(filename));
     await data._lockedWrite(id, async () => {
-      // What another program adds meanwhile stays in the file.
-      if (keptFor !== id) await data.keepNoteVersion(id, file.rawText, "adopt");
+      // What another program adds meanwhile stays in the file. The version tells the note's name: it may be all that is
+      // left of it one day.
+      if (keptFor !== id) await data.keepNoteVersion(id, patchNoteFile(file.rawText, titled, file.content), "adopt");
       keptFor = id;
 
       const { ink } = file.frontmatter["type"] === "ink" ? data : {};
-      const header = ink ? await ink.claimInkOfCopy(path, file.frontmatter, id) : file.frontmatter;
+      const header = ink ? await ink.claimInkOfCopy(path, titled, id) : titled;
       const updated = file.lastModified || data.now();
       const created = data.index.getBareFile(path)?.seenSince ?? updated;
-      const frontmatter = adoptedHeader(header, id, baseNameOf(filename), { created, updated });
+      const frontmatter = adoptedHeader(header, id, { created, updated });
       const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, file.content));
       const [hash, condition] = await Promise.all([hashOf(bytes), ifStill(file.rawText)]);
       data.index.markNoteWriteStarted(id);
@@ -251,20 +253,23 @@ function usableId(data: DataLayerInternals, id: unknown): string | null {
   return typeof text === "string" && isNoteId(text) && !data.index.getNoteMeta(text) ? text : null;
 }
 
+/** A file without a title goes by its name. One that is no text means something to another program. */
+function withTitle(current: NoteFrontmatter, name: string): NoteFrontmatter {
+  const { title } = current;
+  const isUntitled = typeof title === "string" ? title.trim() === "" : !Object.hasOwn(current, "title");
+  return isUntitled ? recordFrom<FrontmatterValue | undefined>([...Object.entries(current), ["title", name]]) : current;
+}
+
 /** What the file lacks is added; what it says stays, also where another program means something else by it. */
 function adoptedHeader(
   current: NoteFrontmatter,
   id: string,
-  name: string,
   times: { readonly created: number; readonly updated: number },
 ): NoteFrontmatter {
-  const { title } = current;
-  const isUntitled = typeof title === "string" ? title.trim() === "" : !Object.hasOwn(current, "title");
   const missingTimes = Object.entries(times).filter(([key]) => !Object.hasOwn(current, key));
   return recordFrom<FrontmatterValue | undefined>([
     ...Object.entries(current),
     ["id", id],
-    ...(isUntitled ? [["title", name] as const] : []),
     ...missingTimes.map(([key, time]) => [key, new Date(time).toISOString()] as const),
   ]);
 }

@@ -138,7 +138,7 @@ it("adopts a file once, however many open it", async () => {
   const [one, two] = await Promise.all([data.ensureId("bare:Bare.md"), data.ensureId("bare:Bare.md")]);
   expect(two).toBe(one);
   expect(await data.ensureId("bare:Bare.md")).toBe(one);
-  expect(await versions(one)).toEqual(["Text"]);
+  expect(await versions(one)).toEqual(["---\ntitle: Bare\n---\nText"]);
   expect((await paths()).filter((path) => path.endsWith(".md"))).toHaveLength(2);
 });
 
