@@ -23,6 +23,9 @@ it.each<[string, object, boolean]>([
   ["update_note", { id: "plan", body: "Rain" }, true],
   ["update_note", { id: "diary", title: "Rain" }, true],
   ["update_note", { id: "diary", body: "# Rain\nSun" }, true],
+  ["update_note", { id: "trip", title: "Rain" }, false],
+  ["update_note", { id: "trip", title: "Plan" }, true],
+  ["update_note", { id: "trip", body: "# Rain\nSea" }, false],
   ["update_canvas", board("diary"), false],
   ["update_canvas", board("plan"), true],
   ["vault_action", { filter: "", operations: replace("Sun", "Rain") }, false],
@@ -35,7 +38,9 @@ it.each<[string, object, boolean]>([
   const { data: vault } = await openTestVault(
     {
       "Diary.md": "---\nid: diary\ntitle: Diary\n---\n# Monday\nSun",
-      "Team/Plan.md": "---\nid: plan\ntitle: Plan\n---\nDig",
+      "Trip.md": "---\nid: trip\ntitle: Trip\n---\n# Coast\nSea",
+      "Packing.md": "---\nid: packing\ntitle: Packing\n---\nSee [[Trip#Coast]]",
+      "Team/Plan.md": "---\nid: plan\ntitle: Plan\n---\nDig as in [[Diary]]",
     },
     { settings: { get: (key: string) => (key === "mealPlanning.recipeFolder" ? "Team/Recipes" : undefined) } },
   );

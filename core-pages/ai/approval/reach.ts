@@ -10,22 +10,35 @@ export function isReadByOthers({ folders }: Reach, data: Pick<AssistantData, "is
   return folders ? folders.some((folder) => data.isShared(folder)) : data.isShared();
 }
 
+/** Links to a namesake name its folder from then on. */
+function hasNamesake(title: string, data: Pick<AssistantData, "resolveTitle">): boolean {
+  return namesOfNewNote(title).some((name) => data.resolveTitle(name) !== null);
+}
+
 export function reachOfNewNote(title: string, folder: string, data: Pick<AssistantData, "resolveTitle">): Reach {
-  // Links to a namesake name its folder from then on.
-  const hasNamesake = namesOfNewNote(title).some((name) => data.resolveTitle(name) !== null);
-  return hasNamesake ? {} : { folders: [folder] };
+  return hasNamesake(title, data) ? {} : { folders: [folder] };
 }
 
 interface ChangedNote {
+  readonly id: string;
   readonly subdir: string;
-  readonly isRenamed: boolean;
+  /** Only when it changes. */
+  readonly newTitle?: string | undefined;
   readonly body: string;
   readonly newBody?: string;
 }
 
-export function reachOfChanges(changes: readonly ChangedNote[]): Reach {
+export async function reachOfChanges(changes: readonly ChangedNote[], data: AssistantData): Promise<Reach> {
+  const own = changes.map(({ subdir }) => subdir);
   // Links name a note by its title and a heading, and follow both.
-  const isLinkedAnew = ({ isRenamed, body, newBody }: ChangedNote) =>
-    isRenamed || (newBody !== undefined && detectHeadingRenames(body, newBody).length > 0);
-  return changes.some(isLinkedAnew) ? {} : { folders: [...new Set(changes.map(({ subdir }) => subdir))] };
+  const linkedAnew = changes.filter(
+    ({ newTitle, body, newBody = body }) => newTitle !== undefined || detectHeadingRenames(body, newBody).length > 0,
+  );
+  if (linkedAnew.length === 0) return { folders: [...new Set(own)] };
+  // Where nothing is shared, nobody needs to know.
+  if (!data.isShared() || linkedAnew.some(({ newTitle }) => newTitle !== undefined && hasNamesake(newTitle, data))) {
+    return {};
+  }
+  const linking = await data.foldersLinkingTo(linkedAnew.map(({ id }) => id));
+  return linking ? { folders: [...new Set([...own, ...linking])] } : {};
 }

@@ -78,6 +78,7 @@ export function createSharedFolderDataProxy(data: AssistantData, scope: ContextS
       importRecipe: refuse,
     },
     ownerShareRootForNote: (id) => (isInside(id) ? root : null),
+    foldersLinkingTo: (noteIds) => data.foldersLinkingTo(noteIds),
     isShared: () => true,
   };
 }

@@ -1,9 +1,10 @@
-import { isInFolder, normalizeVaultPath } from "../../../shared/fs/paths";
+import { folderOf, isInFolder, normalizeVaultPath } from "../../../shared/fs/paths";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
 import { canonicalNoteType } from "../../../ui/note/types/type-names";
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
+import { notePath } from "../../../ui/vault/index/path-rules";
 
 /** Models write line feeds alone. The data layer gives a file the line ends back that it had. */
 function withLineFeeds(text: string): string {
@@ -97,6 +98,16 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
       const file = vault.getFile(noteId);
       return (file && sharedFolders().find((folder) => isInFolder(file.subdir, folder))) ?? null;
     },
+    async foldersLinkingTo(noteIds) {
+      const files = noteIds.flatMap((id) => vault.getFile(id) ?? []);
+      const { rows, hasMore, status } = await vault.getFileReferences(
+        files.flatMap((file) => [
+          { kind: "note", id: file.id },
+          { kind: "path", path: notePath(file) },
+        ]),
+      );
+      return hasMore || status.state !== "ready" ? null : rows.map(({ source }) => folderOf(source.ownerPath));
+    },
     isShared(folder) {
       const shared = sharedFolders();
       if (folder === undefined) return shared.length > 0;
@@ -141,6 +152,7 @@ export function webOnlyData(data: AssistantData): AssistantData {
     createFolder: async () => refuse(),
     moveFiles: async () => refuse(),
     ownerShareRootForNote: () => null,
+    foldersLinkingTo: async () => refuse(),
     isShared: (folder) => data.isShared(folder),
   };
 }

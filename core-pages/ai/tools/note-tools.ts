@@ -80,7 +80,7 @@ export const updateNote: AssistantTool = {
     const preparation = {
       plan,
       bringsPictures: newBody !== undefined && bringsPictures({ body: newBody }, { body }),
-      ...reachOfChanges([{ ...plan, isRenamed: newTitle !== undefined }]),
+      ...(await reachOfChanges([{ ...plan, id: noteId }], context.data)),
     };
     // A new title changes the links in other notes, too.
     return newTitle === undefined ? { ...preparation, noteId, skipConfirmation: newBody === undefined } : preparation;

@@ -89,6 +89,8 @@ export interface AssistantData {
   readonly meals: AssistantMeals;
   /** The folder shared with others in which a note lies. */
   ownerShareRootForNote(noteId: string): string | null;
+  /** The folders of all files in which links to these notes stand. Null where that can't be told for sure. */
+  foldersLinkingTo(noteIds: readonly string[]): Promise<readonly string[] | null>;
   /** Whether others read what lies in a folder, or would lie there. Without one: whether they read anything here. */
   isShared(folder?: string): boolean;
 }

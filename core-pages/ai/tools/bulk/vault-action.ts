@@ -74,12 +74,13 @@ export const vaultAction: AssistantTool = {
           Object.fromEntries(fieldChanges.map((change) => [change.field, change[side]])) as NoteFrontmatter;
         return bringsPictures({ body: newBody, header: header("new") }, { body, header: header("old") });
       }),
-      ...reachOfChanges(
-        plan.changes.map((change) => ({
-          ...change,
-          isRenamed: change.fieldChanges.some(({ field }) => field === "title"),
-        })),
-      ),
+      ...(await reachOfChanges(
+        plan.changes.map((change) => {
+          const title = change.fieldChanges.find(({ field }) => field === "title");
+          return { ...change, newTitle: title && String(title.new ?? "") };
+        }),
+        context.data,
+      )),
     };
   },
   async execute(input, context, preparation) {
