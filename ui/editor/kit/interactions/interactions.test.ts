@@ -102,6 +102,18 @@ it("asks for a broken link of a preview to be mended, and leaves links without a
   expect(press("i")).toBe(false);
 });
 
+it("searches for a tag of a preview when it is pressed, and leaves the other button to the menu", () => {
+  document.body.innerHTML = '<div><span class="md-tag-pill">#travel</span></div>';
+  const root = document.body.firstElementChild as HTMLElement;
+  const heard = vi.fn();
+  root.addEventListener("tagClick", (event) => heard((event as CustomEvent).detail));
+  installPreviewInteractions(root);
+  expect(press(".md-tag-pill", { button: 2 })).toBe(false);
+  expect(heard).not.toHaveBeenCalled();
+  expect(press(".md-tag-pill")).toBe(true);
+  expect(heard).toHaveBeenCalledExactlyOnceWith("#travel");
+});
+
 it("tells the preview which line to show, also the first", () => {
   const openFloat = vi.fn();
   const rect = new DOMRect();

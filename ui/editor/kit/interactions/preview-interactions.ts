@@ -22,6 +22,8 @@ export function installPreviewInteractions(
       }
       return pressWikilink(root, link, link.dataset.wikilinkSourceNoteId || sourceNoteId);
     }
+    // What else stands there has a menu, or its row or card has one.
+    if (event.button === 2) return false;
     const pill = event.target.closest(".md-tag-pill, .md-mention-pill");
     if (pill && !event.altKey) {
       tell(root, "tagClick", (pill.textContent ?? "").trim());
