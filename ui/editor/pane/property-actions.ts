@@ -69,8 +69,7 @@ export class PropertyActions {
         if (chosen) handOverValue = keepTyping();
         return chosen;
       };
-      const isLocked = data.getMeta(noteId)?.locked === true;
-      const ports = { data, openPropertyConfigPanel, setNoteType, isLocked };
+      const ports = { data, openPropertyConfigPanel, setNoteType, isLocked: this.isLocked() };
       const key = await addPropertyToNote(ports, noteId, values, custom, refresh);
       const hasField = key !== null && (await properties.rendered)?.focusRow(key);
       handOverValue?.(hasField === true);
@@ -98,7 +97,7 @@ export class PropertyActions {
     const refresh = () => properties.refresh();
     await this.reporting(async () => {
       if (editPropertyAction) await editPropertyAction(noteId, key, properties.values, refresh);
-      else if (await editProperty(key, openPropertyConfigPanel)) refresh();
+      else if (await editProperty(key, openPropertyConfigPanel, { isLocked: this.isLocked() })) refresh();
     });
   }
 
@@ -168,6 +167,11 @@ export class PropertyActions {
       // What else changed with the type comes from the file.
       onCommitted: ({ plan }) => this.ports.onTypeChanged(plan.newType),
     });
+  }
+
+  private isLocked(): boolean {
+    const { noteId, data } = this.ports.options;
+    return data.getMeta(noteId)?.locked === true;
   }
 
   private async reporting(work: () => Promise<void>): Promise<void> {

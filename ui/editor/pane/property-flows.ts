@@ -51,12 +51,8 @@ export async function addPropertyToNote(
   if (!chosen) return null;
   const { name, def, builtin = false } = chosen;
   const isPlainText = def.type === "text" && Object.keys(def).length === 1;
-  const isKnown = ownValue(store.getPropertyDefinitionsSnapshot(), name) !== undefined;
-  if (isLocked && !builtin && !isPlainText && !isKnown) {
-    showToast({
-      message: `“${name}” was not added. This note is locked, and the name would lie readable in the vault's settings. Only plain texts do without them.`,
-      duration: 0,
-    });
+  if (isLocked && !builtin && !isPlainText && !isDefined(name)) {
+    tellSealedName(`“${name}” was not added.`);
     return null;
   }
   if (!builtin && !(isLocked && isPlainText)) await store.savePropertyDefinition(name, def);
@@ -77,9 +73,36 @@ export async function addPropertyToNote(
   return name;
 }
 
-/** Changes what a property is in the whole vault. False when the person changed their mind. */
-export async function editProperty(key: string, openPropertyConfigPanel: OpenPropertyConfigPanel): Promise<boolean> {
+/** Whether the vault's settings name a property anyway. */
+function isDefined(key: string): boolean {
   const store = getPropertyDefinitionStore();
+  return (
+    store.getBuiltinPropertyConfig(key) !== null || ownValue(store.getPropertyDefinitionsSnapshot(), key) !== undefined
+  );
+}
+
+function tellSealedName(outcome: string): void {
+  showToast({
+    message: `${outcome} This note is locked, and the name would lie readable in the vault's settings. Only plain texts do without them.`,
+    duration: 0,
+  });
+}
+
+/**
+ * Changes what a property is in the whole vault. False when the person changed their mind, and for a property that only
+ * a locked note has.
+ */
+export async function editProperty(
+  key: string,
+  openPropertyConfigPanel: OpenPropertyConfigPanel,
+  { isLocked = false }: Pick<PropertyFlowPorts, "isLocked"> = {},
+): Promise<boolean> {
+  const store = getPropertyDefinitionStore();
+  await store.loadDefs();
+  if (isLocked && !isDefined(key)) {
+    tellSealedName(`“${key}” can't be changed.`);
+    return false;
+  }
   const edited = await editPropertyDefinition(key, {
     openPropertyConfigPanel: (keysInUse, property) => openPropertyConfigPanel(keysInUse, property),
     showPromptDialog,

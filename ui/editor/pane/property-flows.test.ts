@@ -1,0 +1,21 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from "vitest";
+import { PropertyDefinitionStore } from "../../note/properties/definition-store";
+import { installPropertyServices } from "../../note/properties/services";
+import { editProperty } from "./property-flows";
+
+it("tells the vault's settings no name that only a locked note has", async () => {
+  const store = new PropertyDefinitionStore({
+    getPropertyDefs: async () => ({ place: { type: "text" } }),
+    changePropertyDefs: async () => ({}),
+    registerPropertyDefs: async () => [],
+  });
+  const uninstall = installPropertyServices({ store, currentTheme: () => "light" });
+  const open = vi.fn(async () => null);
+  await editProperty("diagnosis", open, { isLocked: true });
+  expect(open).not.toHaveBeenCalled();
+  expect(document.body.textContent).toContain("“diagnosis” can't be changed. This note is locked");
+  for (const key of ["place", "due"]) await editProperty(key, open, { isLocked: true });
+  expect(open).toHaveBeenCalledTimes(2);
+  uninstall();
+});
