@@ -1,7 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { isReadOnlyFileError } from "../../../shared/fs/errors";
 import { nextTurn } from "../../../shared/fs/next-turn";
-import { propertyValueText } from "../../note/properties/value-text";
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { noteFontPropertyKey } from "../../note/types/builtins";
@@ -38,6 +37,7 @@ import { applyNoteFont } from "./note-font";
 import { buildNoteFrontmatter } from "./note-frontmatter";
 import { createNoteHeader, type NoteHeader } from "./note-header";
 import {
+  describeChangedElsewhere,
   type NotePropertyWriteContext,
   type NotePropertyWriteResult,
   type PropertyDataApi,
@@ -163,8 +163,7 @@ class NotePane implements EditorPane {
       },
       onChangedElsewhere: (key, own, theirs, useOwn) => {
         const place = this.isDestroyed ? ` of “${this.currentTitle()}”` : "";
-        const [now, typed] = [theirs, own].map((value) => propertyValueText(value));
-        const text = `“${key}”${place} was changed elsewhere meanwhile, to “${now}”. You wrote “${typed}”.`;
+        const text = describeChangedElsewhere(`“${key}”${place}`, own, theirs);
         return this.messages.showNotice(text, [{ label: "Use mine", onClick: useOwn }]);
       },
     });

@@ -1,4 +1,5 @@
 import { jsonEqual } from "../../../shared/json/values";
+import { propertyValueText } from "../../note/properties/value-text";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
 import { completesRepeatingTask } from "../../routines/records/task-repeat";
@@ -71,6 +72,12 @@ export class PropertyChangedElsewhereError extends Error {
   }
 }
 
+/** What the person reads whose value found another one there. */
+export function describeChangedElsewhere(property: string, own: unknown, theirs: unknown): string {
+  const [now, typed] = [theirs, own].map((value) => propertyValueText(value));
+  return `${property} was changed elsewhere meanwhile, to “${now}”. You wrote “${typed}”.`;
+}
+
 /** Writes one property of a note, on the road that its value and the note allow. */
 export async function writeNoteProperty(
   noteId: string,
@@ -140,7 +147,7 @@ async function findConflict(
 
 async function writeValue(noteId: string, key: string, value: Value, context: NotePropertyWriteContext): Promise<void> {
   const { data } = context;
-  const patch = () => patchNote(data, noteId, { [key]: value }, refuseUnknown(key, context));
+  const patch = () => patchNote(data, noteId, { [key]: value }, refuseUnknown(key, context.known));
   if (typeof value === "string") {
     if (data.setStringProperty) await data.setStringProperty(noteId, key, value);
     else await patch();
@@ -160,10 +167,16 @@ async function writeValue(noteId: string, key: string, value: Value, context: No
   await patch();
 }
 
-/** Only of properties that the pane shows as the file has them. */
-function refuseUnknown(key: string, { known }: NotePropertyWriteContext) {
+/**
+ * Throws `PropertyChangedElsewhereError` for a note whose property has another value than the known ones. Asks only of
+ * properties that are shown as the file has them.
+ */
+export function refuseUnknown(
+  key: string,
+  known: readonly Value[] | undefined,
+): ((frontmatter: NoteFrontmatter) => void) | undefined {
   if (!known || (isBuiltinProperty(key) && !["status", "priority", "due", "date"].includes(key))) return undefined;
-  return (frontmatter: NoteFrontmatter) => {
+  return (frontmatter) => {
     const current = Object.hasOwn(frontmatter, key) ? frontmatter[key] : undefined;
     if (!known.some((value) => isSameValue(value, current))) throw new PropertyChangedElsewhereError(current);
   };

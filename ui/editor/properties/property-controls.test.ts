@@ -144,6 +144,14 @@ it.each<[string, Partial<PropertyFieldSpec>, unknown]>([
   expect(onChange).not.toHaveBeenCalled();
 });
 
+it("keeps several references when the same are chosen again", async () => {
+  const { query, onChange } = openControl({ type: "reference" }, ["a", "b"]);
+  press(query(".reference-picker"), "Enter");
+  await vi.waitFor(() => expect(document.querySelector('[aria-selected="true"]')).not.toBeNull());
+  press(document.querySelector(".reference-picker__filter")!, "Enter");
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", ["a", "b"]);
+});
+
 it.each<[string, unknown, unknown[]]>([
   ["a single item without brackets", "Ana", ["Ana", "new"]],
   ["numbers and lines", [1.5, "a\nb"], [1.5, "a\nb", "new"]],

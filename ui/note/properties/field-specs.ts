@@ -88,10 +88,11 @@ export function propertyFieldSpecFromDefinition(
   return { ...spec, conditionalStyleForValue: styleFor, conditionalStyle: styleFor(current) };
 }
 
-/** A text field would write a list back as text. */
+/** A text field would write a list back as text, and a field for one choice would replace several by it. */
 function fieldTypeFor({ type }: PropertyDefinition, value: unknown): PropertyFieldType {
   const defined = FIELD_TYPES[type ?? ""] ?? "wikitext";
-  return defined === "wikitext" && Array.isArray(value) ? "list" : defined;
+  if (!Array.isArray(value)) return defined;
+  return defined === "wikitext" || (defined === "list-select" && value.length > 1) ? "list" : defined;
 }
 
 function settingsOfType(

@@ -171,6 +171,15 @@ describe("the properties of a note", () => {
     ]);
   });
 
+  it.each([
+    ["good", "list-select"],
+    [["good"], "list-select"],
+    [["good", "bad"], "list"],
+  ])("have room for each choice that a note holds: %j", async (mood, type) => {
+    await openVault();
+    expect(notePropertyField("mood", { frontmatter: { mood } })?.type).toBe(type);
+  });
+
   it("are found one by one, held or not", async () => {
     await openVault();
     const options = { noteType: "habit", frontmatter: { slot: "brunch" } };

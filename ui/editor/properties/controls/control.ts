@@ -35,6 +35,11 @@ export function textOf(value: unknown): string {
     .join(", ");
 }
 
+/** What a picker gives back: who chooses again what stands there leaves it as it is, also a list that it shows as text. */
+export function chosenValue(text: string, shown: unknown): unknown {
+  return text === textOf(shown) ? shown : text;
+}
+
 /** A text for an input, which would run the words around a line break together. */
 export function asOneLine(text: string): string {
   return text.replace(/[\r\n]+/g, " ");

@@ -1,5 +1,5 @@
 import { ReferencePicker } from "../reference-picker";
-import { type ControlRequest, type CreateControl, type PropertyControl, textOf } from "./control";
+import { type ControlRequest, type CreateControl, chosenValue, type PropertyControl, textOf } from "./control";
 
 export const createReferenceControl: CreateControl = (request) => createPickerControl(request, "reference");
 export const createImageControl: CreateControl = (request) => createPickerControl(request, "image");
@@ -14,7 +14,7 @@ function createPickerControl(request: ControlRequest, kind: "reference" | "image
       kind,
       value: textOf(value),
       ariaLabel: name,
-      onChange,
+      onChange: (next) => onChange(chosenValue(next, value)),
       onCancel: () => options.onCancel?.(),
       ...(field.referenceQuery && { query: field.referenceQuery }),
       ...(onHoverWikilink && { onHoverWikilink }),

@@ -1,7 +1,7 @@
 import { editorServices } from "../../../editor/kit/services";
 import { formatTagListText, reparseTagListText } from "../../../editor/kit/tag-list";
 import type { PropertyEditorHost } from "../../../editor/properties/contracts";
-import { textOf } from "../../../editor/properties/controls/control";
+import { chosenValue, textOf } from "../../../editor/properties/controls/control";
 import { createNumberInput } from "../../../editor/properties/controls/number-input";
 import { isHalfTyped, toInputDateTime, toStoredDateTime, toStoredDay } from "../../../editor/properties/date-times";
 import { parseNumberText, validateFieldValue } from "../../../editor/properties/field-values";
@@ -60,9 +60,7 @@ export function createCellEditor(request: CellEditRequest): CellEditor {
     case "select":
       return editChoice(request);
     case "list-select":
-      return Array.isArray(value)
-        ? editWithControl({ ...request, field: { ...field, type: "list" } })
-        : editOption(request);
+      return editOption(request);
     case "list":
       return editWithControl(request);
     case "tags":
@@ -266,7 +264,7 @@ function editOption(request: CellEditRequest): CellEditor {
     cancelOnDismiss: true,
     onChange: (next) => {
       picker.destroy();
-      end.choose(next);
+      end.choose(chosenValue(next, value));
     },
     onCancel: () => {
       picker.destroy();
@@ -293,7 +291,7 @@ function editReference(request: CellEditRequest, kind: "reference" | "image"): C
     cancelOnDismiss: true,
     onChange: (next) => {
       picker.destroy();
-      end.choose(next);
+      end.choose(chosenValue(next, value));
     },
     onCancel: () => {
       picker.destroy();

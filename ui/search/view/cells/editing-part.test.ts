@@ -3,7 +3,7 @@ import { expect, it, vi } from "vitest";
 import { nextTurn } from "../../../../shared/fs/next-turn";
 import { unsavedProperties } from "../../../editor/pane/unsaved-properties";
 import { openTestVault } from "../../../vault/data-layer/test-vault";
-import type { ViewRow } from "../contract/columns";
+import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { createEditingPart } from "./editing-part";
 import { unsavedCell } from "./unsaved-cells";
@@ -95,4 +95,34 @@ it("tries a value that no disk takes until the note has it, or somebody gives an
   await unsavedProperties.flush();
   expect(unsavedCell("tea", "status")).toBeUndefined();
   vi.useRealTimers();
+});
+
+it("leaves a value that another program has changed while it was edited, and asks whose counts", async () => {
+  const plan = (due: string) => `---\nid: plan\ntitle: Plan\ntype: task\ndue: ${due}\n---\n`;
+  const { data, fs, text } = await openTestVault({ "Plan.md": plan("2026-05-17") });
+  const row = { ...data.getFile("plan"), custom: {} } as unknown as ViewRow;
+  const view = {
+    originToken: "view",
+    active: { sort: [] },
+    groupBy: null,
+    can: { editValues: true },
+    options: {},
+    data,
+    parts: { table: { redrawCell: () => {} }, columns: { rawValue: () => row.due } },
+    rowOf: () => row,
+    isRowReadOnly: () => false,
+    isCalendarManagedField: () => false,
+    updateRows: () => {},
+  } as unknown as SearchView;
+  const editing = createEditingPart(view);
+  const cell = document.body.appendChild(document.createElement("div"));
+  editing.startCellEdit(cell, row, { key: "due" } as SearchColumnDef);
+  cell.querySelector("input")!.value = "2026-05-20";
+  await fs.write("Plan.md", new TextEncoder().encode(plan("2026-06-01")));
+  editing.endEdit();
+  await expect.poll(() => document.body.textContent).toContain("to “2026-06-01”. You wrote “2026-05-20”.");
+  expect(await text("Plan.md")).toContain("due: 2026-06-01");
+  document.querySelector<HTMLElement>(".quimbel-toast-action")!.click();
+  await expect.poll(() => text("Plan.md")).toContain("due: 2026-05-20");
+  await data.shutdown();
 });

@@ -1,13 +1,17 @@
 import { messageOf } from "../../../../shared/error-message";
 import { jsonEqual } from "../../../../shared/json/values";
 import { WriteQueues } from "../../../../shared/write-queues";
+import { describeChangedElsewhere, PropertyChangedElsewhereError } from "../../../editor/pane/note-property-write";
 import type { PropertyEditorHost } from "../../../editor/properties/contracts";
 import { createPropertyEditorHost } from "../../../editor/properties/property-editor-host";
 import { showRecurrenceDialog } from "../../../editor/properties/repeat-dialog";
+import { inHeldKind } from "../../../note/properties/held-kind";
+import type { FrontmatterValue } from "../../../note/text/records";
 import { setTaskDone } from "../../../note/text/task-boxes";
 import { isChecked } from "../../../note/yes-no";
 import { claimFocus } from "../../../shell/kit/focus";
 import { openWhenLoaded } from "../../../shell/kit/keep-typing";
+import { showToast } from "../../../shell/kit/toast";
 import { editRun } from "../../../vault/history/edit-run";
 import { isNoteId } from "../../../vault/index/path-rules";
 import { patchRowFromMeta } from "../../live/row-changes";
@@ -96,6 +100,13 @@ class Editing implements EditingPart {
     // Both change more than a value: a title the file's name, a file without an id its place in lists.
     const waitsForEnd = name === "title" || !isNoteId(id);
     const origin = { origin: view.originToken, sessionId: editRun() };
+    /** All that the note may hold: another value is somebody else's. */
+    const known = [before, start];
+    let writing: Promise<PropertyChangedElsewhereError | undefined> = Promise.resolve(undefined);
+    const save = (value: unknown, from: unknown) => {
+      known.push(value);
+      writing = this.write(id, key, value, { origin, before: from, known });
+    };
     const openButton = cell.querySelector<HTMLElement>(".quimbel-search-open-float");
     cell.dataset["originalHeight"] = String(cell.offsetHeight);
     cell.style.setProperty("--cell-height", `${cell.offsetHeight}px`);
@@ -106,12 +117,13 @@ class Editing implements EditingPart {
       cell.append(openButton);
     }
 
-    const keep = (value: unknown) => {
+    const keep = (given: unknown) => {
+      const value = inHeldKind(given as FrontmatterValue, start as FrontmatterValue);
       latest = value;
       if (waitsForEnd || (jsonEqual(value, written) && !failure)) return;
       written = value;
       this.patchLocalRow(id, key, value);
-      void this.write(id, key, value, { origin, before });
+      save(value, before);
     };
     const end = () => {
       if (this.active !== edit) return;
@@ -140,9 +152,10 @@ class Editing implements EditingPart {
           const isLate = waitsForEnd && hasChanged && !isBlankTitle;
           if (isLate) this.patchLocalRow(id, key, latest);
           end();
-          if (isLate) void this.write(id, key, latest, { origin, before });
+          if (isLate) save(latest, before);
           else if (hasChanged && !isBlankTitle) this.rerenderAfterEdit(key);
           view.updateRows();
+          void writing.then((changed) => changed && this.askWhoseCounts(id, key, latest, changed.current));
         },
         onCancel: () => {
           if (this.active !== edit) return;
@@ -150,7 +163,7 @@ class Editing implements EditingPart {
           const isWritten = !jsonEqual(written, start);
           if (isWritten) this.patchLocalRow(id, key, start);
           end();
-          if (isWritten) void this.write(id, key, start, { origin, before: written });
+          if (isWritten) save(start, written);
           view.updateRows();
         },
       },
@@ -243,6 +256,19 @@ class Editing implements EditingPart {
     return null;
   }
 
+  /** Somebody else has changed the value that was edited. Theirs stays until the person says otherwise. */
+  private askWhoseCounts(id: string, key: string, own: unknown, theirs: unknown): void {
+    const { view } = this;
+    const name = propertyNameOf(key);
+    const title = view.data.getFile(id)?.title;
+    showToast({
+      message: describeChangedElsewhere(title ? `“${name}” of “${title}”` : `“${name}”`, own, theirs),
+      duration: 0,
+      action: { label: "Use mine", onClick: () => void this.commitCellValue(id, key, own) },
+    });
+  }
+
+  /** Answers with the value that somebody else has written meanwhile, if that one stays. */
   private async write(
     id: string,
     key: string,
@@ -250,20 +276,21 @@ class Editing implements EditingPart {
     options: {
       readonly origin: Parameters<typeof writeCellValue>[1]["origin"];
       readonly before?: unknown;
+      readonly known?: CellWrite["known"];
       readonly onReplace?: CellWrite["onReplace"];
       readonly throwOnError?: boolean;
       readonly isOneOfMany?: boolean;
       /** The same value, which couldn't be written before. */
       readonly earlier?: UnsavedCell;
     },
-  ): Promise<void> {
+  ): Promise<PropertyChangedElsewhereError | undefined> {
     const { view } = this;
     const row = view.rowOf(id);
     const refusal = row && this.refusalOf(row, key);
     if (refusal) {
       if (options.throwOnError) throw new Error(refusal);
       view.showToast(refusal, TOAST_FAILURE_MS);
-      return;
+      return undefined;
     }
     const cell = cellId(id, key);
     this.writes += 1;
@@ -272,18 +299,23 @@ class Editing implements EditingPart {
     const name = propertyNameOf(key);
     unsavedCell(id, name)?.hold();
     try {
-      const { origin, before, onReplace } = options;
-      const writeCell = () => writeCellValue(view.data, { noteId: id, name, value, origin, before, onReplace });
+      const { origin, before, known, onReplace } = options;
+      const writeCell = () => writeCellValue(view.data, { noteId: id, name, value, origin, before, known, onReplace });
       await (name === "status" ? this.statusWrites.run(id, writeCell) : writeCell());
-      if (this.lastWrites.get(cell) !== number) return;
+      if (this.lastWrites.get(cell) !== number) return undefined;
       this.lastWrites.delete(cell);
       this.settle(id, key, options.isOneOfMany);
     } catch (error) {
       const isLast = this.lastWrites.get(cell) === number;
       if (isLast) this.lastWrites.delete(cell);
+      if (error instanceof PropertyChangedElsewhereError) {
+        if (isLast) this.settle(id, key);
+        return error;
+      }
       if (isLast) this.keepUnsaved(id, key, value, options, error);
       if (options.throwOnError) throw error;
     }
+    return undefined;
   }
 
   /** The note has the value: the row shows what became of it. */

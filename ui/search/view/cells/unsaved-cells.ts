@@ -16,7 +16,7 @@ export interface UnsavedCellOptions {
   readonly error: unknown;
   readonly data: Pick<SearchViewData, "getFile">;
   /** Tries it once more, and says what became of it with `wait` or `drop`. */
-  readonly write: (cell: UnsavedCell) => Promise<void>;
+  readonly write: (cell: UnsavedCell) => Promise<unknown>;
 }
 
 /**

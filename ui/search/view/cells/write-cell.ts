@@ -1,5 +1,6 @@
 import { parseTagListText } from "../../../editor/kit/tag-list";
 import { tellUnreadableRepeat } from "../../../editor/kit/unreadable-repeat";
+import { refuseUnknown } from "../../../editor/pane/note-property-write";
 import { createNoteRename } from "../../../editor/pane/vault-pane-data";
 import { joinLists } from "../../../note/properties/join-lists";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
@@ -16,6 +17,8 @@ export interface CellWrite {
   readonly origin: ChangeOrigin;
   /** What the value was worked out from. Items of a list that others changed meanwhile are kept. */
   readonly before?: unknown;
+  /** What the note may hold. Any other value is somebody else's, and stays: `PropertyChangedElsewhereError`. */
+  readonly known?: readonly unknown[] | undefined;
   /** Gets what the file had in the value's place. Not called where more than a value changes. */
   readonly onReplace?: ((old: FrontmatterValue | undefined) => void) | undefined;
 }
@@ -42,13 +45,19 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
     await data.completeTaskOccurrence(noteId, options);
     return;
   }
-  const { before } = write;
+  const { before, known } = write;
+  const refuse = Array.isArray(value)
+    ? undefined
+    : refuseUnknown(name, known as readonly FrontmatterValue[] | undefined);
   const join = (held: FrontmatterValue | undefined): unknown => {
     if (!Array.isArray(value)) return value;
     if (name === "tags") return mergeTags(held, before, value);
     return Array.isArray(before) ? joinLists(listOf(held), before, value) : value;
   };
-  const revise = (held: NoteFrontmatter) => ({ [name]: join(held[name]) as FrontmatterValue });
+  const revise = (held: NoteFrontmatter) => {
+    refuse?.(held);
+    return { [name]: join(held[name]) as FrontmatterValue };
+  };
   const replaced = await data.setValues(noteId, revise, options);
   onReplace?.(replaced[name]);
   if (task) tellUnreadableRepeat(task, value);

@@ -312,14 +312,15 @@ it("tells of a copy that another program made of a note, and makes it a note of 
 
 it("keeps the kind of each value that comes as text, and tells what stood there", async () => {
   const { data, text } = await openTestVault({
-    "A.md": "---\nSize: 4\nSeen: yes\nOpen: false\nIn: [a, b]\nCode: 7\n---\n",
+    "A.md": "---\nSize: 4\nSeen: yes\nOpen: false\nIn: [a, b]\nCode: 7\nDay: 2026-05-17T09:30\n---\n",
   });
-  const wanted = { Size: "5", Open: "true", In: "c", Code: "007", New: "1" };
+  const wanted = { Size: "5", Open: "true", In: "c", Code: "007", New: "1", Day: "" };
   const replaced = await data.setValues("bare:A.md", () => wanted, { source: "board" });
-  expect(replaced).toEqual({ Size: 4, Open: false, In: ["a", "b"], Code: 7, New: undefined });
+  expect(replaced).toEqual({ Size: 4, Open: false, In: ["a", "b"], Code: 7, New: undefined, Day: "2026-05-17T09:30" });
   const { frontmatter } = (await data.get("bare:A.md"))!;
   expect(frontmatter).toMatchObject({ Size: 5, Open: true, In: ["c"], Code: "007", New: "1" });
   expect(await text("A.md")).toContain("Seen: yes");
+  expect(await text("A.md"), "an emptied date leaves the note").not.toContain("Day");
   await expect(data.setValues("bare:A.md", () => ({ title: "B" }), { source: "board" })).rejects.toThrow();
   await data.shutdown();
 });
