@@ -122,13 +122,22 @@ it("joins two notes on a new canvas by an arrow that follows them, also after th
 });
 
 it("shows one canvas in two panes that both change it, and writes all of it when its file was deleted", async () => {
-  const { application, page, stored } = await openVault(FILES);
+  const target = { kind: "block", id: "plan", blockId: "gone" };
+  const lost = { ...card("lost", "", 0), type: "block-card", y: 300, width: 300, height: 160, props: { target } };
+  const nodes = [card("a", "plan", 0), card("b", "road", 300), lost];
+  const { application, page, stored } = await openVault({ ...FILES, "Board.canvas.json": JSON.stringify({ nodes }) });
   const places = async () => Object.fromEntries((await stored()).map(({ id, x }) => [id, x]));
   await page.getByRole("treeitem", { name: "Board" }).first().click();
   await nodeOf(page, "a").waitFor();
   await page.keyboard.press("ControlOrMeta+\\");
   await expect.poll(() => page.locator(".canvas-board").count()).toBe(2);
   await nodeOf(page, "a", 1).waitFor();
+  await nodeOf(page, "lost", 1).getByRole("button", { name: "Reconnect" }).click();
+  // One pane alone asks.
+  await page.getByRole("dialog").getByText("Text", { exact: true }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Choose", exact: true }).click();
+  await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
+  await nodeOf(page, "lost", 0).getByText("Text", { exact: true }).waitFor();
 
   const placeIn = (pane: number) => nodeOf(page, "a", pane).evaluate((node) => node.style.transform);
   const before = await placeIn(1);
@@ -142,7 +151,7 @@ it("shows one canvas in two panes that both change it, and writes all of it when
 
   await rm(join(application.vault, "Board.canvas.json"));
   await dragBy(page, "a", [0, 90]);
-  await expect.poll(async () => Object.keys(await places())).toEqual(["a", "b"]);
+  await expect.poll(async () => Object.keys(await places())).toEqual(["a", "b", "lost"]);
 });
 
 it("arranges cards and piles them, and takes back one thing at a time until every card is where it began", async () => {

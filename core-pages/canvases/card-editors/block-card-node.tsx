@@ -53,7 +53,7 @@ export function BlockCardNode({ id, data, height, selected }: CanvasNodeComponen
       mode: props["mode"],
       lastKnownText,
     };
-    document.dispatchEvent(new CustomEvent(CANVAS_BLOCK_RECONNECT, { detail }));
+    editor.element()?.dispatchEvent(new CustomEvent(CANVAS_BLOCK_RECONNECT, { detail, bubbles: true }));
   };
   return (
     <CanvasNodeShell

@@ -12,7 +12,8 @@ export function ReconnectLayer({ editor }: CanvasLayerProps) {
     () =>
       installCanvasBlockReconnectListener({
         data: editor.data,
-        accepts: ({ canvasId }) => canvasId === editor.canvasId,
+        // Another pane may show the same canvas.
+        accepts: (board) => board === editor.element(),
         reconnect(request, target) {
           const { nodeId, mode } = request;
           const node = editor.element() && editor.node(nodeId);

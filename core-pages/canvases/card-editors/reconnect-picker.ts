@@ -15,7 +15,7 @@ import type { SidecarOperations } from "../../../ui/vault/data-layer/operations/
 import { cleanMarkdownLine } from "../drops/clean-markdown-line";
 import "./card-editors.css";
 
-/** Asks the open canvas to lead a card to another block. Sent to the document. */
+/** Asks the open canvas to lead a card to another block. Sent from its board, and heard on the document. */
 export const CANVAS_BLOCK_RECONNECT = "quimbel:canvas-block-reconnect";
 
 export type ReconnectData = Pick<LinkOperations, "ensureBlockAnchor" | "resolveBlock"> &
@@ -202,14 +202,14 @@ export function startCanvasBlockReconnect(request: ReconnectRequest, ports: Reco
   });
 }
 
-/** Hears the requests of cards until the answer is called. `accepts` leaves those of other canvases alone. */
+/** Hears the requests of cards until the answer is called. `accepts` leaves those of other boards alone. */
 export function installCanvasBlockReconnectListener(
-  ports: ReconnectPorts & { readonly accepts?: (request: ReconnectRequest) => boolean },
+  ports: ReconnectPorts & { readonly accepts?: (board: EventTarget | null) => boolean },
 ): () => void {
   const { accepts = () => true, onError = showFailure } = ports;
   const listen = (event: Event) => {
+    if (!accepts(event.target)) return;
     const request = asPlainObject((event as CustomEvent).detail) as unknown as ReconnectRequest;
-    if (!accepts(request)) return;
     try {
       startCanvasBlockReconnect(request, ports);
     } catch (error) {
