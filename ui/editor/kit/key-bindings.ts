@@ -4,7 +4,7 @@ import { indentUnit } from "@codemirror/language";
 import type { Extension } from "@codemirror/state";
 import type { KeyBinding } from "@codemirror/view";
 import { textKeymap } from "../../shell/kit/text-keymap";
-import { continueMarkupOnEnter, joinItemBackward, joinItemForward, leaveEmptyItem } from "./commands/continue-markup";
+import { continueMarkupOnEnter, joinLineBackward, joinLineForward, leaveEmptyItem } from "./commands/continue-markup";
 import { bindEditorKeys } from "./editor-keys";
 import { parseBeforeCommands } from "./markdown/parse-progress";
 
@@ -13,8 +13,8 @@ const OF_CODE = new Set("Mod-i Shift-Mod-\\ Mod-/ Alt-A Mod-Enter Mod-Alt-\\ Alt
 
 const markdownKeys: readonly KeyBinding[] = [
   { key: "Enter", run: continueMarkupOnEnter },
-  { key: "Backspace", run: (view) => leaveEmptyItem(view) || joinItemBackward(view) || deleteMarkupBackward(view) },
-  { key: "Delete", run: joinItemForward },
+  { key: "Backspace", run: (view) => leaveEmptyItem(view) || joinLineBackward(view) || deleteMarkupBackward(view) },
+  { key: "Delete", run: joinLineForward },
 ];
 
 const textKeys: readonly KeyBinding[] = [...defaultKeymap, ...historyKeymap].filter(

@@ -128,29 +128,37 @@ function isEmptyItem(text: string): boolean {
   return marker !== "" && level === 0 && textFrom === text.length && text.endsWith(" ");
 }
 
-/** A backspace before the sign of an item joins its text with the line above, where the sign would be mere letters. */
-export const joinItemBackward: StateCommand = (target) => {
+/** A backspace before a line's signs joins its text with the line above, where the signs would be mere letters. */
+export const joinLineBackward: StateCommand = (target) => {
   const { doc, selection } = target.state;
   const line = doc.lineAt(selection.main.head);
-  return selection.main.head === line.from && joinItem(target, line, "delete.backward");
+  return selection.main.head === line.from && joinWithoutSigns(target, line, "delete.backward");
 };
 
 /** The same from the end of the line above. */
-export const joinItemForward: StateCommand = (target) => {
+export const joinLineForward: StateCommand = (target) => {
   const { doc, selection } = target.state;
   const { number, to } = doc.lineAt(selection.main.head);
-  return selection.main.head === to && number < doc.lines && joinItem(target, doc.line(number + 1), "delete.forward");
+  return (
+    selection.main.head === to && number < doc.lines && joinWithoutSigns(target, doc.line(number + 1), "delete.forward")
+  );
 };
 
-function joinItem({ state, dispatch }: Parameters<StateCommand>[0], item: Line, userEvent: string): boolean {
+function joinWithoutSigns({ state, dispatch }: Parameters<StateCommand>[0], line: Line, userEvent: string): boolean {
   const { ranges, main } = state.selection;
-  const { quote, marker, itemTo } = readLineStart(item.text);
-  if (quote !== "" || marker === "" || state.readOnly || ranges.length > 1 || !main.empty || item.number === 1)
-    return false;
-  const above = state.doc.line(item.number - 1);
-  if (above.text.trim() === "" || getStructureIndex(state).fenced[item.number - 1] === 1) return false;
-  const changes = { from: above.to, to: item.from + itemTo };
-  dispatch(state.update({ changes, scrollIntoView: true, userEvent }));
+  const { quote, marker, level, textFrom } = readLineStart(line.text);
+  const hasSigns = quote !== "" || marker !== "" || level > 0;
+  if (!hasSigns || state.readOnly || ranges.length > 1 || !main.empty || line.number === 1) return false;
+  const above = state.doc.line(line.number - 1);
+  if (above.text.trim() === "" || getStructureIndex(state).fenced[line.number - 1] === 1) return false;
+  const { fenced, firstLine } = quotedTextAt(state, line.number);
+  const signs = fenced[line.number - firstLine] === 1 ? quote.length : textFrom;
+  // Below an empty line of the quote, that line is what goes.
+  const [from, to, anchor] =
+    quote !== "" && EMPTY_QUOTE.test(above.text)
+      ? [above.from, line.from, above.from + signs]
+      : [above.to, line.from + signs, above.to];
+  dispatch(state.update({ changes: { from, to }, selection: { anchor }, scrollIntoView: true, userEvent }));
   return true;
 }
 

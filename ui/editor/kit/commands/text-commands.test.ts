@@ -5,7 +5,7 @@ import { EditorView } from "@codemirror/view";
 import { afterEach, expect, it } from "vitest";
 import { listFoldedRanges } from "../hidden-ranges";
 import { openMarkedEditor, readMarked } from "../test-editor";
-import { continueMarkupOnEnter, joinItemBackward, joinItemForward, leaveEmptyItem } from "./continue-markup";
+import { continueMarkupOnEnter, joinLineBackward, joinLineForward, leaveEmptyItem } from "./continue-markup";
 import { copiedLines } from "./copied-text";
 import {
   decreaseHeadingLevels,
@@ -43,8 +43,8 @@ const COMMANDS = {
   wikilink: insertWikilinkCommand,
   enter: continueMarkupOnEnter,
   leave: leaveEmptyItem,
-  join: joinItemBackward,
-  "join next": joinItemForward,
+  join: joinLineBackward,
+  "join next": joinLineForward,
 };
 
 const CASES: [keyof typeof COMMANDS, string, string][] = [
@@ -98,6 +98,11 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["join", "1. a\n|2. b", "1. a|b"],
   ["join", "a\n\n|- b", "a\n\n|- b"],
   ["join next", "- a|\n    - [ ] b", "- a|b"],
+  ["join next", "> a|\n> b", "> a|b"],
+  ["join next", "> a|\n>\n> - b", "> a|\n> - b"],
+  ["join next", "> a\n>|\n> - b", "> a\n> - |b"],
+  ["join next", "> ```\n> a|\n> - b", "> ```\n> a|- b"],
+  ["join next", "a|\n## B", "a|B"],
   ["join", "```\na\n|- b", "```\na\n|- b"],
   ["outdent", "a|\n    b", "a|\n    b"],
   ["outdent", "      a|\n\tb", "  a|\n\tb"],
