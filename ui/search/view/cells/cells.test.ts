@@ -1,8 +1,9 @@
 import { describe, expect, it } from "vitest";
+import { openTestVault } from "../../../vault/data-layer/test-vault";
 import type { ViewRow } from "../contract/columns";
 import { patchRowValue, withRowValue } from "./patch-row";
 import { removeInlineToken } from "./pills";
-import { mergeTags } from "./write-cell";
+import { mergeTags, writeCellValue } from "./write-cell";
 
 describe("tags that a cell gives a note", () => {
   it.each([
@@ -15,6 +16,18 @@ describe("tags that a cell gives a note", () => {
   ])("keep %s", (_, current, before, next, merged) => {
     expect(mergeTags(current, before, next)).toEqual(merged);
   });
+});
+
+it("adds no empty property to a note that is cleared of one it doesn't have", async () => {
+  const plan = "---\nid: plan\ntitle: Plan\narea: b\n---\n";
+  const { data, text } = await openTestVault({ "Plan.md": plan });
+  const clear = (name: string, value: unknown) => writeCellValue(data, { noteId: "plan", name, value, origin: "view" });
+  await clear("due", "");
+  await clear("tags", []);
+  expect(await text("Plan.md")).toBe(plan);
+  await clear("area", "");
+  expect(await text("Plan.md")).toContain('area: ""');
+  await data.shutdown();
 });
 
 it.each([

@@ -56,7 +56,10 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
   };
   const revise = (held: NoteFrontmatter) => {
     refuse?.(held);
-    return { [name]: join(held[name]) as FrontmatterValue };
+    const next = join(held[name]);
+    // Many notes may be cleared at once, also some that never had the property.
+    const isEmpty = next === "" || (Array.isArray(next) && next.length === 0);
+    return isEmpty && held[name] === undefined ? {} : { [name]: next as FrontmatterValue };
   };
   const replaced = await data.setValues(noteId, revise, options);
   onReplace?.(replaced[name]);
