@@ -38,6 +38,7 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
   await data.getFileReferences([{ kind: "note", id: "p" }]);
   await data.updateViewState("d", () => ({ folded: ["Orchard"] }));
   await data.putPropertyOrder("d", ["mood", "secretive"]);
+  await data.registerPropertyDefs({ mood: { type: "text", label: "mood" } });
   // What the tags of the vault are offered from, and coloured after.
   const tags = new TagRegistryCache({ data: tagDataOf(data), events: new EventTarget() });
   await tags.listTagsWithCounts();
@@ -51,7 +52,7 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
 
   await data.setupLocker("pass");
   expect(await data.lockNote("d")).toEqual({ copiesRemoved: true });
-  expect(await filesWith(vault, [...SECRETS.slice(0, 3), "base64"])).toEqual([]);
+  expect(await filesWith(vault, [...SECRETS.slice(0, 3), "mood", "base64"])).toEqual([]);
   expect(data.getDerivedReadableMetaById("d")).toMatchObject({ title: "Diary", locked: true, private: true });
   expect(data.getDerivedReadableMetaById("d")?.tags).toBeUndefined();
   await expect(data.get("d")).rejects.toMatchObject({ name: "NoteLockedError" });

@@ -15,6 +15,7 @@ import { replacePropertyOrder } from "../settings/settings-documents";
 import { viewStatePath } from "../settings/view-states";
 import { DUPLICATE_TRASH_FOLDER, STATE_FOLDER, TRASH_FOLDER, TYPED_AHEAD_FOLDER } from "../vault-files";
 import { listStateRecords } from "../writing/state-records";
+import { forgetProperties } from "./property-traces";
 import { forgetTags, type NoteTags, tagsOfNote } from "./tag-traces";
 
 /** Notes that are being locked, so that a start finishes what a crash left of their old texts. */
@@ -27,6 +28,7 @@ interface LockingRecord {
   readonly path: string;
   /** Known before the note is sealed only. The record goes with what it tells of. */
   readonly tags: NoteTags;
+  readonly properties: readonly string[];
 }
 
 function recordPath(noteId: string): string {
@@ -34,8 +36,8 @@ function recordPath(noteId: string): string {
 }
 
 export async function promiseRemoval(data: DataLayerInternals, noteId: string, path: string): Promise<void> {
-  const tags = tagsOfNote(parseNoteFile(await data.fs.read(path)));
-  const record: LockingRecord = { noteId, path, tags };
+  const note = parseNoteFile(await data.fs.read(path));
+  const record: LockingRecord = { noteId, path, tags: tagsOfNote(note), properties: Object.keys(note.frontmatter) };
   await data.fs.write(recordPath(noteId), new TextEncoder().encode(JSON.stringify(record)));
 }
 
@@ -79,8 +81,9 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     () => fs.delete(`${TYPED_AHEAD_FOLDER}/${noteJsonName(noteId)}`),
     () => replacePropertyOrder(data, noteId, null),
     async () => {
-      const { tags } = await data._readJson<Partial<LockingRecord>>(recordPath(noteId), {});
+      const { tags, properties } = await data._readJson<Partial<LockingRecord>>(recordPath(noteId), {});
       if (tags) await forgetTags(data, noteId, tags);
+      if (properties) await forgetProperties(data, noteId, properties);
     },
     () => removeSafetyCopies(data, SYNC_TRASH_FOLDER, noteId, path),
     () => removeSafetyCopies(data, DUPLICATE_TRASH_FOLDER, noteId, path),
