@@ -53,3 +53,12 @@ it("offers the words of several notes in one message", async () => {
   offers[0]!.click();
   for (const id of ["a", "b"]) await vi.waitFor(async () => expect((await data.get(id))?.content).toBe("typed\n"));
 });
+
+it.each([
+  ["Note not found: n", "The trash has it"],
+  ["The system doesn't allow it.", "in its History"],
+])("tells where the last words of a note are that could not be saved: %s", async (reason, place) => {
+  document.body.replaceChildren();
+  createVaultPorts().reportKeptInHistory("n", new Error(reason));
+  await vi.waitFor(() => expect(document.body.textContent).toContain(place));
+});

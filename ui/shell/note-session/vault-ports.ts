@@ -16,6 +16,7 @@ import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import { copyTextToClipboard } from "../kit/copy-text";
 import { JoinedToast } from "../kit/joined-toast";
 import type { ToastOptions } from "../kit/toast";
+import { classifyAcquisitionError } from "./classify-error";
 import { NoteFileChangedError } from "./errors";
 import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
 import type { FileBackedNote, LostText, NoteSessionPorts, UnsavedNote } from "./ports";
@@ -248,6 +249,14 @@ function describeUnsaved(notes: readonly UnsavedNote[]): ToastOptions {
 }
 
 function describeKept(notes: readonly FailedNote[]): ToastOptions {
+  // The History of a note that is gone can't be opened.
+  if (notes.every(({ error }) => classifyAcquisitionError(error) === "missing-note")) {
+    const message =
+      notes.length === 1
+        ? "A note was deleted while you wrote in it. The trash has it, with your last words."
+        : `${notes.length} notes were deleted while you wrote in them. The trash has them, with your last words.`;
+    return { message };
+  }
   const message =
     notes.length === 1
       ? `${nameOf(notes[0]!.noteId)} could not be saved. Your last words are in its History.`
