@@ -1,5 +1,4 @@
 import { buildElement, type ElementChild } from "../../shell/kit/build-element";
-import { rememberButton } from "../../shell/kit/focus-place";
 
 interface Part {
   readonly element: HTMLElement;
@@ -27,12 +26,10 @@ export class DrawnParts {
     const element = known?.element ?? buildElement("div", { class: "plugin-part", "data-part": name });
     this.parts.set(name, { element, shown: text, content });
     if (!known) this.root.append(element);
-    const returnToButton = rememberButton();
     const hadFocus = element.contains(document.activeElement);
     element.replaceChildren(...buildElement("div", null, build(content.signal)).childNodes);
     // A question that is answered takes its buttons along, while others may have to wait for the end of the work.
     if (hadFocus && element.childElementCount === 0) this.root.querySelector<HTMLElement>("button, input")?.focus();
-    returnToButton();
   }
 
   element(name: string): HTMLElement | null {

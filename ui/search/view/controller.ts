@@ -2,7 +2,6 @@ import { jsonEqual } from "../../../shared/json/values";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { CALENDAR_MANAGED_KEYS } from "../../note/types/builtins";
 import { buildElement } from "../../shell/kit/build-element";
-import { rememberButton } from "../../shell/kit/focus-place";
 import { requestOpenNewTab } from "../../shell/kit/note-open-button";
 import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
 import { scrollerOf } from "../../shell/kit/scroller";
@@ -522,7 +521,6 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     }
     const isSame = this.drawn?.viewId === active.id && this.drawn.layout === layout;
     const scroll = isSame ? layout.captureScroll?.(this.results) : undefined;
-    const returnToButton = rememberButton();
     parts.toolbar.beforeRender();
     this.clearResults();
     root.replaceChildren();
@@ -545,7 +543,6 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     parts.selection?.refreshSelectionState();
     parts.cards?.syncExpandAllToggle();
     if (scroll !== undefined) layout.restoreScroll?.(this.results, scroll);
-    returnToButton();
   }
 
   updateRows(): void {

@@ -1,4 +1,5 @@
 import { buildElement } from "../../shell/kit/build-element";
+import { whenReleased } from "../../shell/kit/pressed";
 import type { OwnAccount } from "../account/account-client";
 import { isAccountError } from "../account/account-error";
 import { getDefaultServerUrl } from "../account/server-choice";
@@ -82,6 +83,7 @@ class SyncSection {
   private async show(): Promise<void> {
     const { opened } = this;
     const session = (await opened?.account.session.getSession()) ?? null;
+    await whenReleased(this.host);
     if (!opened || this.opened !== opened) return;
     if (session?.userId !== this.session?.userId) {
       this.record = null;

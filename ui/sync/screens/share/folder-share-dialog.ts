@@ -6,6 +6,7 @@ import { fileNameOf } from "../../../../shared/fs/paths";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton, createField, createSelect } from "../../../shell/kit/controls";
 import { createModalShell, type ModalShellHandle } from "../../../shell/kit/modal-shell";
+import { whenReleased } from "../../../shell/kit/pressed";
 import type { ShareContentPreview } from "../../../vault/data-layer/operations/sharing";
 import type { SharedTrash } from "../../records/shared-trash";
 import type { SharingKeyStatus } from "../../share/account-sharing-key";
@@ -173,6 +174,7 @@ class FolderShareDialog {
       const { shareSpaceId, nextLook } = this;
       if (this.shell.isClosed() || shareSpaceId === null) return;
       const now = await this.sharing.people.load(shareSpaceId).catch(() => people);
+      await whenReleased(this.list);
       // All is loaded anew, or was.
       if (nextLook !== this.nextLook) return;
       // The same again would take a button away under the pointer.

@@ -31,7 +31,13 @@ it("follows an address that is verified in another program, and is set up by key
   });
   await shows("Confirm your e-mail address first.");
   olga.verify();
+  // What is pressed stays until it has heard of its click.
+  const host = document.querySelector(".settings-sections")!;
+  const press = vi.spyOn(host, "matches").mockImplementation((selector) => selector === ":active");
   window.dispatchEvent(new Event("focus"));
+  await vi.waitFor(() => expect(press).toHaveBeenCalled());
+  expect(document.body.textContent).toContain("Confirm your e-mail address first.");
+  press.mockRestore();
   await shows("Set up sharing");
 
   const password = document.querySelector<HTMLInputElement>('input[type="password"]')!;

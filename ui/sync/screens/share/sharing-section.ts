@@ -1,6 +1,7 @@
 import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
+import { whenReleased } from "../../../shell/kit/pressed";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../../shell/settings/controls";
 import type { ShareHealth } from "../../records/sync-status";
 import type { SharingKeyStatus } from "../../share/account-sharing-key";
@@ -81,7 +82,9 @@ class SharingSection {
       const owned = isSignedIn ? await openOwned() : null;
       const shown = JSON.stringify([status, code, owned !== null]);
       if (shown === this.shown) return;
-      this.host.replaceChildren(...(isSignedIn ? await this.signedIn(status, code, owned) : [this.signedOut()]));
+      const content = isSignedIn ? await this.signedIn(status, code, owned) : [this.signedOut()];
+      await whenReleased(this.host);
+      this.host.replaceChildren(...content);
       this.shown = shown;
     } catch (error) {
       // Without an answer, all is as it was.
@@ -124,6 +127,7 @@ class SharingSection {
       await this.show();
       if (!folders.element.isConnected) return;
       const next = await this.ownFolders(owned);
+      await whenReleased(folders.element);
       // The same again would take a button away under the pointer.
       if (next.element.textContent === folders.element.textContent) return next.stop();
       folders.element.replaceWith(next.element);
