@@ -4,16 +4,23 @@ import { indentUnit } from "@codemirror/language";
 import type { Extension } from "@codemirror/state";
 import type { KeyBinding } from "@codemirror/view";
 import { textKeymap } from "../../shell/kit/text-keymap";
-import { continueMarkupOnEnter, joinLineBackward, joinLineForward, leaveEmptyItem } from "./commands/continue-markup";
+import {
+  continueMarkupOnEnter,
+  joinLineBackward,
+  joinLineForward,
+  leaveEmptyItem,
+  leaveHeading,
+} from "./commands/continue-markup";
 import { bindEditorKeys } from "./editor-keys";
 import { parseBeforeCommands } from "./markdown/parse-progress";
 
 /** Keys of the plain text editor for program code. In a note they would write comment signs, or mean something else. */
 const OF_CODE = new Set("Mod-i Shift-Mod-\\ Mod-/ Alt-A Mod-Enter Mod-Alt-\\ Alt-l".split(" "));
 
+const backspaces = [leaveEmptyItem, leaveHeading, joinLineBackward, deleteMarkupBackward];
 const markdownKeys: readonly KeyBinding[] = [
   { key: "Enter", run: continueMarkupOnEnter },
-  { key: "Backspace", run: (view) => leaveEmptyItem(view) || joinLineBackward(view) || deleteMarkupBackward(view) },
+  { key: "Backspace", run: (view) => backspaces.some((command) => command(view)) },
   { key: "Delete", run: joinLineForward },
 ];
 

@@ -104,16 +104,32 @@ function continueQuote(state: EditorState): Transaction | null {
   });
 }
 
-/** Enter before the words of a heading makes room above it. Its signs go with the words. */
-function pushHeadingDown(state: EditorState): Transaction | null {
+/** Where the heading begins before whose first word the caret stands, and the signs of the quote around it. */
+function headingAtCaret(state: EditorState): { readonly from: number; readonly quote: string } | null {
   const { ranges, main } = state.selection;
   const line = state.doc.lineAt(main.head);
   const { quote, marker, level, textFrom } = readLineStart(line.text);
   const isAtWords = level > 0 && marker === "" && main.head === line.from + textFrom && main.head < line.to;
   if (!isAtWords || ranges.length > 1 || !main.empty || getStructureIndex(state).fenced[line.number - 1]) return null;
-  const changes = { from: line.from, insert: `${quote.trimEnd()}\n` };
+  return { from: line.from, quote };
+}
+
+/** Enter there makes room above the heading. Its signs go with the words. */
+function pushHeadingDown(state: EditorState): Transaction | null {
+  const heading = headingAtCaret(state);
+  if (!heading) return null;
+  const changes = { from: heading.from, insert: `${heading.quote.trimEnd()}\n` };
   return state.update({ changes, scrollIntoView: true, userEvent: "input" });
 }
+
+/** A backspace there makes plain text of the heading, as it does of an item. */
+export const leaveHeading: StateCommand = ({ state, dispatch }) => {
+  const heading = state.readOnly ? null : headingAtCaret(state);
+  if (!heading) return false;
+  const changes = { from: heading.from + heading.quote.length, to: state.selection.main.head };
+  dispatch(state.update({ changes, scrollIntoView: true, userEvent: "delete.backward" }));
+  return true;
+};
 
 /** A backspace in an item without text leaves the list as Enter does, a level at a time. */
 export const leaveEmptyItem: StateCommand = (target) => {

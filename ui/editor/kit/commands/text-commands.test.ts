@@ -5,7 +5,13 @@ import { EditorView } from "@codemirror/view";
 import { afterEach, expect, it } from "vitest";
 import { listFoldedRanges } from "../hidden-ranges";
 import { openMarkedEditor, readMarked } from "../test-editor";
-import { continueMarkupOnEnter, joinLineBackward, joinLineForward, leaveEmptyItem } from "./continue-markup";
+import {
+  continueMarkupOnEnter,
+  joinLineBackward,
+  joinLineForward,
+  leaveEmptyItem,
+  leaveHeading,
+} from "./continue-markup";
 import { copiedLines } from "./copied-text";
 import {
   decreaseHeadingLevels,
@@ -43,6 +49,7 @@ const COMMANDS = {
   wikilink: insertWikilinkCommand,
   enter: continueMarkupOnEnter,
   leave: leaveEmptyItem,
+  "leave heading": leaveHeading,
   join: joinLineBackward,
   "join next": joinLineForward,
 };
@@ -95,6 +102,8 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["leave", "- a\n- [ ] |\n\nb", "- a\n|\n\nb"],
   ["leave", "> - a\n> - |", "> - a\n> |"],
   ["leave", "- a|", "- a|"],
+  ["leave heading", "a\n## |B", "a\n|B"],
+  ["leave heading", "a\n## |", "a\n## |"],
   ["join", "1. a\n|2. b", "1. a|b"],
   ["join", "a\n\n|- b", "a\n\n|- b"],
   ["join next", "- a|\n    - [ ] b", "- a|b"],
