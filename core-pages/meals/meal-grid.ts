@@ -429,7 +429,8 @@ class MealGrid implements MealGridHandle {
       section.getBoundingClientRect().top -
       scroller.getBoundingClientRect().top -
       offset -
-      (strip?.getBoundingClientRect().height ?? 0);
+      (strip?.getBoundingClientRect().height ?? 0) -
+      pixels(getComputedStyle(section).scrollMarginTop);
     scroller.scrollBy({ top, behavior });
     return true;
   }

@@ -69,7 +69,7 @@ export class ShoppingTab implements TabView {
     const changed = updated ? new Date(updated) : null;
     const about = [
       from && to && `${mealShortDate(from)} – ${mealShortDate(to)}`,
-      changed && !Number.isNaN(changed.getTime()) && `updated ${changed.toLocaleDateString()}`,
+      changed && !Number.isNaN(changed.getTime()) && `updated ${mealShortDate(localDateKey(changed.getTime()))}`,
     ];
     const again = createMealsButton("Regenerate", {
       icon: "refresh",

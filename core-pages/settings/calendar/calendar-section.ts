@@ -353,7 +353,7 @@ class CalendarSection {
       buildElement("strong", { text: needsAccount ? "Sign in to use Calendar" : "Calendar unavailable here" }),
       buildElement("span", { text: PREREQUISITES[reason] }),
       needsAccount &&
-        buildElement("div", {}, createButton({ label: "Open Sync settings", onClick: () => this.options.openSync() })),
+        buildElement("div", {}, createButton({ label: "Open sync settings", onClick: () => this.options.openSync() })),
     );
   }
 

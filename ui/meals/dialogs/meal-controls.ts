@@ -19,7 +19,7 @@ export function segmentedButtons<T extends string>(
       },
     }),
   );
-  return buildElement("div", { class: "kit-segmented mp-seg", role: "group" }, buttons);
+  return buildElement("div", { class: "kit-segmented", role: "group" }, buttons);
 }
 
 export interface ServingsStepper {
