@@ -36,11 +36,11 @@ export function ZoomControls({ viewport, onZoom, onFit }: ZoomControlsProps) {
       <button
         type="button"
         className="canvas-mindmap-zoom-level"
-        aria-label={`Zoom ${percent} %. Show at full size`}
+        aria-label={`Zoom ${percent}%. Show at full size`}
         data-tooltip="Full size"
         onClick={() => onZoom(100 / percent)}
       >
-        {percent} %
+        {percent}%
       </button>
       <button
         type="button"

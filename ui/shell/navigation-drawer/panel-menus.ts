@@ -1,3 +1,4 @@
+import { FolderSync, ShieldCheck, ShieldOff } from "lucide";
 import { countOf } from "../../../shared/count-of";
 import { noteTaskConversionLabel } from "../../editor/pane/note-task-conversion";
 import { listTrustedFolders } from "../../editor/surfaces/folder-trust";
@@ -90,10 +91,10 @@ export class PanelMenus {
     const review = () => void actions.trustPages(folder);
     return listTrustedFolders().includes(folder.path)
       ? [
-          { label: "Review and re-trust HTML pages…", onSelect: review },
-          { label: "Stop trusting HTML pages", onSelect: () => actions.stopTrustingPages(folder) },
+          { label: "Review and re-trust HTML pages…", icon: FolderSync, onSelect: review },
+          { label: "Stop trusting HTML pages", icon: ShieldOff, onSelect: () => actions.stopTrustingPages(folder) },
         ]
-      : [{ label: "Trust HTML pages in this folder…", onSelect: review }];
+      : [{ label: "Trust HTML pages in this folder…", icon: ShieldCheck, onSelect: review }];
   }
 
   /** The menu of one file. Entries of another list's own come first. */

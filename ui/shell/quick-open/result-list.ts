@@ -1,3 +1,4 @@
+import { noteTypePresentation } from "../../note/types/presentation";
 import { buildElement } from "../kit/build-element";
 import { markedText } from "../kit/marked-text";
 import type { QuickOpenEntry, QuickOpenRows } from "./entries";
@@ -99,7 +100,7 @@ export function createResultList({ id, onChoose }: ResultListOptions) {
       buildElement("span", { class: "qo-meta" }, [
         isFavourite && buildElement("span", { class: "qo-fav-star", "aria-hidden": "true", text: "★" }),
         keys && buildElement("kbd", { class: "kit-keys", text: keys }),
-        !keys && buildElement("span", { class: "qo-type", text: typeLabel ?? entry.type }),
+        !keys && buildElement("span", { class: "qo-type", text: typeLabel ?? noteTypePresentation(entry.type).label }),
       ]),
     );
   }

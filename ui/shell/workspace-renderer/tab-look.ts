@@ -49,10 +49,9 @@ export function tabLook(
   const text = leaf.label || pages.find(({ id }) => id === pageId)?.title || pageId;
   const item = tabItemOf(pageId, params);
   const meta = item ? findItem(vault, item.id) : null;
-  const path = vaultPathOf(pageId, params, meta);
-  if (pageId === "file-preview" && typeof params.path === "string") {
-    return { text, path, ...typeIcon({ path: params.path }) };
-  }
+  const file = shownFile(pageId, params);
+  const path = file ?? pathOf(meta);
+  if (file) return { text, path, ...typeIcon({ path: file }) };
   if (meta?.custom?.["template"] === true) {
     return { text, path, iconKey: "template", createIcon: () => createIcon(LayoutTemplate, ICON_SIZE) };
   }
@@ -68,10 +67,13 @@ export function findItem(vault: WorkspaceVault | undefined, id: string): ItemRec
   }
 }
 
-/** Where a file lies that a pane shows: named by the pane itself, or by the item's record. */
-function vaultPathOf(pageId: string, params: PageParams, meta: ItemRecord | null): string | null {
-  const own = pageId === "pdf" ? params.pdfPath : pageId === "file-preview" ? params.path : null;
-  if (typeof own === "string" && own) return own;
+/** The file that a pane names itself, since it is no note. */
+function shownFile(pageId: string, params: PageParams): string | null {
+  const path = pageId === "pdf" ? params.pdfPath : pageId === "file-preview" ? params.path : null;
+  return typeof path === "string" && path ? path : null;
+}
+
+function pathOf(meta: ItemRecord | null): string | null {
   return meta?.filename ? [meta.subdir, meta.filename].filter(Boolean).join("/") : null;
 }
 
