@@ -1,6 +1,8 @@
 import { inSlices } from "./slices";
 
 const ASCII = /^[\0-\x7f]*$/;
+/** One for all texts: whoever syncs a large vault would leave thousands for the browser to clear away. */
+const encoder = new TextEncoder();
 
 /** The bytes that are written to count them. */
 const CHUNK = 1 << 16;
@@ -11,14 +13,13 @@ const scratch = new Uint8Array(3 * CHUNK);
  * which doesn't know beforehand how many there will be.
  */
 export function encodeText(text: string): Uint8Array<ArrayBuffer> {
-  const encoder = new TextEncoder();
   if (text.length < CHUNK) return encoder.encode(text);
-  const bytes = new Uint8Array(ASCII.test(text) ? text.length : byteLength(encoder, text));
+  const bytes = new Uint8Array(ASCII.test(text) ? text.length : byteLength(text));
   encoder.encodeInto(text, bytes);
   return bytes;
 }
 
-function byteLength(encoder: TextEncoder, text: string): number {
+function byteLength(text: string): number {
   let length = 0;
   for (const part of partsOfText(text)) length += encoder.encodeInto(part, scratch).written;
   return length;
@@ -36,7 +37,6 @@ function* partsOfText(text: string): Generator<string, void, void> {
 
 /** Goes through the same bytes part by part, without room for all of them. Each part is good until the next step. */
 export function* encodeParts(text: string, work: (part: Uint8Array) => void): Generator<void, void, void> {
-  const encoder = new TextEncoder();
   for (const part of partsOfText(text)) {
     work(scratch.subarray(0, encoder.encodeInto(part, scratch).written));
     yield;

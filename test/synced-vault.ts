@@ -33,7 +33,15 @@ export async function createSyncedVault(page: Page): Promise<void> {
   await page.keyboard.press("Enter");
   await page.getByLabel("Repeat passphrase", { exact: true }).fill(PASSPHRASE);
   await enterPassphrase(page);
-  await page.getByText("Everything is in sync.").waitFor();
+  await waitForSync(page);
+}
+
+/**
+ * Looks for the words in one place only. The driver asks again and again, and to read the whole page each time would
+ * fill the window's memory faster than sync does.
+ */
+async function waitForSync(page: Page): Promise<void> {
+  await page.locator('[role="status"]', { hasText: "Everything is in sync." }).waitFor();
 }
 
 /** The same vault on another device, whose folder is empty. */
@@ -42,7 +50,7 @@ export async function joinSyncedVault(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Choose or create a vault" }).press("Enter");
   await page.getByRole("button", { name: /Personal/ }).press("Enter");
   await enterPassphrase(page);
-  await page.getByText("Everything is in sync.").waitFor();
+  await waitForSync(page);
 }
 
 export async function signIn(page: Page): Promise<void> {

@@ -75,11 +75,13 @@ export function createPageTransport(address: string, platform: string): PageTran
   async function sendFrames(): Promise<void> {
     if (isSending) return;
     isSending = true;
-    const slices = new Slices();
+    let slices: Slices | null = null;
     try {
       for (let frame = frames.shift(); frame !== undefined; frame = frames.shift()) {
         socket.send(frame);
-        if (frames.length > 0 && slices.due()) await slices.rest();
+        if (frames.length === 0) continue;
+        slices ??= new Slices();
+        if (slices.due()) await slices.rest();
       }
     } finally {
       isSending = false;

@@ -1,11 +1,11 @@
 import { sha256 } from "@noble/hashes/sha2.js";
-import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import { bytesToHex } from "@noble/hashes/utils.js";
 import { encodeParts, encodeText } from "../encode-text";
 import { inSlices, partsOf } from "../slices";
 
 /** The SHA-256 of a text's UTF-8 bytes, or of bytes, as 64 lower-case hexadecimal digits. */
 export function sha256Hex(content: string | Uint8Array): string {
-  return bytesToHex(sha256(typeof content === "string" ? utf8ToBytes(content) : content));
+  return bytesToHex(sha256(typeof content === "string" ? encodeText(content) : content));
 }
 
 /** Up to here, a digest is worked out sooner than another thread has been asked for it. */

@@ -2,7 +2,7 @@
 export interface SocketConnection {
   send(bytes: Uint8Array<ArrayBuffer>): Promise<void>;
   close(): Promise<void>;
-  onMessage(handler: (bytes: Uint8Array) => void): void;
+  onMessage(handler: (message: string | Uint8Array) => void): void;
   onClose(handler: (reason: string) => void): void;
   /** Asks for a sign of life. */
   ping?(): void;
@@ -56,7 +56,7 @@ export class WebSocketConnector implements SocketConnector {
 }
 
 class BrowserConnection implements SocketConnection {
-  private takeMessage = (_bytes: Uint8Array) => {};
+  private takeMessage = (_message: string | Uint8Array) => {};
   private takeClose = (_reason: string) => {};
   private takePong = () => {};
   private given = 0;
@@ -66,7 +66,7 @@ class BrowserConnection implements SocketConnection {
   constructor(private readonly socket: WebSocket) {
     socket.onmessage = ({ data }: MessageEvent<ArrayBuffer | string>) => {
       this.takePong();
-      this.takeMessage(typeof data === "string" ? new TextEncoder().encode(data) : new Uint8Array(data));
+      this.takeMessage(typeof data === "string" ? data : new Uint8Array(data));
     };
     socket.onclose = ({ reason, code }) => this.takeClose(reason || `code ${code}`);
   }
@@ -81,7 +81,7 @@ class BrowserConnection implements SocketConnection {
     this.socket.close();
   }
 
-  onMessage(handler: (bytes: Uint8Array) => void): void {
+  onMessage(handler: (message: string | Uint8Array) => void): void {
     this.takeMessage = handler;
   }
 

@@ -62,6 +62,7 @@ const DEFAULTS = {
 };
 
 const LABELS = { transport: "normal" };
+const decoder = new TextDecoder("utf-8", { fatal: true });
 
 interface OpenLine {
   readonly connection: SocketConnection;
@@ -187,7 +188,7 @@ export class SyncTransport {
     const line: OpenLine = { connection, generation, openedAt: null };
     this.line = line;
     this.attempt = null;
-    connection.onMessage((bytes) => void this.receive(line, bytes));
+    connection.onMessage((message) => void this.receive(line, message));
     connection.onClose((reason) => {
       if (this.line !== line) return;
       this.options.onDrop?.(reason);
@@ -214,10 +215,10 @@ export class SyncTransport {
     while (this.line === line && this.queue.length > 0) await this.sendOver(line, this.queue.shift()!);
   }
 
-  private async receive(line: OpenLine, bytes: Uint8Array): Promise<void> {
+  private async receive(line: OpenLine, text: string | Uint8Array): Promise<void> {
     if (this.line !== line) return;
     try {
-      const message: unknown = JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
+      const message: unknown = JSON.parse(typeof text === "string" ? text : decoder.decode(text));
       if (!isPlainObject(message)) throw new TypeError("A message of the server is no frame.");
       if (message["type"] !== "pong") {
         await this.options.onMessage(message, { connectionGeneration: line.generation });

@@ -19,6 +19,7 @@ import { settleForgotten } from "./unfinished-reports";
 
 const UNREADABLE_MS = 5000;
 const READ_AT_ONCE = 8;
+const STATS_AT_ONCE = 128;
 const NEW_FILES_AT_ONCE = 500;
 
 /**
@@ -107,12 +108,16 @@ class Observation {
     const { fs } = engine.vault;
     const all = new Set<string>();
     const folders = new Set<string>();
-    for (const path of paths) {
-      const stat = engine.manifest.at(path) ? null : await fs.stat(path);
-      if (stat?.kind === "dir") {
-        for await (const entry of fs.walk(path)) if (entry.kind === "file") all.add(entry.path);
-      } else all.add(path);
-      if (stat?.kind !== "file") folders.add(path);
+    for (let from = 0; from < paths.length; from += STATS_AT_ONCE) {
+      const part = paths.slice(from, from + STATS_AT_ONCE);
+      const stats = await Promise.all(part.map((path) => (engine.manifest.at(path) ? null : fs.stat(path))));
+      for (const [index, path] of part.entries()) {
+        const kind = stats[index]?.kind;
+        if (kind === "dir") {
+          for await (const entry of fs.walk(path)) if (entry.kind === "file") all.add(entry.path);
+        } else all.add(path);
+        if (kind !== "file") folders.add(path);
+      }
     }
     for (const { path } of folders.size > 0 ? engine.manifest.entries() : []) {
       if (path !== null && isBelow(path, folders)) all.add(path);

@@ -34,6 +34,8 @@ export interface ContentOfFile {
   /** Where it goes. */
   readonly path: string;
   readonly bytes: Uint8Array<ArrayBuffer>;
+  /** Worked out if nobody knows it yet. */
+  readonly contentHash?: string;
 }
 
 export interface UpdateOfFile extends ContentOfFile {

@@ -43,13 +43,17 @@ export async function sealPut(engine: EngineInternals, step: Put): Promise<Seale
     if (isMissingEntryError(error)) return null;
     throw error;
   });
-  if (!bytes || (await hashOf(bytes)) !== entry.contentHash) return null;
+  const contentHash = bytes && (await hashOf(bytes));
+  if (!contentHash || contentHash !== entry.contentHash) return null;
   const head = common(engine, file);
   const isMergeable = syncedFileKind(path) !== "opaque";
-  const baseBytesRef = isMergeable ? await revisions.putBaseBytes(file, `sent ${head.clientSeq}`, bytes) : null;
+  const sent = `sent ${head.clientSeq}`;
+  const baseBytesRef = isMergeable ? await revisions.putBaseBytes(file, sent, bytes, contentHash) : null;
   const { baseCompression: compression } = entry;
   const update = { file, path, bytes, compression, before: () => acceptedContent(engine, file, step.baseRevId) };
-  const content = (await remote.sealUpdate(update)) ?? (await remote.sealContent({ file, path, bytes }));
+  // Of a file that the server has never had, all is new.
+  const changes = step.baseRevId === null ? null : await remote.sealUpdate(update);
+  const content = changes ?? (await remote.sealContent({ file, path, bytes, contentHash }));
   return putOf(engine, step, content, head, baseBytesRef);
 }
 

@@ -124,9 +124,9 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return true;
   }
 
-  sealContent({ file, bytes }: ContentOfFile): Promise<SealedContent> {
+  sealContent({ path: _, ...content }: ContentOfFile): Promise<SealedContent> {
     const { vaultKey, vaultId } = this.options;
-    return sealContent(vaultKey, { vaultId, file, bytes }, this.options);
+    return sealContent(vaultKey, { vaultId, ...content }, this.options);
   }
 
   async sealUpdate({ file, path, bytes, compression, before }: UpdateOfFile): Promise<SealedContent | null> {

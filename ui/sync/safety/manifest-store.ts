@@ -1,5 +1,6 @@
 import { compareText } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
+import { IdBuckets } from "../../note/id-buckets";
 import { STATE_KEYS } from "../records/constants";
 import type { ManifestEntry, ManifestStore, ManifestSummary, ServerHead, SyncRecordsChange } from "../records/manifest";
 import type { FileOutboxEntry } from "../records/outbox";
@@ -15,8 +16,8 @@ export class StoredManifest implements ManifestStore {
   private readonly files = new Map<string, ManifestEntry>();
   private readonly byPath = new Map<string, string>();
   private readonly byServerPath = new Map<string, string>();
-  private readonly byNoteId = new Map<string, Set<string>>();
-  private readonly byContent = new Map<string, Set<string>>();
+  private readonly byNoteId = new IdBuckets<string>();
+  private readonly byContent = new IdBuckets<string>();
   /** Only those that no file's entry names: half as many records are read at each start. */
   private readonly otherHeads = new Map<string, ServerHead>();
   private readonly outgoingFiles = new Map<string, FileOutboxEntry>();
@@ -115,8 +116,12 @@ export class StoredManifest implements ManifestStore {
     return false;
   }
 
-  private *filesIn(index: ReadonlyMap<string, ReadonlySet<string>>, trait: string | null): Iterable<ManifestEntry> {
-    for (const file of (trait !== null && index.get(trait)) || []) yield this.files.get(file)!;
+  private *filesIn(index: IdBuckets<string>, trait: string | null): Iterable<ManifestEntry> {
+    for (const file of trait === null ? [] : index.ids(trait)) {
+      // It may have gone while somebody looked at the one before.
+      const entry = this.files.get(file);
+      if (entry) yield entry;
+    }
   }
 
   head(path: string): ServerHead | undefined {
@@ -291,19 +296,14 @@ function movePlace(
 
 /** Several files can have one trait. */
 function moveTrait(
-  files: Map<string, Set<string>>,
+  files: IdBuckets<string>,
   file: string,
   from: string | null | undefined,
   to: string | null | undefined,
 ): void {
   if (from === to) return;
-  const before = from == null ? undefined : files.get(from);
-  before?.delete(file);
-  if (before?.size === 0) files.delete(from!);
-  if (to == null) return;
-  const after = files.get(to);
-  if (after) after.add(file);
-  else files.set(to, new Set([file]));
+  if (from != null) files.delete(from, file);
+  if (to != null) files.add(to, file);
 }
 
 function present<T>(records: ReadonlyMap<string, T | null> | undefined): T[] {

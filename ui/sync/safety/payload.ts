@@ -1,6 +1,7 @@
 import { isText, listOf } from "../../../shared/account/checks";
 import type { FileAncestor } from "../../../shared/account/vault-frames";
 import { fromBase64, toBase64 } from "../../../shared/base64";
+import { encodeText } from "../../../shared/encode-text";
 import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import { isPlainObject } from "../../../shared/json/values";
 import { openEnvelope, type SealOptions, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
@@ -46,6 +47,8 @@ export interface ContentToSeal {
   readonly vaultId: string;
   readonly file: string;
   readonly bytes: Uint8Array<ArrayBuffer>;
+  /** Worked out if nobody knows it yet. */
+  readonly contentHash?: string;
 }
 
 /** Sealed bytes. Those of a video needn't be in memory. */
@@ -113,11 +116,11 @@ export async function encodeSealedContent<Bytes extends SealedBytes>(
 /** Seals a file's content, wherever the file is and will be. */
 export async function sealContent(
   vaultKey: Uint8Array,
-  { vaultId, file, bytes }: ContentToSeal,
+  { vaultId, file, bytes, contentHash: known }: ContentToSeal,
   options?: SealOptions,
 ): Promise<SealedContent<Uint8Array>> {
   const isPacked = gzipStreamsAvailable() && (await isWorthPacking(bytes));
-  const contentHash = await hashOf(bytes);
+  const contentHash = known ?? (await hashOf(bytes));
   const packed = isPacked ? await gzipBytes(bytes) : bytes;
   const content = await sealEnvelope(vaultKey, packed, contentBinding(vaultId, file), options);
   return { content, contentHash, size: bytes.length, compression: isPacked ? "gzip" : "identity" };
@@ -381,18 +384,18 @@ async function sealMeta(
   options?: SealOptions,
 ): Promise<string> {
   const binding = metaBinding({ ...place, path: pathDigest(place.path) });
-  return toBase64(await sealEnvelope(vaultKey, new TextEncoder().encode(JSON.stringify(meta)), binding, options));
+  return toBase64(await sealEnvelope(vaultKey, encodeText(JSON.stringify(meta)), binding, options));
 }
 
 // Sealed revisions lie on servers for years: neither of these texts may ever change.
 
 function metaBinding({ vaultId, path, parentRevId, deleted }: DigestedPlace): Uint8Array {
-  return new TextEncoder().encode(JSON.stringify(["quimbel file meta 1", vaultId, path, parentRevId, deleted]));
+  return encodeText(JSON.stringify(["quimbel file meta 1", vaultId, path, parentRevId, deleted]));
 }
 
 /** Not bound to a path: it goes along when its file moves. */
 function contentBinding(vaultId: string, file: string): Uint8Array {
-  return new TextEncoder().encode(JSON.stringify(["quimbel file content 1", vaultId, file]));
+  return encodeText(JSON.stringify(["quimbel file content 1", vaultId, file]));
 }
 
 /** Says at which stage it failed, whatever it was that failed. */

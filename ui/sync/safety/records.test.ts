@@ -56,6 +56,9 @@ it.each([
     ),
   ).rejects.toThrow();
   expect([await state.get("v", "c"), await state.get("v", "d")]).toEqual([2, undefined]);
+  const change = () => state.write("v", new Map([["c", 4]]));
+  const together = [state.get("v", "c"), state.get("v2", "b:1"), change(), state.get("v", "c")];
+  expect(await Promise.all(together)).toEqual([2, "other", undefined, 4]);
 });
 
 const entry = (file: string, changes: Partial<ManifestEntry> = {}): ManifestEntry => ({

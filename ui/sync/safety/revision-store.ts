@@ -28,8 +28,8 @@ export class StoredRevisions implements RevisionStore {
     private readonly scope: string,
   ) {}
 
-  async putBaseBytes(file: string, revId: string, bytes: Uint8Array | null): Promise<string> {
-    const ref = await this.refOf(file, revId, bytes);
+  async putBaseBytes(file: string, revId: string, bytes: Uint8Array | null, contentHash?: string): Promise<string> {
+    const ref = this.refOf(file, revId, bytes && (contentHash ?? (await hashOf(bytes))));
     await this.queues.run(file, async () => {
       const refs = await this.refsOf(file);
       const info: BaseInfo = { file, revId, byteLength: bytes?.length ?? null };
@@ -57,8 +57,9 @@ export class StoredRevisions implements RevisionStore {
 
   async getMergeBaseBytes(file: string, revId: string, ref: string): Promise<MergeAncestor> {
     const base = await this.getBaseBytes(ref);
-    const isRight = base.kind === "known" && (await this.refOf(file, revId, base.bytes)) === ref;
-    return isRight ? base : { kind: "unavailable" };
+    if (base.kind !== "known") return base;
+    const contentHash = base.bytes && (await hashOf(base.bytes));
+    return this.refOf(file, revId, contentHash) === ref ? base : { kind: "unavailable" };
   }
 
   retainBaseBytes(file: string, keepRefs: readonly string[]): Promise<void> {
@@ -98,7 +99,7 @@ export class StoredRevisions implements RevisionStore {
     return areRefs(refs) ? refs : [];
   }
 
-  private async refOf(file: string, revId: string, bytes: Uint8Array | null): Promise<string> {
-    return sha256Hex(JSON.stringify([this.scope, file, revId, bytes && (await hashOf(bytes))]));
+  private refOf(file: string, revId: string, contentHash: string | null): string {
+    return sha256Hex(JSON.stringify([this.scope, file, revId, contentHash]));
   }
 }

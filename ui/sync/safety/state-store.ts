@@ -3,21 +3,57 @@ import { metrics } from "../../vault/fs/metrics";
 import { STATE_PAGE_BYTES, SYNC_STATE_DATABASE, SYNC_STATE_STORE } from "../records/constants";
 import type { SyncStateStore } from "../records/state-store";
 
+interface Question {
+  readonly key: string[];
+  readonly resolve: (value: unknown) => void;
+  readonly reject: (error: unknown) => void;
+}
+
 /** The state of all syncs in one database of this device. All windows share it. */
 export class ObjectStoreSyncStateStore implements SyncStateStore {
   private readonly database: DeviceDatabase;
+  /** What the next transaction reads. */
+  private questions: Question[] = [];
 
   constructor(factory?: IDBFactory) {
     this.database = new DeviceDatabase(SYNC_STATE_DATABASE, SYNC_STATE_STORE, factory);
   }
 
+  /** Values that are asked for together share a transaction: the browser clears one away far more slowly than a value. */
   get(scope: string, key: string): Promise<unknown> {
-    return measured("read", () =>
-      this.database.run<unknown>("readonly", (store, resolve) => {
-        const request = store.get([scope, key]);
-        request.onsuccess = () => resolve(request.result);
-      }),
-    );
+    return new Promise((resolve, reject) => {
+      const isFirst = this.questions.push({ key: [scope, key], resolve, reject }) === 1;
+      if (isFirst) void this.answer(this.questions);
+    });
+  }
+
+  private async answer(questions: readonly Question[]): Promise<void> {
+    const values = new Map<Question, unknown>();
+    try {
+      await measured("read", () =>
+        this.database.run<void>("readonly", (store) => {
+          this.closeQuestions(questions);
+          for (const question of questions) {
+            const request = store.get(question.key);
+            request.onsuccess = () => values.set(question, request.result);
+            // One value that can't be read keeps no other back.
+            request.onerror = (event) => {
+              event.preventDefault();
+              question.reject(request.error);
+            };
+          }
+        }),
+      );
+      for (const [{ resolve }, value] of values) resolve(value);
+    } catch (error) {
+      this.closeQuestions(questions);
+      for (const { reject } of questions) reject(error);
+    }
+  }
+
+  /** Whoever asks from now on begins another transaction. */
+  private closeQuestions(questions: readonly Question[] = this.questions): void {
+    if (this.questions === questions) this.questions = [];
   }
 
   async *entries(scope: string, prefix: string): AsyncGenerator<readonly [string, unknown]> {
@@ -32,6 +68,8 @@ export class ObjectStoreSyncStateStore implements SyncStateStore {
 
   write(scope: string, changes: ReadonlyMap<string, unknown>): Promise<void> {
     if (changes.size === 0) return Promise.resolve();
+    // What is asked after this has to see it.
+    this.closeQuestions();
     metrics.counter("state.idb_write_operations").inc(changes.size);
     return measured("write", () =>
       this.database.run<void>("readwrite", (store) => {
