@@ -198,10 +198,14 @@ export async function pasteFromClipboard(view: EditorView, anchor: HTMLElement =
   }
   try {
     if (typeof clipboard?.readText !== "function") throw new Error("Clipboard read is not available.");
-    const text = (await clipboard.readText()).replace(/\r\n?/g, "\n");
+    const text = await clipboard.readText();
     if (text === "") return false;
-    view.dispatch(view.state.replaceSelection(text), { scrollIntoView: true, userEvent: "input.paste" });
     view.focus();
+    // As if it came by the key, so that it becomes the same here.
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", text);
+    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    view.contentDOM.dispatchEvent(paste);
     return true;
   } catch (error) {
     showToast({ message: `Could not paste: ${messageOf(error)}` });

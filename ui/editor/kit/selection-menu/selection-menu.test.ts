@@ -3,6 +3,7 @@ import { EditorState, type Extension } from "@codemirror/state";
 import { tooltips } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import type { EditorKitOptions } from "../contracts/kit-options";
+import { editorPasteDropHandlers } from "../paste/paste-drop";
 import { openMarkedEditor, readMarked } from "../test-editor";
 import { openSelectionMenuAt, selectionMenu } from "./selection-menu";
 
@@ -73,11 +74,12 @@ it("asks about the block under the pointer", () => {
 });
 
 it.each([
-  ["where the pointer was, beside the word that the menu selected", 3, "onenew two"],
-  ["over what the person selected", null, "new two"],
-])("pastes %s", async (_, pasteAt, expected) => {
-  vi.stubGlobal("navigator", { clipboard: { readText: async () => "new" } });
-  const view = open("one two|");
+  ["where the pointer was, beside the word that the menu selected", 3, "new", "onenew two"],
+  ["over what the person selected", null, "new", "new two"],
+  ["an address as the key does", null, "https://a.org", "[one](https://a.org) two"],
+])("pastes %s", async (_, pasteAt, text, expected) => {
+  vi.stubGlobal("navigator", { clipboard: { readText: async () => text } });
+  const view = open("one two|", {}, editorPasteDropHandlers());
   view.dispatch({ selection: { anchor: 0, head: 3 } });
   openSelectionMenuAt(view, { x: 5, y: 5, pasteAt });
   menu()!
