@@ -1,5 +1,6 @@
 import { TEST_VAULT_KEY } from "../../server/test-core";
 import { type MemoryFsStep, MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
+import { isTempFile } from "../../shared/fs/temp-names";
 import { isSynced } from "../../ui/sync/records/path-kinds";
 import type { SyncStateStore } from "../../ui/sync/records/state-store";
 import { MemorySyncStateStore } from "../../ui/sync/safety/memory-state-store";
@@ -198,7 +199,9 @@ export class ModelDevice {
   }
 
   private refuses(operation: string, path: string): boolean {
-    if (this.trouble === "busy") return /^[^.].*a\./i.test(path) && operation !== "list" && operation !== "stat";
+    // Nobody else knows of what is on its way to a file.
+    const isHeld = /^[^.].*a\./i.test(path) && !isTempFile(path);
+    if (this.trouble === "busy") return isHeld && operation !== "list" && operation !== "stat";
     return this.trouble === "full" && !READING.has(operation);
   }
 

@@ -126,8 +126,9 @@ export class People {
       this.endDiary(device);
       const texts = device.disk.texts();
       for (const path of [from, to]) this.moveWords(device, path);
-      // Without both ids nobody can tell an exchange from changes of both.
-      if ([from, to].some((path) => !idIn(texts[path]!))) this.words.copy(wordsIn(texts[from]! + texts[to]!));
+      // Without two ids nobody can tell an exchange from changes of both.
+      const [id, other] = [idIn(texts[from]!), idIn(texts[to]!)];
+      if (!id || !other || id === other) this.words.copy(wordsIn(texts[from]! + texts[to]!));
       await device.disk.rename(from, "swap.tmp");
       await device.disk.rename(to, from);
       await device.disk.rename("swap.tmp", to);

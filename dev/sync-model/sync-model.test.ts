@@ -561,6 +561,16 @@ it.each<readonly [string, readonly Step[]]>([
       [2, "pause", 507974743],
     ],
   ],
+  [
+    "adds to it, and nothing runs where it moves,",
+    [
+      [1, "create", 1937448323],
+      [2, "rest", 538997321],
+      [0, "kill", 2078699043],
+      [0, "move", 162190920],
+      [2, "edit", 1689158098],
+    ],
+  ],
 ])("a note that goes to a shared folder while another device %s is still one", async (_, steps) => {
   const { problem, log } = await play(folderSync, { devices: 3 }, steps);
   expect(problem, log.join("\n")).toBeNull();
@@ -600,8 +610,48 @@ it.each<readonly [string, readonly Step[], readonly number[]]>([
     ],
     [],
   ],
+  [
+    "moves it elsewhere",
+    [
+      [1, "rest", 1635807549],
+      [0, "create", 167833193],
+      [0, "work", 1236133355],
+      [1, "move", 991786649],
+      [0, "move", 1863115542],
+    ],
+    [],
+  ],
 ])("a note that leaves a shared folder while another device %s is still one", async (_, steps, indexed) => {
   const { problem, log } = await play(folderSync, { devices: 2, indexed }, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
+it.each<readonly [string, readonly Step[]]>([
+  [
+    "only begins to sync",
+    [
+      [1, "rest", 1347581026],
+      [2, "create", 591911203],
+      [0, "kill", 3665177],
+      [0, "work", 1059022295],
+      [1, "move", 1839275700],
+    ],
+  ],
+  [
+    "has just added to it",
+    [
+      [2, "create", 100840473],
+      [2, "rest", 787481545],
+      [2, "fault", 2046375386],
+      [0, "edit", 385619552],
+      [2, "connect", 329851343],
+      [2, "type", 134372856],
+      [1, "move", 393843037],
+      [1, "edit", 1634653840],
+    ],
+  ],
+])("a note that leaves a shared folder while one of three devices %s is the same on all", async (_, steps) => {
+  const { problem, log } = await play(folderSync, { devices: 3 }, steps);
   expect(problem, log.join("\n")).toBeNull();
 });
 
@@ -654,6 +704,20 @@ it.each<readonly [string, number, readonly Step[]]>([
       [0, "rest", 1009592921],
       [0, "move", 2121618899],
       [0, "kill", 531977222],
+    ],
+  ],
+  [
+    "gives a new note the name of one that another moves there",
+    3,
+    [
+      [1, "create", 187902257],
+      [0, "create", 1195101277],
+      [2, "create", 1388501016],
+      [1, "rest", 1902124901],
+      [1, "edit", 2047541649],
+      [0, "moveFolder", 1470303951],
+      [1, "create", 2055183826],
+      [1, "delete", 423352],
     ],
   ],
   [

@@ -16,7 +16,9 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   if (context.addressing === "by-file") return applyByFile(context, revision);
   const { path, revId, meta, bytes, isAnswer = false } = revision;
   const head = manifest.head(path);
-  if (head && (head.revId === revId || (!isAnswer && !isNewer(revId, head.revId)))) return { kind: "ignored" };
+  // One whose file went to a shared folder from here may have to come back.
+  const isKnown = head?.revId === revId && (head.file === null) === (bytes === null);
+  if (head && (isKnown || (!isAnswer && !isNewer(revId, head.revId)))) return { kind: "ignored" };
   const last = head?.file ? manifest.get(head.file) : undefined;
   /** The file that the server had there until now, as far as this device knows. */
   const before = last?.serverPath === path ? last : undefined;

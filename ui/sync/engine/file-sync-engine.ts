@@ -182,7 +182,23 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   joinMoved(note: NoteMovedOut): Promise<boolean> {
+    if (note.changed === null) this.takeBrought(note.file);
     return joinMoved(this.engine, note);
+  }
+
+  /**
+   * A shared folder has a file no more that went along with it. If another device had moved it out of there, and not into
+   * it, the server still has it where it was.
+   */
+  private takeBrought(file: string): void {
+    const { engine, loop, brought } = this;
+    const path = brought.get(file)?.entry.serverPath ?? null;
+    if (path === null || !brought.delete(file)) return;
+    const ask = async () => {
+      const revision = engine.line === "none" ? null : await engine.remote.askForHead(path);
+      if (revision) engine.receive(revision, { isAnswer: true });
+    };
+    loop.do(ask).catch(engine.options.onError);
   }
 
   async isPrivateAway(noteId: string): Promise<boolean> {

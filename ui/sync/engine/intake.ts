@@ -11,7 +11,15 @@ import { LineLostError } from "./questions";
 import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
 import { nextUnfinishedReport } from "./unfinished-reports";
-import { isBroughtHere, isHidden, isLeftToShare, isPrivateAway, takeBack, whatWasAgreedBefore } from "./vault-or-share";
+import {
+  isBroughtHere,
+  isHidden,
+  isLeavingShare,
+  isLeftToShare,
+  isPrivateAway,
+  takeBack,
+  whatWasAgreedBefore,
+} from "./vault-or-share";
 import type { Work } from "./work";
 
 /** So often this device tries to write what comes, before it names the file and goes on. */
@@ -138,7 +146,8 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   if (await isBroughtHere(engine, received, opened.revision)) return engine.lookNow([path]);
   const agreedBefore = await whatWasAgreedBefore(engine, opened.revision);
   // Another device may be about to tell. And a file that is gone may turn up elsewhere.
-  const tries = agreedBefore?.theirs === "unknown" ? MAX_TRIES : agreedBefore?.isGone ? 2 : 0;
+  const isGone = agreedBefore?.isGone || (await isLeavingShare(engine, opened.revision));
+  const tries = agreedBefore?.theirs === "unknown" ? MAX_TRIES : isGone ? 2 : 0;
   if (tries > 0 && resting.add(revId).failures < tries) return;
   // What was sealed before this came is sealed anew after it.
   const outdated = outgoingFor(engine, path, filesAt(engine, path, item.file));
@@ -146,6 +155,10 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   try {
     const followed = await followOut(engine, received, opened.revision);
     if (followed === "wait") return;
+    if (followed === "later") {
+      await engine.setAside.refuse(received, "path", "moved-to-share");
+      return incoming.remove(item);
+    }
     const known = followed ?? agreedBefore;
     const place = manifest.get(opened.revision.meta.file)?.path ?? path;
     const result = await applyRevision(engine, {
@@ -154,6 +167,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
       ...((await isPrivateAway(engine, opened.revision)) && { isPrivate: true }),
     });
     if (result.kind === "retry") {
+      await endWrite(engine, opened.revision);
       engine.lookNow(result.look);
       // Nobody looks at what a shared folder has there: it may be in the way for long.
       if (!result.look.some((at) => engine.isShared(at)) || resting.add(revId).failures < MAX_TRIES) return;
@@ -168,13 +182,18 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   } catch (error) {
     if (error instanceof LineLostError) throw error;
     engine.options.onError(error);
-    const entry = manifest.get(opened.revision.meta.file);
-    if (entry) await settleApplying(engine, [entry]);
+    await endWrite(engine, opened.revision);
     const hasRoom = !isDiskFullError(error);
     if (hasRoom && resting.add(revId).failures < MAX_TRIES) return;
     passOver(engine, received, hasRoom ? "cannot-be-written" : DISK_FULL);
     incoming.remove(item);
   }
+}
+
+/** Finds out whether a revision was written that may not have been. */
+async function endWrite(engine: EngineInternals, { meta }: IncomingRevision): Promise<void> {
+  const entry = engine.manifest.get(meta.file);
+  if (entry) await settleApplying(engine, [entry]);
 }
 
 async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {

@@ -14,13 +14,13 @@ const MAX_TRIES = 2;
 /**
  * One device of the owner has moved a note out of a shared folder, while another one has changed it there. For the share
  * that is a deletion against an edit. Where the note lies now, both come together, and the deletion counts. "wait" if the
- * revision has to come again, and null if it is nothing of the kind.
+ * revision has to come again, "later" if that takes a share that isn't open yet, and null if it is nothing of the kind.
  */
 export async function followOut(
   engine: EngineInternals,
   received: WaitingRevision["received"],
   revision: IncomingRevision,
-): Promise<"wait" | AgreedBefore | null> {
+): Promise<"wait" | "later" | AgreedBefore | null> {
   const { manifest, options, remote, resting } = engine;
   const { path, bytes, revId, parentRevId, meta } = revision;
   const { file, contentHash, size } = meta;
@@ -41,11 +41,14 @@ export async function followOut(
   if (isGoneHere && !follows) return null;
   const base = await acceptedContent(engine, file, serverRevId);
   if (!base || (entry.path !== null && (await hasPrivateNoteAt(engine, entry.path)))) return null;
-  if (await joinMoved({ file, noteId, base, from: entry.path ?? path, changed: bytes })) {
+  const isJoined = await joinMoved({ file, noteId, base, from: entry.path ?? path, changed: bytes });
+  if (isJoined) {
     if (isGoneHere) return { contentHash, bytes: null, theirs: "earlier", isGone: true };
     engine.lookNow([entry.path!]);
     return "wait";
   }
+  // A file that was left behind on the server counts as deleted there, unless its own revision comes.
+  if (isGoneHere && isJoined === undefined && entry.serverPath === path) return "later";
   const mayCome = isGoneHere || isDirty(entry);
   return mayCome && resting.add(revId).failures < MAX_TRIES ? "wait" : null;
 }

@@ -72,7 +72,7 @@ export interface SyncRemote extends OutboxWire {
   /** The number under which a shared folder has, or had, a note that lies at this path by now. */
   numberInShare(path: string, noteId: string | null): Promise<string | null>;
   /** Has a note take up what came of it here, if a shared folder has it by now. */
-  joinMoved(note: NoteMovedOut): Promise<boolean>;
+  joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
   /** What the members of a shared folder have of a file that this remote is to have from now on. */
   sharedContent(path: string): Promise<Uint8Array | null>;
   /** Whether shared folders carry some of the files here. */

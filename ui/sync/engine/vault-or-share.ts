@@ -2,7 +2,7 @@ import { isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
-import { noteIdIn } from "../apply/note-identity";
+import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
 import type { AgreedBefore, IncomingRevision } from "../records/apply";
 import type { ManifestEntry } from "../records/manifest";
@@ -96,6 +96,19 @@ export async function isBroughtHere(
   return (await options.before?.bring(file, path, noteId)) ?? false;
 }
 
+/**
+ * Whether a note that comes to the vault isn't where a shared folder has it here. Somebody has just moved it, and the next
+ * look finds it.
+ */
+export async function isLeavingShare(
+  { manifest, remote, vault }: EngineInternals,
+  { path, bytes, meta: { file } }: IncomingRevision,
+): Promise<boolean> {
+  const noteId = remote.hasShares && bytes && !manifest.get(file) ? noteIdIn(path, bytes) : null;
+  const place = noteId === null ? null : remote.placeInShare(path, noteId);
+  return place != null && (await vault.fs.stat(place)) === null;
+}
+
 /** Whether a shared folder brings a note that its owner keeps private, and that isn't here as such. */
 export async function isPrivateAway({ options }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {
   const noteId = bytes && noteIdIn(path, bytes);
@@ -105,12 +118,14 @@ export async function isPrivateAway({ options }: EngineInternals, { path, bytes 
 /** Nobody asks for a file that is the same here, or that this engine knows. */
 export async function whatWasAgreedBefore(
   engine: EngineInternals,
-  { path, bytes, meta: { file, contentHash } }: IncomingRevision,
+  revision: IncomingRevision,
 ): Promise<AgreedBefore | null> {
   const { manifest, options } = engine;
+  const { path, bytes, meta } = revision;
+  const { file, contentHash } = meta;
   const isNew = bytes !== null && manifest.get(file)?.serverRevId == null;
   if (!isNew || manifest.at(path)?.contentHash === contentHash) return null;
-  if (!options.before) return agreedInShare(engine, path, file, contentHash);
+  if (!options.before) return agreedInShare(engine, revision, noteIdIn(path, bytes));
   const agreed = await options.before.agreedOn(file, path, contentHash);
   if (!agreed?.isGone) return agreed;
   return { ...agreed, isGone: !manifest.hasLike(noteIdIn(path, bytes), contentHash) };
@@ -119,12 +134,12 @@ export async function whatWasAgreedBefore(
 /** The same of a file that the vault brings anew, since its owner shares the folder no longer. */
 async function agreedInShare(
   { remote, manifest, vault }: EngineInternals,
-  path: string,
-  file: string,
-  theirs: string,
+  { path, meta: { file, contentHash: theirs } }: IncomingRevision,
+  noteId: string | null,
 ): Promise<AgreedBefore | null> {
   const bytes = remote.hasShares && !remote.isInSharedFolder(path) ? await remote.sharedContent(path) : null;
-  if (!bytes) return null;
+  // Another note may have had the name there.
+  if (!bytes || areOtherNotes(noteIdIn(path, bytes), noteId)) return null;
   const contentHash = await hashOf(bytes);
   // One that was moved here meanwhile has the number that all devices know from the share.
   const isGone = manifest.get(file)?.path == null && (await vault.fs.stat(path)) === null;

@@ -91,8 +91,8 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return (await this.options.routes?.numberOf?.(path, noteId)) ?? null;
   }
 
-  async joinMoved(note: NoteMovedOut): Promise<boolean> {
-    return (await this.options.routes?.joinMoved?.(note)) ?? false;
+  async joinMoved(note: NoteMovedOut): Promise<boolean | undefined> {
+    return this.options.routes?.joinMoved?.(note) ?? false;
   }
 
   async sharedContent(path: string): Promise<Uint8Array | null> {

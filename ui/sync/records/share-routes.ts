@@ -54,8 +54,8 @@ export interface ShareRouteTable {
   placeOf(path: string, noteId: string | null): string | null | undefined;
   /** The number that a share has for a file which lies at this path by now, perhaps after a move. */
   numberOf(path: string, noteId: string | null): Promise<string | null>;
-  /** Has a note take up another version, if a share has it by now. */
-  joinMoved(note: NoteMovedOut): Promise<boolean>;
+  /** Has a note take up another version, if a share has it by now. Undefined if one that may isn't open. */
+  joinMoved(note: NoteMovedOut): Promise<boolean | undefined>;
   /** What the members of the governing share have of a file. Null if that isn't known. */
   sharedContent(path: string): Promise<Uint8Array | null>;
   /** The same in the governing share, as soon as that is open. */

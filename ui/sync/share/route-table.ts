@@ -55,9 +55,11 @@ class RouteTable implements ShareRouteTable {
     return null;
   }
 
-  async joinMoved(note: NoteMovedOut): Promise<boolean> {
+  async joinMoved(note: NoteMovedOut): Promise<boolean | undefined> {
     for (const holdings of this.holdings.values()) if (await holdings.joinMoved(note)) return true;
-    return false;
+    const isClosed = this.current.some(({ shareSpaceId }) => !this.holdings.has(shareSpaceId));
+    this.isAwaited ||= isClosed;
+    return isClosed ? undefined : false;
   }
 
   async sharedContent(path: string): Promise<Uint8Array | null> {
