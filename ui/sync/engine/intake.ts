@@ -167,7 +167,6 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
       ...((await isPrivateAway(engine, opened.revision)) && { isPrivate: true }),
     });
     if (result.kind === "retry") {
-      await endWrite(engine, opened.revision);
       engine.lookNow(result.look);
       // Nobody looks at what a shared folder has there: it may be in the way for long.
       if (!result.look.some((at) => engine.isShared(at)) || resting.add(revId).failures < MAX_TRIES) return;
@@ -182,18 +181,13 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   } catch (error) {
     if (error instanceof LineLostError) throw error;
     engine.options.onError(error);
-    await endWrite(engine, opened.revision);
+    const entry = manifest.get(opened.revision.meta.file);
+    if (entry) await settleApplying(engine, [entry]);
     const hasRoom = !isDiskFullError(error);
     if (hasRoom && resting.add(revId).failures < MAX_TRIES) return;
     passOver(engine, received, hasRoom ? "cannot-be-written" : DISK_FULL);
     incoming.remove(item);
   }
-}
-
-/** Finds out whether a revision was written that may not have been. */
-async function endWrite(engine: EngineInternals, { meta }: IncomingRevision): Promise<void> {
-  const entry = engine.manifest.get(meta.file);
-  if (entry) await settleApplying(engine, [entry]);
 }
 
 async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {

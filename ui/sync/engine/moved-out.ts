@@ -27,8 +27,9 @@ export async function followOut(
   const entry = manifest.get(file);
   const isOfShare = options.before !== undefined;
   const joinMoved = (note: NoteMovedOut) => options.before?.joinMoved(note) ?? remote.joinMoved(note);
-  if (!(isOfShare || remote.hasShares) || !entry || entry.noteId === null || entry.conflict || entry.applying)
-    return null;
+  if (!(isOfShare || remote.hasShares) || !entry || entry.noteId === null || entry.conflict) return null;
+  // Whoever moves a note just as something is written there has kept that from it.
+  if (entry.applying && entry.path !== null) return null;
   const { noteId, serverRevId, baseHash, staysAt } = entry;
   if (serverRevId === null || !isNewer(revId, serverRevId) || !remote.isByOwner(received)) return null;
   // What was deleted for good lies in the share's trash.
