@@ -83,8 +83,15 @@ export function filterDestinations(
   }
   const byKey = new Map(destinations.map((destination) => [destination.key, destination]));
   const recent = recentKeys.flatMap((key) => byKey.get(key) ?? []);
-  const rest = recent.length > 0 ? recent : destinations.filter(({ isRoot }) => !isRoot).slice(0, SHOWN_UNASKED);
+  const rest =
+    recent.length > 0 ? recent : inOrder(destinations.filter(({ isRoot }) => !isRoot).slice(0, SHOWN_UNASKED));
   return [...new Set([...destinations.filter(({ isRoot }) => isRoot), ...rest])];
+}
+
+/** As one reads a list, once it is settled what is in it: folders first, by their names. */
+function inOrder(destinations: readonly Destination[]): readonly Destination[] {
+  const rank = ({ kind }: Destination) => Number(kind === "collection");
+  return [...destinations].sort((a, b) => rank(a) - rank(b) || labels.compare(a.label, b.label));
 }
 
 export function hasEvery(label: string, words: readonly string[]): boolean {

@@ -124,6 +124,8 @@ it("offers every folder but the application's own, and Collections wherever they
     "folder:",
     "folder:Projects",
   ]);
+  const unsorted = allDestinations(folder("", folder("Zoo"), folder("Archive")));
+  expect(filterDestinations(unsorted, "", []).map(({ label }) => label)).toEqual(["Vault root", "Archive", "Zoo"]);
 });
 
 it("arranges icons, and keeps the place of those that aren't there now", () => {
