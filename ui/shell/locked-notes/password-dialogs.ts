@@ -1,4 +1,5 @@
 import { buildElement } from "../kit/build-element";
+import { createField } from "../kit/controls";
 import { showConfirmDialog } from "../kit/dialogs";
 import "./locked-notes.css";
 
@@ -88,9 +89,7 @@ async function askFor({ fields, error = "", ...dialog }: Asking): Promise<readon
   const bodyNode = buildElement(
     "div",
     { class: "locker-dialog-body" },
-    fields.map(({ label }, index) =>
-      buildElement("label", { class: "locker-dialog-field" }, buildElement("span", { text: label }), inputs[index]!),
-    ),
+    fields.map(({ label }, index) => createField(label, inputs[index]!)),
     error !== "" && buildElement("p", { class: "locker-dialog-error", role: "alert", text: error }),
   );
   bodyNode.addEventListener("keydown", (event) => {
