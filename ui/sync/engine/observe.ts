@@ -42,6 +42,7 @@ class Observation {
   /** Where another note lies now than the private one that was there, as their texts tell. */
   private readonly replaced = new Set<string>();
   private readonly files = new Map<string, ManifestEntry | null>();
+  private readonly slices = new Slices();
 
   constructor(
     private readonly engine: EngineInternals,
@@ -57,6 +58,7 @@ class Observation {
       await this.lookAtAll([...new Set(others)]);
     }
     for (const [path, sight] of this.sights) if (!sight) this.engine.worklist.nameFreed(path);
+    await this.restIfDue();
     await this.assign();
     this.expire();
     await runWithConcurrency([...this.files], READ_AT_ONCE, ([file, entry]) => this.keepReplaced(file, entry));
@@ -127,7 +129,14 @@ class Observation {
 
   private async lookAtAll(paths: readonly string[]): Promise<void> {
     await runWithConcurrency(paths, READ_AT_ONCE, (path) => this.lookAt(path));
-    for (const path of paths) if (await this.isReplaced(path)) this.replaced.add(path);
+    for (const path of paths) {
+      await this.restIfDue();
+      if (await this.isReplaced(path)) this.replaced.add(path);
+    }
+  }
+
+  private async restIfDue(): Promise<void> {
+    if (this.slices.due()) await this.slices.rest();
   }
 
   private async lookAt(path: string): Promise<void> {
@@ -199,7 +208,6 @@ class Observation {
 
   private async assign(): Promise<void> {
     const { manifest } = this.engine;
-    const slices = new Slices();
     const unclaimed = new Set(this.unclaimed());
     const lost = new Map<string, ManifestEntry>();
     for (const [path, sight] of this.sights) {
@@ -215,7 +223,7 @@ class Observation {
     const withNoteId = ({ noteId }: Sight) => [...manifest.withNoteId(noteId)];
     for (const filesLike of [withBytes, withNoteId]) {
       for (const path of unclaimed) {
-        if (slices.due()) await slices.rest();
+        await this.restIfDue();
         const sight = this.sights.get(path)!;
         const [match] = filesLike(sight)
           .filter(({ file }) => lost.has(file))
@@ -227,7 +235,7 @@ class Observation {
       }
     }
     for (const path of unclaimed) {
-      if (slices.due()) await slices.rest();
+      await this.restIfDue();
       this.found(newManifestEntry(await this.numberFor(path)), path, this.sights.get(path)!);
     }
     for (const entry of lost.values()) if (entry.path !== null) this.lose(entry, entry.path);
