@@ -4,6 +4,12 @@ const ASCII = /^[\0-\x7f]*$/;
 /** One for all texts: whoever syncs a large vault would leave thousands for the browser to clear away. */
 const encoder = new TextEncoder();
 
+/**
+ * Up to here, a plain text is written as quickly sign by sign. The encoder would make the text itself the browser's own,
+ * and the paths of a large vault would then hold up the window each time that its memory is cleared.
+ */
+const SHORT = 256;
+
 /** The bytes that are written to count them. */
 const CHUNK = 1 << 16;
 const scratch = new Uint8Array(3 * CHUNK);
@@ -13,9 +19,20 @@ const scratch = new Uint8Array(3 * CHUNK);
  * which doesn't know beforehand how many there will be.
  */
 export function encodeText(text: string): Uint8Array<ArrayBuffer> {
-  if (text.length < CHUNK) return encoder.encode(text);
+  if (text.length < CHUNK) return (text.length <= SHORT && encodePlain(text)) || encoder.encode(text);
   const bytes = new Uint8Array(ASCII.test(text) ? text.length : byteLength(text));
   encoder.encodeInto(text, bytes);
+  return bytes;
+}
+
+/** Null where a letter takes more than one byte. */
+function encodePlain(text: string): Uint8Array<ArrayBuffer> | null {
+  const bytes = new Uint8Array(text.length);
+  for (let at = 0; at < text.length; at += 1) {
+    const code = text.charCodeAt(at);
+    if (code > 0x7f) return null;
+    bytes[at] = code;
+  }
   return bytes;
 }
 

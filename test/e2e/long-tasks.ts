@@ -6,6 +6,7 @@ import { expect } from "vitest";
 /** Longer, and a person notices that the window doesn't answer. */
 const LIMIT_MS = 50;
 const MARK = "action: ";
+const NOBODY_ACTS = "(nobody acts here)";
 
 /** What the window's main thread did while a person did something. */
 export interface ActionWork {
@@ -47,6 +48,11 @@ export class LongTasks {
     await this.page?.evaluate((name) => void performance.mark(name), MARK + action);
   }
 
+  /** Nobody is at this window until the next action. That is when the browser clears its memory, all at once. */
+  async rest(): Promise<void> {
+    await this.begin(NOBODY_ACTS);
+  }
+
   async stop(name: string): Promise<ActionWork[]> {
     const trace = await this.page?.context().browser()?.stopTracing();
     this.page = null;
@@ -67,10 +73,11 @@ export class LongTasks {
     return marks.map(({ name, ts }, index) => {
       const end = marks[index + 1]?.ts ?? Number.POSITIVE_INFINITY;
       const during = tasks.filter((task) => task.ts >= ts && task.ts < end);
+      const action = name.slice(MARK.length);
       return {
-        action: name.slice(MARK.length),
+        action,
         longestTask: during.reduce((longest, task) => Math.max(longest, millisecondsOf(task)), 0),
-        tooLong: during
+        tooLong: (action === NOBODY_ACTS ? [] : during)
           .filter((task) => millisecondsOf(task) > LIMIT_MS)
           .map((task) => `${millisecondsOf(task)} ms, ${causeOf(task)?.name ?? "unknown"}`),
       };

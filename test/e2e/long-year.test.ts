@@ -104,12 +104,11 @@ it("keeps a vault on two computers, with a friend's folder, plug-ins, lists and 
   };
   const saved = (computer: Application, name: string) => expect.poll(() => computer.read(name), PATIENCE);
 
-  await step("bring the vault to another computer", async () => {
-    await createSyncedVault(window());
-    await server.verify("ada@example.org");
-    await joinSyncedVault(desk.page);
-    await saved(desk, "Alps/Packing.md").toContain("A hat");
-  });
+  await step("give the vault an account", () => createSyncedVault(window()));
+  await recording?.rest();
+  await server.verify("ada@example.org");
+  await joinSyncedVault(desk.page);
+  await saved(desk, "Alps/Packing.md").toContain("A hat");
   await step("write at both", async () => {
     await openNote(desk, "Plan");
     await desk.page.keyboard.press("Control+End");

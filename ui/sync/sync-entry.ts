@@ -25,6 +25,7 @@ import { createSyncController, type SyncController, unavailableWorkspace } from 
 import { readSyncMeta } from "./runner/sync-meta";
 import { VaultFlows } from "./runner/vault-flows";
 import { createRuntimeLiveness, getRuntimeTabSessionId, holdName } from "./runtime-identity";
+import { PackingThread, startPackingWorker } from "./safety/packing-thread";
 import { ObjectStoreSyncStateStore } from "./safety/state-store";
 import { askForDeletions } from "./screens/ask-for-deletions";
 import { watchSharedOffers } from "./screens/share/offer-watch";
@@ -47,6 +48,7 @@ let account: DeviceAccount | null = null;
 const secrets = chooseSecretStore();
 const state = new ObjectStoreSyncStateStore();
 const device = new DeviceStateStore();
+const packing = new PackingThread(typeof Worker === "undefined" ? null : startPackingWorker);
 /** Where this device keeps what all its syncs know. */
 export const deviceRecords = { secrets, state, device };
 
@@ -118,6 +120,7 @@ function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
       createVaultEngine({
         ...options,
         sendsUpdates,
+        gzip: packing.gzip,
         onError(error) {
           recordSyncFailure("engine", error);
           options.onError(error);

@@ -1,6 +1,5 @@
 import { VAULT_CAPABILITIES } from "../../../shared/account/capabilities";
 import type { FileRevision, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
-import type { SealOptions } from "../../vault/locked/records/sealed-envelope";
 import type { IncomingRevision, NoteMovedOut, RevisionAncestor } from "../records/apply";
 import { type FilePayloadMeta, updatesIn } from "../records/file-payload";
 import type { ManifestStore } from "../records/manifest";
@@ -8,6 +7,7 @@ import { isSynced } from "../records/path-kinds";
 import type { FileTraits, ShareRouteTable } from "../records/share-routes";
 import { decodeRevision, sealLongContent } from "../safety/long-content";
 import {
+  type ContentSealOptions,
   decodeUpdate,
   encodeMovePayload,
   encodeSealedContent,
@@ -25,7 +25,7 @@ import { Lineages } from "./lineage";
 import { Questions } from "./questions";
 import type { ContentOfFile, FileHistory, RevisionToSeal, SyncRemote, UpdateOfFile } from "./remote";
 
-export interface VaultRemoteOptions extends SealOptions {
+export interface VaultRemoteOptions extends ContentSealOptions {
   readonly vaultId: string;
   readonly vaultKey: Uint8Array;
   readonly transfer: BlobTransfer;

@@ -113,15 +113,21 @@ export async function encodeSealedContent<Bytes extends SealedBytes>(
   return { encryptedContent: sealed?.content ?? null, encryptedMeta, contentHash, size, compression };
 }
 
+export interface ContentSealOptions extends SealOptions {
+  /** Packs a content elsewhere than in this thread. */
+  readonly gzip?: (bytes: Uint8Array) => Promise<Uint8Array>;
+}
+
 /** Seals a file's content, wherever the file is and will be. */
 export async function sealContent(
   vaultKey: Uint8Array,
   { vaultId, file, bytes, contentHash: known }: ContentToSeal,
-  options?: SealOptions,
+  options: ContentSealOptions = {},
 ): Promise<SealedContent<Uint8Array>> {
+  const { gzip = gzipBytes } = options;
   const isPacked = gzipStreamsAvailable() && (await isWorthPacking(bytes));
   const contentHash = known ?? (await hashOf(bytes));
-  const packed = isPacked ? await gzipBytes(bytes) : bytes;
+  const packed = isPacked ? await gzip(bytes) : bytes;
   const content = await sealEnvelope(vaultKey, packed, contentBinding(vaultId, file), options);
   return { content, contentHash, size: bytes.length, compression: isPacked ? "gzip" : "identity" };
 }
