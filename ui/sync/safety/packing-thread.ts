@@ -33,7 +33,9 @@ export class PackingThread {
   private async packBeside(bytes: Uint8Array, start: () => Worker): Promise<Uint8Array> {
     try {
       this.worker ??= new TaskWorker(start);
-      return await this.worker.run(bytes);
+      // The caller still needs the bytes, which may lie in the memory of a longer answer.
+      const copy = bytes.slice();
+      return await this.worker.run(copy, { transfer: [copy.buffer] });
     } catch {
       // A thread that can't be had is no reason to keep a note from the server.
       this.start = null;
