@@ -159,6 +159,19 @@ it.each([
   }
 });
 
+it("keeps what another program deletes right behind its save", async () => {
+  const { vault, commit } = await openWritten();
+  vault.fs.beforeStep = async ({ operation, path }) => {
+    const isSaved = vault.fs.texts()["Ink.ink.json"]?.includes('"lineHeight":120');
+    if (operation !== "stat" || path !== "Ink.ink.json" || !isSaved) return;
+    vault.fs.beforeStep = null;
+    await vault.fs.delete(path);
+  };
+  await commit(120);
+  expect(await vault.data.readInk(ID)).toMatchObject({ status: "missing" });
+  expect(await vault.versions(ID)).toContainEqual(expect.stringContaining('"lineHeight":120'));
+});
+
 it("starts a page anew whose file is gone, and only then", async () => {
   const { vault, commit } = await openWritten();
   await commit(120);

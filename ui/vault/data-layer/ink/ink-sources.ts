@@ -63,13 +63,16 @@ export class InkSources {
     }
   }
 
-  /** After a write of this application: what it wrote need not be read. */
+  /**
+   * After a write of this application: what it wrote need not be read. If another program was there right behind it, what
+   * was written is here alone, and the next reading puts it into History.
+   */
   async remember(noteId: string, path: string, written: InkSourceSnapshot): Promise<void> {
     const stat = await this.data.fs.stat(path).catch(() => null);
-    this.known.delete(noteId);
-    if (!stat || stat.size !== written.bytes.length) return;
     const { sheet, bytes, revision } = written;
-    this.keep(noteId, { path, size: stat.size, modifiedAt: stat.modifiedAt, sheet, bytes, revision });
+    const size = bytes.length;
+    const modifiedAt = stat?.size === size ? stat.modifiedAt : Number.NaN;
+    this.keep(noteId, { path, size, modifiedAt, sheet, bytes, revision });
   }
 
   lastRead(noteId: string, path: string) {
