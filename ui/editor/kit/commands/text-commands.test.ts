@@ -199,6 +199,20 @@ it.each([
   expect(view.state.selection.main.head, "It can go before them from there").toBe(line.from);
 });
 
+it.each([
+  ["> [!note]|", "> [!note] T|"],
+  ["> [!tip]-|\n> text", "> [!tip]- T|\n> text"],
+  ["> [!note] |", "> [!note] |"],
+  ["[!note]|", "[!note]|"],
+  ["```\n> [!note]|", "```\n> [!note]|"],
+])("keeps the signs of a callout apart from a title typed behind them: %j", (before, after) => {
+  view = openMarkedEditor(before, caretInText);
+  const { main } = view.state.selection;
+  const insert = () => view.state.update(view.state.replaceSelection("T"));
+  for (const type of view.state.facet(EditorView.inputHandler)) type(view, main.from, main.to, "T", insert);
+  expect(readMarked(view)).toBe(after);
+});
+
 it("folds what stands below a heading, and leaves its own text open", () => {
   view = openMarkedEditor("# A|\ntext\n## B\nb\n### C\nc\n# D\nd", codeFolding());
   const folded = () => listFoldedRanges(view.state).map(({ from }) => view.state.doc.lineAt(from).text);

@@ -1,9 +1,10 @@
 import { foldedRanges } from "@codemirror/language";
 import { EditorSelection, EditorState, type Extension, type Line, type SelectionRange } from "@codemirror/state";
-import { type Command, type EditorView, keymap } from "@codemirror/view";
+import { type Command, EditorView, keymap } from "@codemirror/view";
 import { openFence } from "../../../note/text/fences";
 import { caretPosition } from "../caret";
 import type { TextRange } from "../contracts/view-modes";
+import { parseCalloutLine } from "../markdown/callouts";
 import { wordsFrom } from "../markdown/line-words";
 import { getStructureIndex } from "../structure/structure-index";
 
@@ -96,9 +97,22 @@ const arriveInText = EditorState.transactionFilter.of((transaction) => {
   return [transaction, { selection: EditorSelection.create([caret]) }];
 });
 
+/** A title that touches the signs of its callout would make a plain quote of it. */
+const typeCalloutTitle = EditorView.inputHandler.of((view, from, to, text) => {
+  const { state } = view;
+  const line = state.doc.lineAt(from);
+  if (from !== to || from !== line.to || view.composing || !/^[\p{L}\p{N}]/u.test(text)) return false;
+  if (!/\][+-]?$/.test(line.text) || parseCalloutLine(line.text)?.title !== "") return false;
+  if (getStructureIndex(state).fenced[line.number - 1]) return false;
+  const selection = { anchor: from + 1 + text.length };
+  view.dispatch({ changes: { from, insert: ` ${text}` }, selection, userEvent: "input.type", scrollIntoView: true });
+  return true;
+});
+
 /** Leads the caret to the text of a line, past the signs before it. */
 export const caretInText: Extension = [
   arriveInText,
+  typeCalloutTitle,
   keymap.of([
     { key: "Home", run: moveTo(homeOf, 1, false), shift: moveTo(homeOf, 1, true), preventDefault: true },
     { key: "End", run: moveTo(endOf, -1, false), shift: moveTo(endOf, -1, true), preventDefault: true },
