@@ -1,3 +1,4 @@
+import { dayNumberOf } from "../../../shared/day-keys";
 import { isBuiltinNoteType, PRIORITIES } from "../../note/types/builtins";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { readYesNo } from "../../note/yes-no";
@@ -97,7 +98,8 @@ function matches(
       return matchesDateOperand(stored, rule, context);
     }
   }
-  return field.startsWith(CUSTOM) ? matchesProperty(customValue(row.custom, field.slice(CUSTOM.length)), filter) : true;
+  if (!field.startsWith(CUSTOM)) return true;
+  return matchesProperty(customValue(row.custom, field.slice(CUSTOM.length)), filter, context);
 }
 
 const CUSTOM = "custom:";
@@ -138,8 +140,8 @@ function matchesPriority(priority: string | undefined, op: QueryOperator, value:
 }
 
 /** A list is found by each of its values, and as a whole. */
-function matchesProperty(value: unknown, filter: LegacyFilter): boolean {
-  if (Array.isArray(value) && value.some((item) => matchesProperty(item, filter))) return true;
+function matchesProperty(value: unknown, filter: LegacyFilter, context: SearchDateContext | undefined): boolean {
+  if (Array.isArray(value) && value.some((item) => matchesProperty(item, filter, context))) return true;
   const { op, numberOperand, numberOperand2 } = filter;
   if (numberOperand !== undefined) {
     return matchesNumberOperand(value, { op, operand: numberOperand, operand2: numberOperand2 ?? null });
@@ -148,6 +150,10 @@ function matchesProperty(value: unknown, filter: LegacyFilter): boolean {
   // Another program may have written `published: yes` where this one writes true.
   const sought = op === "=" ? readYesNo(filter.value) : null;
   if (sought !== null && readYesNo(value) === sought) return true;
+  // Whoever asks for a day wants what has a time on that day, too.
+  if (op === "=" && typeof value === "string" && value.length > 10 && dayNumberOf(filter.value) !== null) {
+    if (matchesDateOperand(value, { op, value: filter.value }, context)) return true;
+  }
   return text !== "" && compareText(op, text, filter.value.toLowerCase());
 }
 

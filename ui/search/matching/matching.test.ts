@@ -18,7 +18,15 @@ const note: SearchRecord = {
   status: "todo",
   priority: "high",
   due: "2024-05-10",
-  custom: { Rating: 4, parts: ["a", "b"], done: false, allDay: "no", start: "soon", constructor: "odd" },
+  custom: {
+    Rating: 4,
+    parts: ["a", "b"],
+    done: false,
+    allDay: "no",
+    start: "soon",
+    constructor: "odd",
+    seen: "2024-05-12T18:30",
+  },
 };
 const inline = new Map([["n", new Set(["home/roof", "@ann"])]]);
 
@@ -69,6 +77,8 @@ it.each([
   ["parts:a,b", true],
   ["parts:~a", true],
   ["done:false", true],
+  ["seen:2024-05-12", true],
+  ["seen:2024-05-13", false],
   ["toString:~native", false],
   ["where:\"prop('rating') > 3\"", true],
   ["where:\"prop('missing') > 3\"", false],
