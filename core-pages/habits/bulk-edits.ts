@@ -1,6 +1,7 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import type { BulkPropertyDescriptor } from "../../ui/editor/pane/bulk-property-row";
+import { setNoteTags } from "../../ui/editor/pane/note-tags";
 import { openUsualPropertyConfigPanel } from "../../ui/editor/pane/open-property-config";
 import type { PropertyDefinition, PropertyDefinitions } from "../../ui/note/properties/definition";
 import { defaultPropertyValue } from "../../ui/note/properties/field-specs";
@@ -15,7 +16,7 @@ import { mergeTags } from "../../ui/search/view/cells/write-cell";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import type { NoteFields } from "../../ui/vault/data-layer/operations/notes";
 import { showAddPropertyDialog } from "./add-property-dialog";
-import { headerKeyOf, isArrangeable, listHabitCustomFields } from "./habit-list";
+import { EMPTY, headerKeyOf, isArrangeable, listHabitCustomFields, valueOfGroup } from "./habit-list";
 
 export const HABIT_WRITE_LIMIT = 6;
 export const HABITS_SOURCE = "habits-page";
@@ -101,6 +102,27 @@ export async function writeHabitValues(
       return stuck.map(({ item: [id] }) => id);
     },
   };
+}
+
+/** Gives a habit what the members of a group have in common. Of several values, only that of its old group goes. */
+export async function moveHabitToGroup(
+  data: Pick<VaultDataLayer, "archiveHabit" | "getFile" | "moveFile" | "setValues">,
+  id: string,
+  field: string,
+  { from, to }: { readonly from: string; readonly to: string },
+  definitions: PropertyDefinitions,
+): Promise<void> {
+  if (field === "subdir") return data.moveFile(id, to === EMPTY ? "" : to);
+  if (field === "status" && to === "archived") return data.archiveHabit(id, { source: HABITS_SOURCE });
+  if (field === "tags") return setNoteTags(data, id, { added: [to], removed: [] }, HABITS_SOURCE);
+  const name = headerKeyOf(field);
+  const value = valueOfGroup(field, to, definitions);
+  const revise = (held: NoteFrontmatter) => {
+    const before = ownValue(held, name);
+    if (!Array.isArray(before) || before.length < 2 || to === EMPTY) return { [name]: value };
+    return { [name]: [...new Set(before.map((item) => (String(item) === from ? value : item)))] };
+  };
+  await data.setValues(id, revise, { source: HABITS_SOURCE });
 }
 
 /**

@@ -4,7 +4,7 @@ import { localDateKey } from "../../ui/routines/records/completion-inputs";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
-import { writeHabitValues } from "./bulk-edits";
+import { moveHabitToGroup, writeHabitValues } from "./bulk-edits";
 import { HabitsPage } from "./habits-page";
 
 it("edits a check-in as the note tells it, also while the index is behind", async () => {
@@ -38,5 +38,18 @@ it("adds tags to several habits, and gives them back what they had", async () =>
   expect(await undo()).toEqual([]);
   expect(await text("Read.md")).toMatch(/tags: \[calm\]\npriority: low/);
   expect(await text("Run.md")).not.toMatch(/tags|priority/);
+  await data.shutdown();
+});
+
+it.each([
+  ["subdir", { from: "Old", to: "New" }, "New/Read.md", "areas: [body, mind]"],
+  ["subdir", { from: "Old", to: "__empty__" }, "Read.md", "areas: [body, mind]"],
+  ["custom:areas", { from: "body", to: "work" }, "Old/Read.md", "areas: [work, mind]"],
+])("takes a habit into another group: %s %o", async (field, groups, path, areas) => {
+  const note = "---\nid: h\ntype: habit\ntitle: Read\nareas: [body, mind]\n---\nWhy.\n";
+  const { data, text } = await openTestVault({ "Old/Read.md": note, "New/Other.md": "Other\n" });
+  await moveHabitToGroup(data, "h", field, groups, {});
+  expect(await text(path)).toContain(areas);
+  expect(await text(path)).not.toContain("subdir");
   await data.shutdown();
 });

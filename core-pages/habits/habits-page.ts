@@ -3,7 +3,6 @@ import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { compareNames } from "../../shared/name-order";
 import type { BulkItem } from "../../ui/editor/pane/bulk-property-row";
-import { setNoteTags } from "../../ui/editor/pane/note-tags";
 import type { createPropertySelectionBar } from "../../ui/editor/pane/property-selection-bar";
 import { currentPropertyDefinitions } from "../../ui/note/properties/services";
 import { showHabitCompletionDialog } from "../../ui/routines/dialogs/completion-dialog";
@@ -33,6 +32,7 @@ import {
   failedHabits,
   HABITS_SOURCE,
   habitBulkProperties,
+  moveHabitToGroup,
   runHabitWrites,
   writeHabitValues,
 } from "./bulk-edits";
@@ -47,13 +47,11 @@ import {
   type HabitFilter,
   type HabitGroup,
   type HabitViewConfig,
-  headerKeyOf,
   listHabitGroupOptions,
   listHabitSortFields,
   normalizeHabitViewConfig,
   sortHabitModels,
   UNTAGGED,
-  valueOfGroup,
 } from "./habit-list";
 import { openHabitSortMenu } from "./list-menus";
 import { HabitsToolbar } from "./toolbar";
@@ -605,25 +603,19 @@ export class HabitsPage {
       const lists = [from, to].map((list) => [list.dataset["group"]!, orderOf(list)]);
       this.store({ ...this.config, manualOrder: { ...manualOrder, ...Object.fromEntries(lists) } });
     }
-    if (from !== to && group) await this.moveToGroup([habitId], group.key, key);
+    if (from !== to && group) await this.moveToGroup(habitId, group.key, from.dataset["group"]!, key);
     // A card that may not stay there goes back.
     this.render();
   }
 
-  private async moveToGroup(ids: readonly string[], field: string, groupKey: string): Promise<void> {
-    if (groupKey === UNTAGGED) {
+  private async moveToGroup(id: string, field: string, from: string, to: string): Promise<void> {
+    if (to === UNTAGGED) {
       this.tell("Habits cannot be moved to the Untagged group by drag.");
       return;
     }
     this.tell("");
-    const value = valueOfGroup(field, groupKey, currentPropertyDefinitions());
-    const failures = await this.whileBusy(() =>
-      runHabitWrites(ids, (id): Promise<unknown> => {
-        if (field === "status" && groupKey === "archived") return this.data.archiveHabit(id, { source: HABITS_SOURCE });
-        if (field === "tags") return setNoteTags(this.data, id, { added: [groupKey], removed: [] }, HABITS_SOURCE);
-        return this.data.setValues(id, () => ({ [headerKeyOf(field)]: value }), { source: HABITS_SOURCE });
-      }),
-    );
+    const write = () => moveHabitToGroup(this.data, id, field, { from, to }, currentPropertyDefinitions());
+    const failures = await this.whileBusy(() => runHabitWrites([id], write));
     if (failures.length > 0) this.tell(failedHabits(failures.length, "moved"));
   }
 }
