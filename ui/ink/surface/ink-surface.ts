@@ -334,9 +334,12 @@ class Surface implements InkSurface {
       if (!isSure || this.editing !== editing) return;
     }
     try {
-      await (choice === "keep" ? editing.session.keepPendingInk() : editing.session.discardPendingInk());
+      const { session } = editing;
+      const { status, error } = await (choice === "keep" ? session.keepPendingInk() : session.discardPendingInk());
+      if (status === "conflict" && error) throw new Error(error.message);
     } catch (error) {
-      this.notify(messageOf(error));
+      // The line above the page goes on asking which writing stays.
+      showToast({ message: `That choice could not be carried out. ${messageOf(error)}` });
     }
     if (this.editing === editing) this.takeState(editing.session.state());
   }
