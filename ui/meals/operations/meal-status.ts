@@ -1,7 +1,8 @@
 import type { MealChange, MealPlanningPort } from "../../vault/data-layer/operations/meals";
 import type { NoteMeta } from "../../vault/index/records";
+import type { MealChanges } from "../contracts/meals";
 import { type MealStatus, readMealStatus } from "../records/meal-summary";
-import { MEAL_ORIGIN, requireMeal } from "./planning";
+import { MEAL_ORIGIN, requireMeal, updateMeal } from "./planning";
 
 /**
  * On a meal that was counted for its recipe: when the recipe had been cooked before all of its counted meals, as
@@ -58,6 +59,21 @@ export function countedMealOf(meal: NoteMeta | null): CountedMeal | null {
   return meal?.type !== "meal" || recipeId === undefined || countedAfter === undefined
     ? null
     : { id: meal.id, recipeId, date, countedAfter };
+}
+
+/** Changes a meal. The recipe of one that was cooked has its new day. */
+export async function updateCountedMeal(
+  port: MealPlanningPort,
+  mealId: string,
+  changes: MealChanges,
+  origin?: string,
+): Promise<void> {
+  const before = countedMealOf(port.getMeta(mealId));
+  await updateMeal(port, mealId, changes, origin);
+  const after = countedMealOf(port.getMeta(mealId));
+  if (!before || !after || before.date === after.date) return;
+  await recountMeal(port, before, false);
+  await recountMeal(port, after, true);
 }
 
 /** A meal that is deleted no longer counts for its recipe, and one that comes back does again. */

@@ -74,10 +74,12 @@ it("takes back what marking a meal as cooked added, and nothing that somebody ke
   expect(data.listRecipeMeals("p").map(({ id }) => id)).toEqual([second, first]);
 
   await data.setMealStatus(second, "cooked");
+  await data.updateMeal(second, { date: "2026-05-03" });
+  expect(cooked(), "it was cooked on another day").toEqual([13, "2026-05-03"]);
   await data.delete_(second);
   expect(cooked(), "a deleted meal doesn't count").toEqual([12, "2026-01-05"]);
   await data.restoreTrashEntry((await data.listTrash())[0]!);
-  expect(cooked()).toEqual([13, "2026-05-06"]);
+  expect(cooked()).toEqual([13, "2026-05-03"]);
 });
 
 it("knows meals, menus and lists that other programs wrote, and leaves them as they are until they change", async () => {

@@ -1,8 +1,14 @@
 import { WriteQueues } from "../../../../shared/write-queues";
 import { listMeals, listRecipeMeals } from "../../../meals/operations/meal-entries";
-import { type CountedMeal, countedMealOf, recountMeal, setMealStatus } from "../../../meals/operations/meal-status";
+import {
+  type CountedMeal,
+  countedMealOf,
+  recountMeal,
+  setMealStatus,
+  updateCountedMeal,
+} from "../../../meals/operations/meal-status";
 import { applyMenu, listMenus, saveWeekAsMenu } from "../../../meals/operations/menus";
-import { planMeal, rateMeal, readExtras, updateExtras, updateMeal } from "../../../meals/operations/planning";
+import { planMeal, rateMeal, readExtras, updateExtras } from "../../../meals/operations/planning";
 import { importRecipe, previewRecipeImport } from "../../../meals/operations/recipe-import/import-recipe";
 import { getRecipeView } from "../../../meals/operations/recipe-view";
 import { saveScaledRecipeCopy } from "../../../meals/operations/scaled-copy";
@@ -27,7 +33,7 @@ export function mealOperations(data: DataLayerInternals): MealNoteOperations {
     listMeals: (range) => listMeals(port, range),
     listRecipeMeals: (...args) => listRecipeMeals(port, ...args),
     planMeal: (...args) => planMeal(port, ...args),
-    updateMeal: (...args) => updateMeal(port, ...args),
+    updateMeal: (...args) => updateCountedMeal(port, ...args),
     rateMeal: (...args) => rateMeal(port, ...args),
     setMealStatus: (...args) => setMealStatus(port, ...args),
     readMealExtras: (mealId) => readExtras(port, mealId),
