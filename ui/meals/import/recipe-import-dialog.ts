@@ -47,6 +47,7 @@ class RecipeImportDialog {
   private readonly sourceUnits: HTMLSelectElement;
   private readonly keepPhoto = buildElement("input", { type: "checkbox" });
   private readonly save: HTMLButtonElement;
+  private isClosed = false;
 
   constructor(private readonly options: RecipeImportDialogOptions) {
     const { draft, source, noteId, photo } = options;
@@ -93,6 +94,9 @@ class RecipeImportDialog {
     this.save = this.dialog.button(noteId === undefined ? "Create recipe" : "Apply", () => void this.submit(), {
       primary: true,
     });
+    void this.dialog.closed.then(() => {
+      this.isClosed = true;
+    });
     this.render();
     this.title.focus();
   }
@@ -138,7 +142,7 @@ class RecipeImportDialog {
     }
   }
 
-  private async store(reviewed: RecipeDraft): Promise<string> {
+  private async store(reviewed: RecipeDraft): Promise<string | null> {
     const { source, noteId, photo, localizeImage = localizeRecipeImage } = this.options;
     if (noteId !== undefined) {
       const { fields, body } = recipeDraftToNote(reviewed, source);
@@ -150,6 +154,8 @@ class RecipeImportDialog {
         ? await saveRecipeImage(photo.blob, photo.filename.replace(/\.[^.]*$/, ""))
         : reviewed.image;
     const draft = await localizeImage({ ...reviewed, image });
+    // The picture may take its time, and who cancels meanwhile wants no recipe.
+    if (this.isClosed) return null;
     return this.data.importRecipe({ kind: "draft", draft, source }, { ...this.units, origin: "recipe-import" });
   }
 }
