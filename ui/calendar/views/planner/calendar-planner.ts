@@ -137,8 +137,11 @@ class Planner implements CalendarPlanner, PlannerInternals {
 
   // What people do
 
-  change(state: Partial<PlannerState>): void {
+  change(state: Partial<PlannerState>, { isPaging = false } = {}): void {
     this.popovers.close();
+    // Whoever asks for a day wants to see it. Who pages past the end of the week goes on there.
+    const scroller = this.element.querySelector(SCROLLERS);
+    if (scroller && !isPaging) scroller.scrollLeft = 0;
     this.state = { ...this.state, ...state };
     writePlannerState(localStorage, this.options.stateKey ?? DEFAULT_STATE_KEY, this.state, this.today);
     this.refresh();

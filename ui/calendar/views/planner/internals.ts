@@ -25,8 +25,8 @@ export interface PlannerInternals {
   tasksOn(date: DateKey): DueTaskDay;
   /** Open tasks whose day has passed, on today alone. */
   overdueOn(date: DateKey): number;
-  /** Goes to other days or another view. */
-  change(state: Partial<PlannerState>): void;
+  /** Goes to other days or another view, and to the first of its days unless it is paged there. */
+  change(state: Partial<PlannerState>, options?: { readonly isPaging?: boolean }): void;
   switchView(view: PlannerView, date?: DateKey): void;
   openDay(date: DateKey, anchor: HTMLElement, isHover?: boolean): void;
   /** The pointer left what opened a day by itself. */

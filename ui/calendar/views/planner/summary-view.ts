@@ -21,7 +21,9 @@ export function buildSummary(planner: PlannerInternals): HTMLElement {
     days.map((date) => buildCard(planner, date)),
   );
   planner.own(
-    pageThroughDays(strip, (direction) => planner.change({ summaryDate: addDaysToDateKey(first, 7 * direction) })),
+    pageThroughDays(strip, (direction) =>
+      planner.change({ summaryDate: addDaysToDateKey(first, 7 * direction) }, { isPaging: true }),
+    ),
   );
   return strip;
 }

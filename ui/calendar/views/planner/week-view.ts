@@ -18,7 +18,9 @@ export function buildWeek(planner: PlannerInternals): HTMLElement {
   );
   const scroller = buildElement("div", { class: "tasks-events-week-scroll" }, week);
   planner.own(
-    pageThroughDays(scroller, (direction) => planner.change({ weekDate: addDaysToDateKey(days[0]!, 7 * direction) })),
+    pageThroughDays(scroller, (direction) =>
+      planner.change({ weekDate: addDaysToDateKey(days[0]!, 7 * direction) }, { isPaging: true }),
+    ),
   );
   return scroller;
 }

@@ -1,0 +1,34 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from "vitest";
+import { createCalendarPlanner } from "./calendar-planner";
+
+function showWeek() {
+  const loadEventDetails = vi.fn(async () => ({ description: "" }));
+  const planner = createCalendarPlanner({
+    views: ["week"],
+    weekStart: "monday",
+    timeZone: "UTC",
+    now: () => new Date("2026-05-04T12:00Z"),
+    onOpenNote() {},
+    onOpenUrl() {},
+    loadEventDetails,
+  });
+  document.body.append(planner.element);
+  const notesChange = () => {
+    planner.replaceEvents([{ id: "trip", type: "note", title: "Trip", date: "2026-05-05" }]);
+    planner.refresh();
+  };
+  notesChange();
+  return { planner, loadEventDetails, notesChange };
+}
+
+it("shows the day that was asked for, wherever the week was scrolled to", () => {
+  const { planner, notesChange } = showWeek();
+  const scroller = () => planner.element.querySelector(".tasks-events-week-scroll")!;
+  scroller().scrollLeft = 200;
+  notesChange();
+  expect(scroller().scrollLeft).toBe(200);
+  planner.element.querySelector<HTMLElement>('[aria-label="Next day"]')!.click();
+  expect(scroller().scrollLeft).toBe(0);
+  planner.destroy();
+});
