@@ -60,6 +60,11 @@ export class ItemPreview {
     element.addEventListener("pointerdown", () => this.hide());
   }
 
+  /** Notes have changed: what is behind them is read again. */
+  forget(): void {
+    this.details.clear();
+  }
+
   hide(): void {
     this.request += 1;
     clearTimeout(this.opening);
@@ -95,13 +100,13 @@ export class ItemPreview {
   private load(row: CalendarDayRow): Promise<CalendarItemDetails> {
     const known = this.details.get(row.noteId);
     if (known) return Promise.resolve(known);
-    const loading = this.options.loadDetails(row).then(
+    const loading: Promise<CalendarItemDetails> = this.options.loadDetails(row).then(
       (details) => {
-        this.details.set(row.noteId, details);
+        if (this.details.get(row.noteId) === loading) this.details.set(row.noteId, details);
         return details;
       },
       () => {
-        this.details.delete(row.noteId);
+        if (this.details.get(row.noteId) === loading) this.details.delete(row.noteId);
         return { description: "" };
       },
     );

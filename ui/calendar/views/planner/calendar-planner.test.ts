@@ -32,3 +32,21 @@ it("shows the day that was asked for, wherever the week was scrolled to", () => 
   expect(scroller().scrollLeft).toBe(0);
   planner.destroy();
 });
+
+it("reads what is behind an entry once, and again when notes have changed", async () => {
+  vi.useFakeTimers();
+  const { planner, loadEventDetails, notesChange } = showWeek();
+  const look = async () => {
+    planner.element.querySelector(".tasks-events-row")!.dispatchEvent(new Event("pointerenter"));
+    await vi.runAllTimersAsync();
+    planner.refresh();
+  };
+  await look();
+  await look();
+  expect(loadEventDetails).toHaveBeenCalledTimes(1);
+  notesChange();
+  await look();
+  expect(loadEventDetails).toHaveBeenCalledTimes(2);
+  planner.destroy();
+  vi.useRealTimers();
+});

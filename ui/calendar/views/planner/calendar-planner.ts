@@ -78,6 +78,7 @@ class Planner implements CalendarPlanner, PlannerInternals {
 
   replaceEvents(records: readonly unknown[]): void {
     this.dated.replace(records);
+    this.preview.forget();
     let latest = 0;
     this.hasImported = false;
     for (const record of records) {

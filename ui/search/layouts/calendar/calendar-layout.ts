@@ -276,6 +276,7 @@ class CalendarLayout implements SearchCalendar {
     this.definition = definition;
     this.options = calendarOptionsOf(definition, rows);
     this.index = this.indexOf(rows);
+    this.preview.forget();
     this.draw();
   }
 
