@@ -16,10 +16,10 @@ export function planInkLink(
   const wanted = normalizeInkLinkTarget(target);
   if (!wanted) return reject("Choose a note or web address to link to");
   const chosen = new Set(strokeIds);
-  const [link, ...others] = Object.values(sheet.links ?? {}).filter((one) =>
-    one.strokeIds.some((id) => chosen.has(id)),
+  const link = Object.values(sheet.links ?? {}).find(
+    (one) => one.strokeIds.length === chosen.size && one.strokeIds.every((id) => chosen.has(id)),
   );
-  if (link && others.length === 0 && link.strokeIds.length === strokeIds.length) {
+  if (link) {
     const isSame = canonicalJson(link.target) === canonicalJson(wanted);
     return plan(isSame ? [] : [{ kind: "setLinkTarget", id: link.id, target: wanted }]);
   }
