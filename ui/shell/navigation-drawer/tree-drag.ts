@@ -40,6 +40,8 @@ export function listenToDrags({ tree, actions, placements }: TreeDragPorts): () 
   element.addEventListener("dragleave", left, { signal });
   element.addEventListener("drop", drop, { signal });
   document.addEventListener("dragend", end, { signal });
+  // Nobody hears of the end of a drag whose row has gone out of the document meanwhile.
+  document.addEventListener("dragstart", end, { signal, capture: true });
 
   function start(event: DragEvent): void {
     const row = tree.rowAt(event.target);
@@ -110,14 +112,21 @@ export function listenToDrags({ tree, actions, placements }: TreeDragPorts): () 
     if (!destination || effect === "none" || items.length === 0) return;
     event.preventDefault();
     event.stopPropagation();
-    void execute(items, destination, effect === "link");
+    void execute(items, destination, effect === "link", event.altKey);
   }
 
-  async function execute(items: readonly VaultDragItem[], destination: PlacementParent, link: boolean): Promise<void> {
+  async function execute(
+    items: readonly VaultDragItem[],
+    destination: PlacementParent,
+    link: boolean,
+    copy: boolean,
+  ): Promise<void> {
     const { physical, placed } = sort(items);
-    const linked = link ? items.flatMap((item) => targetFor(item) ?? []) : [];
-    const rest = link ? placed.filter(({ kind }) => kind !== "link") : placed;
-    // A shortcut that is dropped among files goes to its new place as it is.
+    // A shortcut that is dropped among files goes to its new place as it is. Only a copy leaves it where it was.
+    const linked = link
+      ? items.filter(({ kind }) => copy || kind !== "link").flatMap((item) => targetFor(item) ?? [])
+      : [];
+    const rest = copy ? placed.filter(({ kind }) => kind !== "link") : placed;
     if (linked.length > 0)
       await placements.attempt("complete drop", (vault) => vault.addFileLinks(linked, destination));
     const folders = physical.filter(({ kind }) => kind === "folder");
