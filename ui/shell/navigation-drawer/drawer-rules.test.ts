@@ -4,6 +4,7 @@ import { allDestinations, filterDestinations } from "./destinations";
 import { compareFiles, FolderSorting, normalizeFolderSortConfig } from "./folder-sorting";
 import { normalizeNavBadge } from "./nav-badge";
 import { applyNavigationLayout, moveNavigationItem, normalizeNavigationLayout } from "./navigation-layout";
+import { deriveHabitBadge } from "./navigation-status";
 import type { FileItem } from "./panel-items";
 import { classifyPanelSearch } from "./panel-search";
 import type { FileCollection } from "./records/placements";
@@ -144,4 +145,18 @@ it.each([
   [{ count: 2, label: " 2 late " }, "2 late"],
 ])("labels a badge %j", (badge, label) => {
   expect(normalizeNavBadge(badge)?.label ?? null).toBe(label);
+});
+
+it("names the habits that are still to do today", () => {
+  const day = "2024-05-10";
+  const habit = (title: string, records: object[] = []) => ({
+    id: title,
+    type: "habit",
+    title,
+    habitSchedule: { kind: "daily", start: "2024-05-01" },
+    habitRecent: { from: "2024-05-01", to: day, records },
+  });
+  const skipped = habit("Walk", [{ date: day, status: "skipped" }]);
+  const habits = [habit("Stretch"), skipped, habit("Read")] as never;
+  expect(deriveHabitBadge(habits, +new Date(2024, 4, 10, 12))).toMatchObject({ count: 2, items: ["Read", "Stretch"] });
 });

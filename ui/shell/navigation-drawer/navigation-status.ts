@@ -1,3 +1,4 @@
+import { compareNames } from "../../../shared/name-order";
 import { HabitViewModel, isHabitOpenToday } from "../../routines/habits/view-model";
 import { readFlashcardDueTime } from "../../routines/records/flashcard-schedule";
 import { type TaskState, taskState } from "../../routines/records/task-state";
@@ -16,10 +17,16 @@ export function deriveTaskBadge(tasks: readonly Pick<NoteMeta, "status" | "due">
   return { count: due + overdue, tone: overdue > 0 ? "attention" : "neutral", label: parts.filter(Boolean).join(", ") };
 }
 
+/** The names that a tooltip lists. */
+const MAX_NAMES = 12;
+
 /** The habits that are still to do today. */
 export function deriveHabitBadge(habits: readonly NoteMeta[], now: number): NavBadge | null {
-  const count = habits.filter((habit) => isHabitOpenToday(new HabitViewModel(habit, { now, weeks: 1 }))).length;
-  return count === 0 ? null : { count, tone: "neutral", label: `${count} still to do today` };
+  const open = habits.map((habit) => new HabitViewModel(habit, { now, weeks: 1 })).filter(isHabitOpenToday);
+  const count = open.length;
+  if (count === 0) return null;
+  const names = open.map(({ title }) => title).sort(compareNames);
+  return { count, tone: "neutral", label: `${count} still to do today`, items: names.slice(0, MAX_NAMES) };
 }
 
 /** The cards that are to be asked now. Locked ones can't be. */
