@@ -9,8 +9,7 @@ import type { RecentItem } from "../workspace-renderer/records/recent-items";
 import { shellActions } from "../workspace-renderer/records/shell-actions";
 import { hasPage, workspaceState } from "../workspace-renderer/records/workspace-state";
 import { openVaultData, whenVaultOpens } from "../workspace-vault";
-import { addFavouriteWithDialog } from "./favourites/favourite-dialog";
-import { favouritesStore } from "./favourites/favourites-store";
+import { itemFavourites } from "./favourites/item-favourites";
 import { SidePanel } from "./side-panel";
 import "./recent-panel.css";
 
@@ -126,8 +125,8 @@ export class RecentPanel {
       "separator",
       { label: "Open in new tab", icon: "new-tab", onSelect: () => shellActions.openInNewTab?.(pageId, params) },
     ];
-    if (typeof noteId === "string" && !favouritesStore.isFavourite(noteId)) {
-      const add = () => void addFavouriteWithDialog(noteId, title);
+    if (typeof noteId === "string" && !itemFavourites.isFavourite(noteId)) {
+      const add = () => void itemFavourites.addFavouriteWithDialog(noteId, title);
       entries.push({ label: "Add to favourites", icon: "favourite", onSelect: add });
     }
     const remove = () => this.recent.removeRecentItem(key);
