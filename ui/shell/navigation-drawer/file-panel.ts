@@ -132,6 +132,7 @@ export class FilePanel {
       vault: placementVault,
       hasPage,
       closeTemporary,
+      closeSearch: () => this.searchBox.close(),
       pickPlacement: (options) => showFilePlacementPickerDialog({ ...options, getFolderTree, getPlacements }),
     });
     this.placements = placements;

@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../note-actions/file-reveal";
 import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
 import { openWhenLoaded } from "../kit/keep-typing";
 import { type MenuEntry, openMenu } from "../kit/menu";
@@ -22,6 +23,8 @@ export interface PlacementActionPorts {
   vault(): PlacementVault | null;
   hasPage(pageId: string): boolean;
   closeTemporary(): void;
+  /** Shows the whole tree again. */
+  closeSearch(): void;
   pickPlacement(options: Pick<PlacementPickerOptions, "heading" | "confirmText">): Promise<PlacementParent | null>;
 }
 
@@ -268,11 +271,15 @@ export class PlacementActions {
       {
         label: "Show original",
         onSelect: () => {
+          if (target) this.ports.closeSearch();
           if (!target || !this.ports.tree.reveal(target.key)) {
             showToast({ message: "The original file is unavailable." });
           }
         },
       },
+      ...(target && systemFileBrowserAvailable()
+        ? [{ label: "Show in system file browser", onSelect: () => void showFileInSystemBrowser(target.path) }]
+        : []),
       "separator",
       {
         label: "Move shortcut to…",
