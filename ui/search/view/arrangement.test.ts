@@ -6,6 +6,7 @@ import type { ViewRow } from "./contract/columns";
 import { groupSeedValues, groupValueOf, manualOrderKey } from "./group-values";
 import { moved } from "./layout-contexts";
 import { pageNumbers, tablePageState } from "./pagination";
+import { withHidden } from "./selection/manual-order";
 import { groupViewRows, orderRows } from "./view-groups";
 
 const view = (changes: Partial<SearchViewDefinition>): SearchViewDefinition => ({
@@ -56,6 +57,15 @@ describe("an order made by hand", () => {
     ["holds for its own group alone", { manualOrder: { "status:todo": ["c"] } }, "abc"],
   ] as const)("%s", (_, changes, order) => {
     expect(ids(orderRows(view(changes as Partial<SearchViewDefinition>), rows, null))).toBe(order);
+  });
+
+  it.each([
+    ["db", "abcd", "adbc"],
+    ["b", "abcd", "abc"],
+    ["bd", "", "bd"],
+  ])("keeps the places of rows that a search hides: %s of %s", (shown, before, order) => {
+    // "d" went to another group in the second case.
+    expect(withHidden([...shown], [...before], (id) => "bd".includes(id)).join("")).toBe(order);
   });
 
   it("moves rows together, to no place beyond the end", () => {

@@ -11,9 +11,31 @@ export function updateManualOrder(view: SearchView, change: (order: ManualOrder)
     for (const [key, ids] of Object.entries(asPlainObject(definition.manualOrder))) {
       if (Array.isArray(ids)) order[key] = ids.filter((id) => typeof id === "string");
     }
+    const before = { ...order };
     change(order);
-    return { ...definition, manualOrder: showsAllRows(view) ? pruned(order, view) : order };
+    if (showsAllRows(view)) return { ...definition, manualOrder: pruned(order, view) };
+    const find = rowFinder(view.rows);
+    for (const [key, ids] of Object.entries(order)) {
+      order[key] = withHidden(ids, before[key] ?? [], (id) => find(id) !== undefined);
+    }
+    return { ...definition, manualOrder: order };
   });
+}
+
+/** The new order of the rows in sight, with the others behind those that they followed before. */
+export function withHidden(
+  order: readonly string[],
+  before: readonly string[],
+  isShown: (id: string) => boolean,
+): readonly string[] {
+  const next = [...order];
+  let behind = 0;
+  for (const id of before) {
+    const at = next.indexOf(id);
+    if (at >= 0) behind = at + 1;
+    else if (!isShown(id)) next.splice(behind++, 0, id);
+  }
+  return next;
 }
 
 /** On one page, or while somebody searches within the results, the others are only out of sight. */
