@@ -5,6 +5,7 @@ import { PropertyDefinitionStore } from "../../../note/properties/definition-sto
 import { installPropertyServices } from "../../../note/properties/services";
 import { DEFAULT_CONFIG, type SearchViewDefinition } from "../../records/search-config";
 import type { ViewRow } from "../contract/columns";
+import { withSavedColumn } from "../related/save-column";
 import { durationText, formatRepeatColumn } from "./builtin-columns";
 import { groupKeyCandidates, sortKeyCandidates } from "./choices";
 import { derivedDependenciesOf, footerTotalsOf, formatFooterValue, presentView, totalOf } from "./presentation";
@@ -124,6 +125,21 @@ it("gives the search what a view shows, sorts, filters and adds up, in the searc
     rollupProperties: new Set(["Client"]),
     orderSensitive: true,
   });
+});
+
+it("goes on sorting, filtering and grouping by a column that has become a property", () => {
+  const own = "derived:town";
+  const definition = view({
+    columns: [{ key: own, labelOverride: "Town" }],
+    derivedColumns: { town: { kind: "lookup", path: ["Client", "Town"] } },
+    sort: [{ key: own, dir: "asc" }],
+    filter: [{ property: own, operator: "is not empty" }],
+    group: { key: own, collapsed: [] },
+  });
+  const saved = withSavedColumn(definition, "town", "City");
+  const { sorts, filters, groupBy } = presentView(saved);
+  expect([sorts[0]?.property, filters[0]?.property, groupBy]).toEqual(Array(3).fill("derived:named:City"));
+  expect(saved.columns).toEqual([{ key: "City" }]);
 });
 
 it("adds up a group, and says when some values could not be counted", () => {

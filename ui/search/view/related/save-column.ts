@@ -6,6 +6,7 @@ import { validatePropertyDefinition } from "../../../note/properties/property-ke
 import { currentPropertyDefinitions, getPropertyDefinitionStore } from "../../../note/properties/services";
 import type { NoteTypeFileSnapshot, NoteTypeSaveRequest } from "../../../note/types/note-type";
 import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
+import type { SearchViewDefinition } from "../../records/search-config";
 import { normaliseRelationSpec } from "../../relations/normalise";
 import { checkRelationSpec } from "../../relations/resolve";
 import type { RelationSpec } from "../../relations/spec";
@@ -32,7 +33,7 @@ const FAILURE_MS = 6000;
 
 /** Makes a lookup or rollup of this view a property that every note of its type shows, in any view. */
 export async function saveColumnToType(view: SearchView, column: TableColumn): Promise<void> {
-  const { derivedId, key } = column;
+  const { derivedId } = column;
   const spec = derivedId === undefined ? undefined : ownValue(view.active.derivedColumns ?? {}, derivedId);
   if (derivedId === undefined || !spec) return;
   const type = dominantNoteType(view);
@@ -66,23 +67,35 @@ export async function saveColumnToType(view: SearchView, column: TableColumn): P
       type,
       isBuiltinType: resolvedType.builtin,
     });
-    view.editActiveView((active) => {
-      const { [derivedId]: _, ...derivedColumns } = active.derivedColumns ?? {};
-      return {
-        ...active,
-        derivedColumns,
-        columns: active.columns.map((entry) => {
-          if (entry.key !== key) return entry;
-          const { labelOverride: __, ...others } = entry;
-          return { ...others, key: saved.key };
-        }),
-        sort: active.sort.map((level) => (level.key === key ? { ...level, key: `custom:${saved.key}` } : level)),
-      };
-    });
+    view.editActiveView((active) => withSavedColumn(active, derivedId, saved.key));
     view.showToast(`Saved “${label}” to ${resolvedType.label}.`, TOAST_FAILURE_MS);
   } catch (error) {
     view.showToast(messageOf(error) || "Could not save the column to the type.", FAILURE_MS);
   }
+}
+
+/** A view that shows the property in place of its own column, and sorts, filters and groups by it. */
+export function withSavedColumn(
+  definition: SearchViewDefinition,
+  derivedId: string,
+  property: string,
+): SearchViewDefinition {
+  const { [derivedId]: _, ...derivedColumns } = definition.derivedColumns ?? {};
+  const before = `derived:${derivedId}`;
+  const renamed = (key: string) => (key === before ? `custom:${property}` : key);
+  const { group } = definition;
+  return {
+    ...definition,
+    derivedColumns,
+    columns: definition.columns.map((entry) => {
+      if (entry.key !== before) return entry;
+      const { labelOverride: __, ...others } = entry;
+      return { ...others, key: property };
+    }),
+    sort: definition.sort.map((level) => ({ ...level, key: renamed(level.key) })),
+    filter: definition.filter.map((rule) => ({ ...rule, property: renamed(rule.property) })),
+    group: group?.["key"] === before ? { ...group, key: renamed(before) } : group,
+  };
 }
 
 export interface SaveColumnRequest {
