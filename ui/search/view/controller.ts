@@ -26,6 +26,7 @@ import type { SearchResult } from "../result";
 import { CollapsedGroups, searchNodeViewStateKey } from "./collapsed-groups";
 import { derivedDependenciesOf, groupKeyOf } from "./columns/presentation";
 import { visiblePropsForSearchView } from "./columns/visible-props";
+import { TOAST_FAILURE_MS } from "./constants";
 import type { ViewGroup, ViewRow } from "./contract/columns";
 import type { SearchViewDialogs } from "./contract/dialogs";
 import type { ResultLayout } from "./contract/layouts";
@@ -180,7 +181,13 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   // Steps
 
   applyConfigPatch(patch: Partial<SearchConfig>, { skipRender, presentationOnly }: PatchOptions = {}): void {
-    if (!this.editing || this.isDestroyed) return;
+    if (this.isDestroyed) return;
+    if (!this.editing) {
+      const canEdit = this.options.configurationEditToggle && !this.options.configurationReadOnly;
+      const text = canEdit ? "Choose “Edit layout” first to change this view." : "This view can’t be changed here.";
+      this.showToast(text, TOAST_FAILURE_MS);
+      return;
+    }
     const { activeView } = this.config;
     this.changeConfig({ ...this.config, ...patch }, () => {
       this.giveId();

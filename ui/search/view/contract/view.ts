@@ -65,7 +65,10 @@ export interface PatchOptions {
 
 /** The only ways to change what a view stores, and to have it search and draw again. */
 export interface SearchViewSteps {
-  /** Lays members over the configuration, hands it to the host and searches or renders as needed. */
+  /**
+   * Lays members over the configuration, hands it to the host and searches or renders as needed. Where the view can't
+   * be changed, it says so.
+   */
   applyConfigPatch(patch: Partial<SearchConfig>, options?: PatchOptions): void;
   /** Changes the shown view. A no-op gives its input back. */
   editActiveView(update: (definition: SearchViewDefinition) => SearchViewDefinition, options?: PatchOptions): void;

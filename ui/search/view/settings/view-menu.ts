@@ -155,7 +155,7 @@ function viewMenuSections(view: SearchView): SettingsMenuSection[] {
   }
 
   const actions: SettingsMenuItem[] = [];
-  if (!isEditing && viewOptions["controls"] !== "hover") actions.push(hideControls);
+  if (!isEditing && !view.hidesControls) actions.push(hideControls);
   if (options.allowCreateSavedView) {
     actions.push(item("save-view", "Save view to file browser", () => management.createSavedView()));
   }
