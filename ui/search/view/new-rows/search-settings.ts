@@ -1,4 +1,5 @@
 import { asPlainObject } from "../../../../shared/json/values";
+import type { TemplateItem } from "../../../editor/kit/contracts/slash-services";
 import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
 import { createTemplates } from "../../../note-actions/templates";
 import { buildElement } from "../../../shell/kit/build-element";
@@ -23,7 +24,7 @@ export interface SearchSettingsOptions {
   readonly folder: string | undefined;
   readonly defaultFolderForType: (type: string) => string;
   readonly folders: readonly string[];
-  readonly loadTemplates: (type: string) => Promise<readonly { readonly id: string; readonly title: string }[]>;
+  readonly loadTemplates: (type: string) => Promise<readonly TemplateItem[]>;
   readonly templateId: string | null;
   /** Only for tables. */
   readonly pagination?: { readonly mode: PageMode; readonly pageSize: number | null; readonly globalPageSize: number };
@@ -215,7 +216,11 @@ export function showSearchSettingsDialog(options: SearchSettingsOptions): Promis
       template.disabled = true;
       const found = await options.loadTemplates(type.value).catch(() => []);
       if (number !== load || shell.isClosed()) return;
-      template.append(...found.map(({ id, title }) => buildElement("option", { value: id, text: title })));
+      template.append(
+        ...found.map(({ id, title, targetType }) =>
+          buildElement("option", { value: id, text: targetType ? title : `${title} (any type)` }),
+        ),
+      );
       if (templateId && !found.some(({ id }) => id === templateId)) {
         template.append(buildElement("option", { value: templateId, disabled: true, text: "Unavailable template" }));
       }
