@@ -341,11 +341,14 @@ export class SearchViewController implements SearchView, SearchViewHandle {
 
   displayedRows(): readonly ViewRow[] {
     if (this.ordered) return this.ordered;
-    const { groupBy } = this;
-    if (groupBy === null) this.ordered = orderRows(this.active, this.rows, null, this.options.manualRanks);
-    else {
+    const { groupBy, active } = this;
+    // A calendar has no groups, and only tables show what is folded in.
+    if (groupBy === null || active.type === "calendar") {
+      this.ordered = orderRows(active, this.rows, null, this.options.manualRanks);
+    } else {
       const hidden = this.hiddenGroupKeys();
-      const shown = this.groups().filter(({ key }) => !hidden.has(key) && !this.isCollapsed(groupBy, key));
+      const isFolded = (key: string) => active.type === "table" && this.isCollapsed(groupBy, key);
+      const shown = this.groups().filter(({ key }) => !hidden.has(key) && !isFolded(key));
       this.ordered = shown.flatMap(({ rows }) => rows);
     }
     return this.ordered;
