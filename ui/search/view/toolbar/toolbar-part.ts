@@ -2,6 +2,7 @@ import { asPlainObject } from "../../../../shared/json/values";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon, type IconName } from "../../../shell/kit/icons";
 import { joinTabStops } from "../../../shell/kit/joined-stops";
+import { areAllCardsExpanded } from "../../layouts/cards/card-expansion";
 import type { SearchViewDefinition } from "../../records/search-config";
 import { normalizeCardImage, resolveListPresentation } from "../../records/view-options";
 import type { ToolbarPart } from "../contract/parts";
@@ -237,9 +238,9 @@ class Toolbar implements ToolbarPart {
 
   private toggleAllCards(): void {
     const { view } = this;
-    const ids = view.displayedRows().map(({ id }) => id);
-    const isAllExpanded = ids.every((id) => view.expandedCardIds.has(id));
-    for (const id of ids) {
+    // As the button says: cards without further properties don't count.
+    const isAllExpanded = areAllCardsExpanded(view.root);
+    for (const { id } of view.displayedRows()) {
       if (isAllExpanded) view.expandedCardIds.delete(id);
       else view.expandedCardIds.add(id);
     }
