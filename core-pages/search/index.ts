@@ -1,6 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { isErrorNamed } from "../../shared/fs/errors";
 import { cloneJson } from "../../shared/json/values";
+import { ignoreCalendarSeries } from "../../ui/calendar/views/planner/ignore-series";
 import { getSearchDateContext } from "../../ui/search/dates/context";
 import { searchVault } from "../../ui/search/engine/search-vault";
 import { expectSearch } from "../../ui/search/index/installed";
@@ -375,6 +376,7 @@ class SearchPage {
       mutationPermissions: { properties: false, rename: false, move: false, trash: false, reveal: false },
       importRoutineSourceKind: "search-view",
       importRoutineProvenanceLabel: "Search results",
+      onIgnoreEvent: (row) => void ignoreCalendarSeries(row),
       ...importRoutineActions(this.ctx),
     });
   }

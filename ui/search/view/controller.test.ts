@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { SearchResult } from "../result";
@@ -49,5 +49,24 @@ it("says what to do first where a press would change nothing", () => {
   view.setEditing(true);
   sort();
   expect(view.active.sort).toHaveLength(1);
+  view.destroy();
+});
+
+it("lets the series of an imported event be ignored from a calendar of results", async () => {
+  const event = (id: string, custom: object) =>
+    ({ ...row(id, ""), type: "event", start: new Date().toISOString(), custom }) as ViewRow;
+  const onIgnoreEvent = vi.fn();
+  const rows = [event("standup", { calendarManaged: true }), event("own", {})];
+  const view = mount({ type: "calendar" }, rows, { onIgnoreEvent });
+  document.body.append(view.container);
+  const more = await vi.waitFor(() => {
+    const buttons = view.container.querySelectorAll<HTMLElement>('[aria-label="More event actions"]');
+    expect(buttons).toHaveLength(1);
+    return buttons[0]!;
+  });
+  more.click();
+  const entries = [...document.querySelectorAll<HTMLElement>('[role="menuitem"]')];
+  entries.find(({ textContent }) => textContent === "Ignore recurring series")?.click();
+  expect(onIgnoreEvent).toHaveBeenCalledWith(expect.objectContaining({ noteId: "standup" }));
   view.destroy();
 });

@@ -1,8 +1,6 @@
 import { openExternalLink } from "../../../editor/kit/external-links";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../../../search/dates/context";
 import { loadNotePreviewTexts } from "../../../search/index/previews";
-import { showConfirmDialog } from "../../../shell/kit/dialogs";
-import { showToast } from "../../../shell/kit/toast";
 import type { PageContext } from "../../../shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import type { NoteMeta } from "../../../vault/index/records";
@@ -14,6 +12,7 @@ import type { CalendarItemDetails } from "../item-preview";
 import { type CalendarManagerPort, currentCalendarManager, onCalendarManagerChange } from "./calendar-manager-port";
 import type { CalendarPlanner, CalendarPlannerOptions } from "./contracts";
 import { isDatedNote } from "./dated-notes";
+import { ignoreCalendarSeries } from "./ignore-series";
 import { loadCalendarDecorations } from "./import-decorations";
 
 export interface CalendarPlannerController {
@@ -61,7 +60,7 @@ class Controller implements CalendarPlannerController {
       weekStart: getSearchDateContext().weekStart,
       onOpenNote: (noteId) => ctx.navigate("notes", { noteId }),
       onOpenUrl: (url) => void openExternalLink(url),
-      onIgnoreEvent: (row) => void this.ignoreSeries(row),
+      onIgnoreEvent: (row) => void ignoreCalendarSeries(row),
       onOpenCalendarSettings: () => ctx.navigate("settings", { section: "calendar" }),
       onRefreshCalendar: async () => {
         await this.manager?.refresh();
@@ -208,22 +207,6 @@ class Controller implements CalendarPlannerController {
     this.planner?.replaceCalendarColors(decorations.colors);
     this.planner?.replaceCalendarImportStatuses(decorations.statuses);
     this.planner?.refresh();
-  }
-
-  private async ignoreSeries({ title, noteId }: CalendarRow): Promise<void> {
-    const isWanted = await showConfirmDialog({
-      heading: "Ignore recurring series?",
-      message: `“${title}” and future occurrences will be hidden from Quimbel. Your provider calendar will not be changed. You can restore the series from Calendar settings.`,
-      confirmText: "Ignore series",
-    });
-    if (!isWanted) return;
-    try {
-      if (!this.manager) throw new Error("No calendar is imported.");
-      await this.manager.ignoreEventSeries(noteId);
-      showToast({ message: "Recurring series ignored. Existing Quimbel events were cleared." });
-    } catch {
-      showToast({ message: "The recurring series could not be ignored." });
-    }
   }
 }
 

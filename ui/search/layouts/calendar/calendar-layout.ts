@@ -386,13 +386,16 @@ class CalendarLayout implements SearchCalendar {
   }
 
   private buildActions(row: CalendarDayRow, key: string) {
-    const { joinUrl, providerUrl, itemType } = row;
-    const { onIgnoreEvent } = this.view.options;
+    const { joinUrl, providerUrl, itemType, noteId } = row;
+    const { view } = this;
+    const { onIgnoreEvent } = view.options;
+    const result = view.rowOf(noteId);
+    const isImported = result !== undefined && view.isCalendarManagedField(result, "start");
     const isEvent = itemType === "event";
     const entries = [
       { label: isEvent ? "Open event note" : "Open note", onSelect: () => this.open(row) },
       ...(providerUrl ? [{ label: "Open in calendar", onSelect: () => void openExternalLink(providerUrl) }] : []),
-      ...(isEvent && providerUrl && onIgnoreEvent
+      ...(isImported && onIgnoreEvent
         ? [{ label: "Ignore recurring series", onSelect: () => onIgnoreEvent(row) }]
         : []),
     ];
