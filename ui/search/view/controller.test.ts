@@ -3,10 +3,12 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { SearchResult } from "../result";
+import { ALL_ROWS_KEY } from "./constants";
 import type { ViewRow } from "./contract/columns";
 import type { SearchViewOptions } from "./contract/options";
 import type { ViewRowSource, ViewSessionOptions } from "./contract/session";
 import { SearchViewController } from "./controller";
+import { commitRowDrop } from "./selection/row-drops";
 
 beforeEach(async () => installActiveDataLayer((await openTestVault({})).data));
 afterEach(() => installActiveDataLayer(null));
@@ -14,9 +16,18 @@ afterEach(() => installActiveDataLayer(null));
 const row = (id: string, status: string) =>
   ({ id, title: id, type: "task", status, tags: [], custom: {}, path: `${id}.md` }) as unknown as ViewRow;
 
-function mount(definition: object, rows: readonly ViewRow[], options: SearchViewOptions = {}): SearchViewController {
+function mount(
+  definition: object,
+  rows: readonly ViewRow[],
+  options: SearchViewOptions = {},
+  all = rows,
+): SearchViewController {
   const rowSource = ({ onRows }: ViewSessionOptions): ViewRowSource => ({
-    start: () => onRows(rows, { rows, total: rows.length } as SearchResult<ViewRow>),
+    start: () => onRows(rows, { rows, total: all.length } as SearchResult<ViewRow>),
+    loadAll: async () => {
+      onRows(all, { rows: all, total: all.length } as SearchResult<ViewRow>);
+      return all;
+    },
     stop() {},
     refresh() {},
     updateQuery() {},
@@ -49,6 +60,18 @@ it("says what to do first where a press would change nothing", () => {
   view.setEditing(true);
   sort();
   expect(view.active.sort).toHaveLength(1);
+  view.destroy();
+});
+
+it.each([
+  ["before a row", "d", "c", "abdce"],
+  ["behind the last row", "c", null, "abdce"],
+])("keeps the other pages in place when a row is put %s of its own", async (_, id, before, order) => {
+  const all = [..."abcde"].map((each) => row(each, ""));
+  const view = mount({ type: "table" }, all.slice(2, 4), {}, all);
+  const place = { groupBy: "", groupKey: ALL_ROWS_KEY };
+  await commitRowDrop(view, { ids: [id], from: place, to: place, before });
+  expect(view.displayedRows().map((each) => each.id)).toEqual([...order]);
   view.destroy();
 });
 

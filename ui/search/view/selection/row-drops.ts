@@ -1,4 +1,5 @@
-import { TOAST_FAILURE_MS } from "../constants";
+import { messageOf } from "../../../../shared/error-message";
+import { TOAST_FAILURE_MS, TOAST_REORDER_FAILURE_MS } from "../constants";
 import type { SearchView } from "../contract/view";
 import { manualOrderKey } from "../group-values";
 import { acceptsRows, moveRowsToGroup, patchRows } from "./group-moves";
@@ -13,8 +14,10 @@ export async function commitRowDrop(view: SearchView, { ids, from, to, before }:
       view.showToast("Manual ordering is disabled while a sort is active.", TOAST_FAILURE_MS);
       return;
     }
+    const moved = await orderWith(view, ids, to, before);
+    if (!moved) return;
     updateManualOrder(view, (order) => {
-      order[keyOf(to)] = orderWith(view, ids, to, before);
+      order[keyOf(to)] = moved;
     });
     return;
   }
@@ -27,7 +30,8 @@ export async function commitRowDrop(view: SearchView, { ids, from, to, before }:
     return;
   }
   if (!view.can.editValues || !acceptsRows(view, groupBy, groupKey)) return;
-  const next = orderWith(view, ids, to, before);
+  const next = await orderWith(view, ids, to, before);
+  if (!next) return;
   const writes = patchRows(view, ids, groupBy, groupKey);
   updateManualOrder(view, (order) => {
     for (const [key, listed] of Object.entries(order)) {
@@ -43,7 +47,20 @@ function keyOf({ groupBy, groupKey }: RowPlace): string {
   return manualOrderKey(groupBy, groupKey);
 }
 
-function orderWith(view: SearchView, ids: readonly string[], place: RowPlace, before: string | null): string[] {
+/** An order made by hand is one of all rows: those of other pages are fetched first. Null when that fails. */
+async function orderWith(
+  view: SearchView,
+  ids: readonly string[],
+  place: RowPlace,
+  before: string | null,
+): Promise<string[] | null> {
+  const last = orderIn(view, place).at(-1) ?? "";
+  try {
+    if ((view.result?.total ?? 0) > view.rows.length) await view.loadAllRows();
+  } catch (error) {
+    view.showToast(`Could not reorder: ${messageOf(error)}`, TOAST_REORDER_FAILURE_MS);
+    return null;
+  }
   const order = orderIn(view, place);
-  return moveWithin(order, ids, before === null ? order.length : order.indexOf(before));
+  return moveWithin(order, ids, before === null ? order.indexOf(last) + 1 : order.indexOf(before));
 }
