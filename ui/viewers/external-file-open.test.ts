@@ -71,6 +71,15 @@ it("makes one of four answers of whatever a platform says", async () => {
   expect(await openFileExternally("a.odt")).toEqual({ status: "unavailable" });
 });
 
+it("shows every kind of file in its folder that it also opens", async () => {
+  const showInFolder = vi.fn(async () => ({ status: "opened" }));
+  withdraw();
+  withdraw = registerExternalFileOpenAdapter({ openFile, showInFolder });
+  for (const path of ["a.odt", "Old/letters.zip"]) expect(await showFileInFolder(path)).toEqual({ status: "opened" });
+  expect(await showFileInFolder("a.pdf")).toMatchObject({ message: "This kind of file cannot be shown here." });
+  expect(showInFolder).toHaveBeenCalledTimes(2);
+});
+
 it("hands Android the way to the vault's folder, and is out of reach when no vault is open", async () => {
   withdraw();
   localStorage.setItem("quimbel:external-open:skip-confirm:pptx", "1");

@@ -1,4 +1,3 @@
-import { isExternallyOpenable } from "../../shared/asset-viewer-registry/built-in";
 import { openingElsewhere } from "../../shared/asset-viewer-registry/open-elsewhere";
 import { messageOf } from "../../shared/error-message";
 import { fileNameOf } from "../../shared/fs/paths";
@@ -88,7 +87,7 @@ export async function openFileExternally(
 export async function showFileInFolder(path: string): Promise<ExternalOpenResult> {
   const adapter = installed.current;
   if (!adapter?.showInFolder) return { status: "unavailable" };
-  if (!isExternallyOpenable(path).eligible) {
+  if (!openingElsewhere(path).eligible) {
     return { status: "failed", message: "This kind of file cannot be shown here." };
   }
   return normalizeAnswer(async () => adapter.showInFolder?.(path));
