@@ -1,5 +1,6 @@
 import { canonicalJson } from "../../shared/json/canonical-json";
 import { sha256Hex } from "../../shared/json/digest";
+import { AUTOMATIC_RUN_PREFIX } from "../import/apply/checkpoint";
 import type { ImportPreviewV1 } from "../import/preview/contracts";
 import type { ImportRoutine, ImportSource } from "../import/routines/routine";
 import { sourceFingerprint } from "../import/tables/read-source";
@@ -70,5 +71,6 @@ export async function runImportRoutineJob({
 function automaticRunId({ routine, source }: ImportPreviewV1): string {
   const { id: routineId, materialConfigurationSignature } = routine;
   const sourceFingerprint = source.fingerprint;
-  return `auto-${sha256Hex(canonicalJson({ routineId, materialConfigurationSignature, sourceFingerprint }))}`;
+  const digest = sha256Hex(canonicalJson({ routineId, materialConfigurationSignature, sourceFingerprint }));
+  return AUTOMATIC_RUN_PREFIX + digest;
 }

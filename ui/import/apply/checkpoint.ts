@@ -30,6 +30,9 @@ export class ImportApplyCheckpointError extends Error {
   }
 }
 
+/** How the name of a run begins that nobody has started by hand. */
+export const AUTOMATIC_RUN_PREFIX = "auto-";
+
 export interface CheckpointIdentity {
   readonly routineId: string;
   readonly runId: string;

@@ -1,4 +1,4 @@
-import { validateImportApplyCheckpoint } from "../../../import/apply/checkpoint";
+import { AUTOMATIC_RUN_PREFIX, validateImportApplyCheckpoint } from "../../../import/apply/checkpoint";
 import type { ImportApplyCheckpointV1 } from "../../../import/apply/contracts";
 import { MAX_CHECKPOINT_BYTES, MAX_CHECKPOINTS } from "../../../import/routines/limits";
 import type { DataLayerInternals } from "../internals";
@@ -6,8 +6,11 @@ import { IMPORT_RUNS_FOLDER } from "../vault-files";
 
 const pathOf = (key: string) => `${IMPORT_RUNS_FOLDER}/${key.slice(key.indexOf(":") + 1)}.json`;
 
-export async function readCheckpoint(data: DataLayerInternals, key: string): Promise<ImportApplyCheckpointV1 | null> {
-  const path = pathOf(key);
+export function readCheckpoint(data: DataLayerInternals, key: string): Promise<ImportApplyCheckpointV1 | null> {
+  return readCheckpointFile(data, pathOf(key));
+}
+
+async function readCheckpointFile(data: DataLayerInternals, path: string): Promise<ImportApplyCheckpointV1 | null> {
   const stat = await data.fs.stat(path);
   if (!stat) return null;
   if (stat.kind !== "file" || stat.size > MAX_CHECKPOINT_BYTES) {
@@ -33,11 +36,23 @@ export function writeCheckpoint(data: DataLayerInternals, checkpoint: ImportAppl
   });
 }
 
-/** Only a run that goes on needs its checkpoint, and that one is young. */
+/**
+ * Only a run that goes on needs its checkpoint. One by hand is young then, but the last automatic one of a routine goes
+ * on until its file changes: without its checkpoint it would write over what people have changed since.
+ */
 async function makeRoom(data: DataLayerInternals): Promise<void> {
   if (!(await data.fs.stat(IMPORT_RUNS_FOLDER))) return;
   const files: { readonly path: string; readonly modifiedAt: number }[] = [];
   for await (const entry of data.fs.list(IMPORT_RUNS_FOLDER)) if (entry.kind === "file") files.push(entry);
+  if (files.length < MAX_CHECKPOINTS) return;
   files.sort((a, b) => b.modifiedAt - a.modifiedAt);
-  for (const { path } of files.slice(MAX_CHECKPOINTS - 1)) await data.fs.delete(path);
+  const automatic = new Set<string>();
+  for (const [index, { path }] of files.entries()) {
+    const checkpoint = await readCheckpointFile(data, path).catch(() => null);
+    if (checkpoint?.runId.startsWith(AUTOMATIC_RUN_PREFIX) && !automatic.has(checkpoint.routineId)) {
+      automatic.add(checkpoint.routineId);
+    } else if (index >= MAX_CHECKPOINTS - 1) {
+      await data.fs.delete(path);
+    }
+  }
 }

@@ -3,6 +3,7 @@ import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import type { ImportApplyRequest } from "../../../import/apply/contracts";
 import type { ImportPreviewV1 } from "../../../import/preview/contracts";
 import { planImportRoutinePreview } from "../../../import/preview/plan-preview";
+import { MAX_CHECKPOINTS } from "../../../import/routines/limits";
 import type { ImportRoutine, ImportSource } from "../../../import/routines/routine";
 import { testRoutine } from "../../../import/routines/test-routine";
 import { readImportSource, sourceFingerprint } from "../../../import/tables/read-source";
@@ -133,6 +134,23 @@ it("gives a value back that was changed by hand, and keeps both imports in the p
   await apply(preview, "run-2");
   const { items } = await data.getPropertyAuditHistory("a", { property: "stage" });
   expect(items).toMatchObject([{ runId: "run-2", previousValue: "done" }, { runId: "run-1" }, { kind: "baseline" }]);
+});
+
+it("leaves to a person what an automatic run has written, however many imports came after it", async () => {
+  const vault = await open({ "A.md": noteText("a", "A", "", "customer: A-1\n") });
+  const { data, fs, text } = vault;
+  const { plan, apply } = importer(vault, "ID,Name,Amount\nA-1,A,1\n");
+  const routine = await data.createImportRoutine(input);
+  await apply(await plan(routine), "auto-1");
+  const other = await data.createImportRoutine({ ...input, name: "Other" });
+  for (let run = 0; run < MAX_CHECKPOINTS; run += 1) fs.put(`.quimbel/state/import-runs/${run}.json`, "{}");
+  await data.update("a", { amount: 2 });
+  await apply(await plan(other), "run-1");
+  expect(fs.texts()).not.toHaveProperty([".quimbel/state/import-runs/0.json"]);
+
+  await data.update("a", { amount: 3 });
+  expect((await apply(await plan(routine), "auto-1")).detail?.counts).toMatchObject({ checkpointed: 1, attempted: 0 });
+  expect(await text("A.md")).toContain("amount: 3");
 });
 
 it("changes nothing that has changed since the preview", async () => {
