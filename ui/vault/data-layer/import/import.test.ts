@@ -85,12 +85,15 @@ it("updates and creates notes, and finds them all as they should be the next tim
     "Other.md": noteText("o", "Other", "x"),
   });
   const { data, text, versions } = vault;
-  const routine = await data.createImportRoutine({ ...input, mappings: [...input.mappings, STAGE] });
+  const query = { query: "type:note where:\"prop('fileModified') > 0\"" };
+  const routine = await data.createImportRoutine({ ...input, query, mappings: [...input.mappings, STAGE] });
   const csv =
     'ID,Name,Amount,Stage\n001,Ada,2,"yes"\nA-2,Max,3,"line\r\nbreak: #x "\nA-3,New/er,4,\nA-4,Eve,5, 007\nA-5,Bad,"1.234,56",\n';
   const { plan, apply } = importer(vault, csv);
   const preview = await plan(routine);
   expect(classes(preview)).toEqual(["update", "update", "diagnostic", "create", "conversion-error"]);
+  const leaving = preview.operations.filter((operation) => operation.kind === "update" && operation.willLeaveScope);
+  expect(leaving).toEqual([]);
   const other = await text("Other.md");
   const heard = vi.fn();
   data.onVaultChange(heard);

@@ -23,9 +23,9 @@ export function importOperations(data: DataLayerInternals): ImportOperations {
     onImportRunnersChange: (listener) => data.index.subscribeVaultFile(IMPORT_RUNNERS_PATH, listener),
     evaluateProposedFinalIndexedProperties(scope, { id, title, path }, values) {
       const { filename, subdir } = splitPath(path);
-      const matchesScope = scope.matches(
-        buildNoteMeta({ ...(values as NoteFrontmatter), id, title }, filename, subdir, 0),
-      );
+      const header = { ...(values as NoteFrontmatter), id, title };
+      // What is written changes its file, too.
+      const matchesScope = scope.matches(buildNoteMeta(header, filename, subdir, data.now()));
       return { matchesScope, willLeaveScope: !matchesScope };
     },
     listImportRoutines: async () => (await load()).listImportRoutines(),
