@@ -97,7 +97,7 @@ function createTitle(state: DesignerState): HTMLElement {
         onClick: () => {
           const { selectionStart, selectionEnd, value } = input;
           input.setRangeText(`{{${header}}}`, selectionStart ?? value.length, selectionEnd ?? value.length, "end");
-          input.dispatchEvent(new Event("input"));
+          input.dispatchEvent(new Event("input", { bubbles: true }));
           input.focus();
         },
       }),

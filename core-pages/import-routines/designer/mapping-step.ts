@@ -31,7 +31,7 @@ export function createMappingStep(state: DesignerState): HTMLElement {
   const setAll = (isChosen: boolean) => {
     for (const mapping of mappings)
       mapping.confirmed = isChosen && mapping.sourceField !== "" && mapping.property !== "";
-    state.draw();
+    changed();
   };
   if (mappings.length === 0) {
     return buildElement("p", {
@@ -47,10 +47,15 @@ export function createMappingStep(state: DesignerState): HTMLElement {
     { class: "import-mappings", "aria-label": "Columns" },
     mappings.map((mapping) => createMappingRow(state, mapping)),
   );
+  // No field tells of it.
+  const changed = () => {
+    list.dispatchEvent(new Event("change", { bubbles: true }));
+    state.draw();
+  };
   // New notes list their properties in this order.
   letRowsMove(list, ".import-handle", (from, to) => {
     mappings.splice(to, 0, ...mappings.splice(from, 1));
-    state.draw();
+    changed();
   });
   return buildElement("div", { class: "import-step" }, [
     buildElement(

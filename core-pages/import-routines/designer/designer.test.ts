@@ -1,0 +1,36 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, it, vi } from "vitest";
+import { testRoutine } from "../../../ui/import/routines/test-routine";
+import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
+import { RoutineDesigner } from "./designer";
+
+const { data } = await openTestVault();
+afterEach(() => data.shutdown());
+
+it("asks before it loses what was changed without a field", async () => {
+  const moveDown = new KeyboardEvent("keydown", { key: "ArrowDown", bubbles: true });
+  for (const [step, selector, event] of [
+    ["4. New notes", ".import-columns button", new MouseEvent("click")],
+    ["3. Properties", '[data-field="all"]', new MouseEvent("click")],
+    ["3. Properties", "li:not(:last-child) .import-handle", moveDown],
+  ] as const) {
+    const container = document.body.appendChild(document.createElement("div"));
+    const designer = new RoutineDesigner(container, {
+      data,
+      routine: testRoutine(),
+      headers: ["ID", "Name", "Amount", "Other"],
+      seed: null,
+      leave() {},
+      run() {},
+    });
+    [...container.querySelectorAll("button")].find(({ textContent }) => textContent === step)!.click();
+    await vi.waitFor(() => expect(container.querySelector(selector)).not.toBeNull());
+    expect(await designer.mayLeave()).toBe(true);
+    container.querySelector(selector)!.dispatchEvent(event);
+    const leaving = designer.mayLeave();
+    await vi.waitFor(() => expect(document.querySelector('[role="dialog"]')?.textContent).toContain("Leave without"));
+    [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Keep editing")!.click();
+    expect(await leaving).toBe(false);
+    designer.destroy();
+  }
+});
