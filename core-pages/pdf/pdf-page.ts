@@ -418,7 +418,7 @@ export class PdfPage implements PageInstance {
   private drawAnnotations(): void {
     this.panel.draw(this.annotations, this.currentId);
     const { column, pdf } = this.shown ?? {};
-    for (let index = 0; column && pdf && index < pdf.document.numPages; index += 1) {
+    for (let index = 0; column && pdf && index < pageCountOf(pdf.document); index += 1) {
       const slot = column.slot(index);
       if (slot?.status === "rendered") this.drawHighlights(slot);
     }
