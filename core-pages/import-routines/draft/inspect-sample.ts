@@ -95,6 +95,14 @@ export function describeSourceProblem(error: unknown): string {
       return `The formula in ${cell} has no saved result. Open the workbook in a spreadsheet program and save it.`;
     case "unsupported-cell-value":
       return `${cell} holds an error, or isn't a header of its own. Headers need a text in every column, each once.`;
+    case "encrypted-package":
+      return "The workbook has a password. Save a copy without one.";
+    case "not-a-zip":
+      return "The file isn't a .xlsx workbook. In your spreadsheet program, save it as one.";
+    case "macro-package":
+      return "The workbook holds macros. In your spreadsheet program, save it as .xlsx.";
+    case "external-link":
+      return "The workbook holds links, comments or controls. Copy the values of its table into a new one.";
     case "row-limit":
     case "record-limit":
       return "It has too many rows.";
