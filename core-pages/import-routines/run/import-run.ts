@@ -33,6 +33,8 @@ export class ImportRun {
   /** Of a routine whose file is chosen for each run. */
   file: File | null = null;
   fileHeaders: readonly string[] = [];
+  /** The names of the worksheets of a workbook. */
+  sheets: readonly string[] = [];
   matches: readonly HeaderMatch[] | null = null;
   isMatching = false;
   preview: ImportPreviewV1 | null = null;
@@ -108,7 +110,8 @@ export class ImportRun {
 
   private planNotes(signal: AbortSignal): Promise<ImportPreviewV1> {
     const readSource = async (source: ImportSource) => {
-      const { table, fingerprint } = await this.read(source, signal);
+      const { table, fingerprint, sheets } = await this.read(source, signal);
+      this.sheets = sheets.map(({ name }) => name);
       this.fileHeaders = table.headers.filter((header) => header !== "");
       this.tell({ label: "Matching notes" });
       return { table: applyHeaderMatches(table, this.matches), fingerprint, label: this.sourceLabel };

@@ -141,6 +141,8 @@ export class ImportRunWorkspace {
         class: "kit-field-hint",
         text: `${source.label}${sheet} · header row ${source.headerRow} · ${countOf(counts.sourceRecords, "row")}`,
       }),
+      this.createNames("Confirmed headers", run.fileHeaders),
+      this.createNames("Workbook sheets", run.sheets),
       createRunError(run),
       this.createFilters(filters, counts.sourceRecords),
       this.createTable("Immutable import preview rows", shown, true),
@@ -174,6 +176,11 @@ export class ImportRunWorkspace {
         : null,
       this.selectionBar,
     ]);
+  }
+
+  private createNames(label: string, names: readonly string[]): HTMLElement | null {
+    if (names.length === 0) return null;
+    return buildElement("p", { class: "kit-field-hint", text: `${label}: ${names.join(", ")}` });
   }
 
   /** Without drawing the rows anew, among which somebody is choosing. */
