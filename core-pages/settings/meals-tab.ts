@@ -17,7 +17,7 @@ import {
   createSettingsSwitch,
 } from "../../ui/shell/settings/controls";
 import { createFolderInput } from "../../ui/shell/settings/folder-input";
-import { getSettings } from "../../ui/vault/settings/settings";
+import { getSettings, onChange } from "../../ui/vault/settings/settings";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
 import { listVaultTemplates, templateSelectOptions } from "./template-options";
 import { changeSettings } from "./values";
@@ -46,13 +46,14 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
     label: string,
     description: string,
     key: "recipeFolder" | "mealFolder" | "shoppingFolder" | "ingredientFolder" | "menuFolder",
-  ) =>
-    createSettingsRow(
-      label,
-      description,
-      createFolderInput(settings[key], MEAL_PLANNING_DEFAULTS[key], (value) => write({ [key]: value })),
-      { id: `meals-${key}`, keywords: "folder location" },
-    );
+  ) => {
+    const control = createFolderInput(settings[key], MEAL_PLANNING_DEFAULTS[key], (value) => {
+      write({ [key]: value });
+      // What can't be a folder isn't taken, and the field says so by showing what holds.
+      control.querySelector("input")!.value = getSettings().mealPlanning[key];
+    });
+    return createSettingsRow(label, description, control, { id: `meals-${key}`, keywords: "folder location" });
+  };
   const toggle = (
     label: string,
     description: string,
@@ -94,10 +95,17 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
     chipLists.push(chips);
     return createSettingsRow(label, description, chips, { id: `meals-${key}` });
   };
+  const firstDay = buildElement("span");
+  const showFirstDay = () => {
+    firstDay.textContent = getSettings().general.weekStart === "monday" ? "Monday" : "Sunday";
+  };
+  showFirstDay();
+  // It is changed in another tab of this page.
+  const stopFollowing = onChange(showFirstDay);
   const weekStart = buildElement(
     "span",
     { class: "settings-with-unit" },
-    getSettings().general.weekStart === "monday" ? "Monday" : "Sunday",
+    firstDay,
     buildElement("button", {
       type: "button",
       class: "settings-link",
@@ -166,6 +174,7 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
   );
   return {
     destroy() {
+      stopFollowing();
       for (const chips of chipLists) chips.dispose();
     },
   };

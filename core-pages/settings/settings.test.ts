@@ -8,6 +8,7 @@ import { SETTINGS_TABS } from "../../ui/shell/settings/settings-tabs";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { appSettings } from "../../ui/vault/settings/settings";
 import { createDeepLinksSection } from "./deep-links";
+import { mealsTab } from "./meals-tab";
 import { formatFontSizeRem, parseFontSizeRem } from "./ranges";
 import { buildSettingsSearchIndex } from "./search-index";
 import { SettingsPage } from "./settings-page";
@@ -154,6 +155,26 @@ it("changes what was decided about links to other programs", () => {
     expect(section.querySelector('[role="status"]')!.textContent).toContain(answer);
   }
   expect(lists()).toEqual({ allowedProtocols: [], blockedProtocols: [] });
+});
+
+it("shows of the meal settings what holds, wherever it was changed", async () => {
+  const panel = document.body.appendChild(buildElement("div"));
+  const page = { ctx: context, hasPage: () => true, openTab: vi.fn(), rebuild: vi.fn() };
+  const mounted = await mealsTab.mount(panel, page, {});
+  const recipes = panel.querySelector<HTMLInputElement>('[data-setting-id="meals-recipeFolder"] input')!;
+  for (const [typed, kept] of [
+    ["Food/Recipes", "Food/Recipes"],
+    ["../Elsewhere", "recipes"],
+  ]) {
+    recipes.value = typed!;
+    recipes.dispatchEvent(new Event("change"));
+    expect([recipes.value, appSettings.getSettings().mealPlanning.recipeFolder]).toEqual([kept, kept]);
+  }
+  for (const weekStart of ["sunday", "monday"] as const) {
+    appSettings.updateSettings({ general: { weekStart } });
+    expect(panel.textContent).toContain(weekStart === "sunday" ? "SundayChange" : "MondayChange");
+  }
+  mounted?.destroy?.();
 });
 
 it("keeps a choice in sight whose note is gone", () => {
