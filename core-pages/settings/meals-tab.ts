@@ -17,6 +17,7 @@ import {
   createSettingsSwitch,
 } from "../../ui/shell/settings/controls";
 import { createFolderInput } from "../../ui/shell/settings/folder-input";
+import { lastingKeyOf } from "../../ui/shell/workspace-vault";
 import { getSettings, onChange } from "../../ui/vault/settings/settings";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
 import { listVaultTemplates, templateSelectOptions } from "./template-options";
@@ -166,8 +167,8 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
     ),
   );
   const options = templateSelectOptions(settings.recipeTemplate, await listVaultTemplates(), "recipe");
-  const template = createSettingsSelect(options, settings.recipeTemplate ?? "", (id) =>
-    write({ recipeTemplate: id || null }),
+  const template = createSettingsSelect(options, settings.recipeTemplate ?? "", async (id) =>
+    write({ recipeTemplate: id ? await lastingKeyOf(id) : null }),
   );
   container.append(
     createSettingsSection("Templates", createSettingsRow("Recipe template", "Applied by New → Recipe.", template)),
