@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
-import type { AssistantData } from "../../../ui/ai/assistant/contracts";
+import type { AssistantData, AssistantToolContext } from "../../../ui/ai/assistant/contracts";
 import { parseSearchQuery } from "../../../ui/search/language/parse";
+import { createNote } from "../tools/note-tools";
 import { READ_TOOLS } from "../tools/read-tools";
 import { buildAssistantSystemPrompt } from "../turn/system-prompt";
 import { detectWebResearchIntent, planTurnWebResearch } from "../turn/web-research";
@@ -64,7 +65,8 @@ it("keeps the tools within a shared folder", async () => {
     });
   }
   await confined.create("note", {}, "", "Team/Plans/2025", "ai");
-  expect(created).toEqual(["Team/Plans/2025"]);
+  await createNote.execute({ title: "New" }, { data: confined } as AssistantToolContext);
+  expect(created).toEqual(["Team/Plans/2025", "Team/Plans"]);
   await expect(confined.moveFiles(["team-1"], "")).rejects.toThrow("That is outside the shared folder.");
   await expect(confined.update("mine", {}, "ai")).rejects.toThrow("That is outside the shared folder.");
 });

@@ -40,7 +40,8 @@ export const createNote: AssistantTool = {
     return { bringsPictures: bringsPictures({ body }), ...reachOfNewNote(title, folder, data) };
   },
   async execute(input, context) {
-    const { title, type, body, folder } = readNewNote(input);
+    // The folder that was shown: in a shared one, the vault's own default lies outside.
+    const { title, type, body, folder = context.data.defaultFolder(type) } = readNewNote(input);
     const id = await context.data.create(type, { title }, body, folder, writeSource(context));
     context.actionTracker?.recordNote(id, title, "create");
     context.lastRead?.bodies.set(id, body);
