@@ -4,9 +4,11 @@ import { spawnSync } from "node:child_process";
 import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { fileURLToPath } from "node:url";
 
 const KIT_VERSION = "1.0.0";
-const PACKAGES = path.join(import.meta.dirname, "packages");
+// As Node.js has always understood it: one that is too old must get as far as to be told so.
+const PACKAGES = fileURLToPath(new URL("packages", import.meta.url));
 const IS_WINDOWS = process.platform === "win32";
 const NPM = IS_WINDOWS ? "npm.cmd" : "npm";
 const VENDOR = "vendor/quimbel";
