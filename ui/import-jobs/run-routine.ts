@@ -42,7 +42,7 @@ export async function runImportRoutineJob({
     return { ...(await table), label };
   };
   const preview = await planRoutine(data, routine, readSource, signal);
-  if (!writes || preview.operations.length === 0) return "preview";
+  if (!writes) return "preview";
   const { status, preflightFailure, detail } = await data.applyImportPreview(
     {
       preview,
@@ -61,8 +61,8 @@ export async function runImportRoutineJob({
       automationPolicy: writes,
     },
   );
-  // All that differs has been written before, and changed by a person since.
-  if (detail?.counts.attempted === 0) return "preview";
+  // Nothing differs, or all of that has been written before and changed by a person since.
+  if (preview.operations.length === 0 || detail?.counts.attempted === 0) return "preview";
   if (status !== "invalid") return status;
   throw new Error(`The preview could not be applied: ${preflightFailure}.`);
 }

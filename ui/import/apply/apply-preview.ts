@@ -2,6 +2,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { canonicalJson } from "../../../shared/json/canonical-json";
 import { inSlices } from "../../../shared/slices";
 import type { ImportPreviewOperation, ImportPreviewV1, ImportSourceSnapshot } from "../preview/contracts";
+import { importCreateNoteId, importOperationId } from "../preview/ids";
 import { CHECKPOINTED_STATUSES, IMPORT_APPLY_BATCH_SIZE } from "../routines/limits";
 import type { ImportRoutine } from "../routines/routine";
 import { materialConfigurationSignature } from "../routines/signature";
@@ -104,10 +105,13 @@ class ApplyRun {
 
   async finish(): Promise<RunProgress> {
     const { mutations, checkpoints, onProgress } = this.ports;
-    const { selected } = this.admitted;
+    const { selected, preview } = this.admitted;
     const stored = await checkpoints.read(this.key, this.options);
     const done = new Set(stored ? validateImportApplyCheckpoint(stored).succeededOperationIds : []);
     for (const id of done) this.succeeded.add(id);
+    for (const { classification, rowId, note } of preview.rows) {
+      if (classification === "unchanged" && note) this.leaveToPerson(rowId, note.id);
+    }
     const before = selected.filter(({ operationId }) => done.has(operationId));
     const pending = selected.filter(({ operationId }) => !done.has(operationId));
     this.checkpointed = before.length;
@@ -119,7 +123,16 @@ class ApplyRun {
       onProgress?.(this.statuses.length, selected.length);
       if (!(await this.writeCheckpoint()) || !goesOn) break;
     }
+    if (pending.length === 0 && this.succeeded.size > done.size) await this.writeCheckpoint();
     return this.progress;
+  }
+
+  /**
+   * The note says what its row says. An automatic run has the same name until its file changes: whatever the note says
+   * by then is the person's, and counts as done.
+   */
+  private leaveToPerson(rowId: string, noteId: string): void {
+    this.succeeded.add(importOperationId(rowId, "update", noteId));
   }
 
   /** False when the run must end with this batch. */
@@ -142,6 +155,10 @@ class ApplyRun {
     for (const result of results) {
       this.statuses.push(result);
       if (isSuccess(result.outcome)) this.succeeded.add(result.operationId);
+    }
+    for (const { kind, rowId, operationId } of batch) {
+      const isMade = kind === "create" && this.succeeded.has(operationId);
+      if (isMade) this.leaveToPerson(rowId, importCreateNoteId(operationId));
     }
     return !hasFailed && results.every(({ outcome }) => outcome !== "cancelled");
   }

@@ -12,6 +12,11 @@ export function isOperationId(value: unknown): value is string {
   return typeof value === "string" && OPERATION_ID.test(value);
 }
 
+/** The id of what a row does to a note, or makes in a folder. */
+export function importOperationId(rowId: string, kind: "update" | "create", target: string): string {
+  return derivedId("tio1:", [rowId, kind, target]);
+}
+
 /** The id of the note that an operation makes. Made again, by whichever device, it is the same note. */
 export function importCreateNoteId(operationId: string): string {
   const digits = operationId.slice(5, 37);

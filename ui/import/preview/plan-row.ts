@@ -19,7 +19,7 @@ import type {
   ImportPreviewRow,
   PlannedProperty,
 } from "./contracts";
-import { derivedId } from "./ids";
+import { derivedId, importOperationId } from "./ids";
 import { ImportPlannerError } from "./planner-error";
 import { renderTemplate } from "./template";
 
@@ -255,7 +255,7 @@ function rowIdOf({ routine, signature, fingerprint }: PlanContext, { sourceRow, 
   return derivedId("tir1:", [routine.id, fingerprint, signature, sourceRow, identityKey]);
 }
 
-function idsOf(context: PlanContext, place: RowPlace, kind: string, target: string) {
+function idsOf(context: PlanContext, place: RowPlace, kind: "update" | "create", target: string) {
   const rowId = rowIdOf(context, place);
-  return { rowId, operationId: derivedId("tio1:", [rowId, kind, target]) };
+  return { rowId, operationId: importOperationId(rowId, kind, target) };
 }

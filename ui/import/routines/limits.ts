@@ -44,7 +44,8 @@ export const LOOKUP_LIFETIME_MS = 5 * 60_000;
 
 export const IMPORT_APPLY_BATCH_SIZE = 100;
 export const MAX_IMPORT_APPLY_RETAINED_STATUSES = MAX_IMPORT_PREVIEW_OPERATIONS;
-export const MAX_IMPORT_APPLY_CHECKPOINT_OPERATIONS = MAX_IMPORT_PREVIEW_OPERATIONS;
+/** A row can make a note, and later change it or another one. */
+export const MAX_IMPORT_APPLY_CHECKPOINT_OPERATIONS = 3 * MAX_IMPORT_PREVIEW_OPERATIONS;
 export const MAX_IMPORT_APPLY_SAFE_LABEL_CODE_UNITS = 256;
 export const MAX_IMPORT_APPLY_CHANGED_PROPERTIES = 128;
 /** A checkpoint is written after each batch, so it keeps only some of what the run tells in the end. */

@@ -139,6 +139,27 @@ it("gives a value back that was changed by hand, and keeps both imports in the p
   expect(items).toMatchObject([{ runId: "run-2", previousValue: "done" }, { runId: "run-1" }, { kind: "baseline" }]);
 });
 
+it("leaves to a person what a file has brought already, until the file changes", async () => {
+  const vault = await open({ "Ada.md": noteText("a", "Ada", "", "customer: A-1\namount: 1\n") });
+  const { data } = vault;
+  const routine = await data.createImportRoutine(input);
+  const amounts = () => data.listAllMeta().map(({ title, custom }) => [title, custom?.["amount"]]);
+  const change = async (amount: number) => {
+    for (const { id } of data.listAllMeta()) await data.update(id, { amount });
+  };
+  for (const [csv, runId, attempted] of [
+    ["ID,Name,Amount\nA-1,Ada,1\n", "auto-1", 0],
+    ["ID,Name,Amount\nA-1,Ada,9\nA-4,Eve,9\n", "auto-2", 2],
+  ] as const) {
+    const { plan, apply } = importer(vault, csv);
+    expect((await apply(await plan(routine), runId)).detail?.counts).toMatchObject({ attempted });
+    await change(5);
+    expect((await apply(await plan(routine), runId)).detail?.counts).toMatchObject({ attempted: 0 });
+    expect(amounts().every(([, amount]) => amount === 5)).toBe(true);
+  }
+  expect(amounts()).toHaveLength(2);
+});
+
 it("leaves to a person what an automatic run has written, however many imports came after it", async () => {
   const vault = await open({ "A.md": noteText("a", "A", "", "customer: A-1\n") });
   const { data, fs, text } = vault;
