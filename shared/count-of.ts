@@ -1,4 +1,4 @@
-/** A number of things: "1 meal", "2 meals", and "2 matches" with a plural that isn't regular. */
+/** A number of things: "1 meal", "2,000 meals", and "2 matches" with a plural that isn't regular. */
 export function countOf(count: number, noun: string, plural = `${noun}s`): string {
-  return `${count} ${count === 1 ? noun : plural}`;
+  return `${count.toLocaleString()} ${count === 1 ? noun : plural}`;
 }
