@@ -8,6 +8,7 @@ import { normalizeLanguageCode } from "../../note/locale/languages";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton, createField } from "../../shell/kit/controls";
 import { createModalShell } from "../../shell/kit/modal-shell";
+import { writeDeviceKey } from "../../vault/startup/device-keys";
 import {
   appendTranscriptText,
   buildTranscriptBody,
@@ -252,7 +253,7 @@ class ImportDialog {
     const video = watchUrlOf(videoId);
     const fields = { title, video, tags: ["transcript"], ...(language && { videoLanguage: language }) };
     const noteId = await this.options.createNote(fields, buildTranscriptBody(video, paragraphs), this.folder);
-    if (this.folder !== undefined) localStorage.setItem(FOLDER_KEY, this.folder);
+    if (this.folder !== undefined) writeDeviceKey(localStorage, FOLDER_KEY, this.folder);
     return { noteId };
   }
 }
