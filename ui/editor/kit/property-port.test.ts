@@ -47,14 +47,16 @@ it("tells what changed, and when other rows are needed", () => {
   ]);
 });
 
-it("writes one value of a key at a time", async () => {
+it("writes the values of a key one after the other, also the last one when the port is released meanwhile", async () => {
   const { port, requests } = openNote({ status: "todo", due: "x" });
-  const first = port.write("status", "done");
-  expect(await port.write("status", "todo")).toMatchObject({ status: "rejected", error: { code: "pending" } });
-  const other = port.write("due", "y");
-  for (const { finish } of requests) finish();
-  expect([await first, await other]).toMatchObject([{ status: "written" }, { status: "written" }]);
+  const writes = [port.write("status", "doing"), port.write("status", "done"), port.write("due", "y")];
+  expect(requests.map(({ key }) => key)).toEqual(["status", "due"]);
   port.release();
+  for (const { finish } of requests) finish();
+  await writes[0];
+  expect(requests[2]).toMatchObject({ key: "status", request: { currentValue: "doing" } });
+  requests[2]!.finish();
+  for (const result of await Promise.all(writes)) expect(result.status).toBe("written");
   expect(await port.write("due", "z")).toMatchObject({ status: "rejected", error: { code: "released" } });
 });
 

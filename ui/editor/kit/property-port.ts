@@ -15,14 +15,13 @@ import type {
 } from "./contracts/property-port";
 import { watchDerivedValues } from "./derived-watch";
 
-export type PropertyPortErrorCode = "released" | "invalid-key" | "read-only" | "not-addressable" | "pending";
+export type PropertyPortErrorCode = "released" | "invalid-key" | "read-only" | "not-addressable";
 
 const MESSAGES: Readonly<Record<PropertyPortErrorCode, (key: string) => string>> = {
   released: () => "This property port has been released.",
   "invalid-key": () => "A non-empty exact property key is required.",
   "read-only": () => "This note is not writable.",
   "not-addressable": (key) => `Property "${key}" is not writable.`,
-  pending: (key) => `A write for property "${key}" is already pending.`,
 };
 
 export class PropertyPortError extends Error {
@@ -80,7 +79,8 @@ class NotePropertyPort implements PropertyPort {
   private isReleased = false;
   private cacheKey = "";
   private readonly fields = new Map<string, ClassifiedField | null>();
-  private readonly writing = new Set<string>();
+  /** The latest write of each key that isn't through yet. */
+  private readonly writing = new Map<string, Promise<PropertyWriteResult>>();
   /** What was last written here under each key. */
   private readonly written = new Map<string, FrontmatterValue>();
   private readonly listeners = new Set<(event: PropertyPortEvent) => void>();
@@ -172,24 +172,40 @@ class NotePropertyPort implements PropertyPort {
   async write(key: string, value: FrontmatterValue, options: PropertyWriteOptions = {}): Promise<PropertyWriteResult> {
     const refusal = this.refusalOf(key);
     if (refusal) return { status: "rejected", error: new PropertyPortError(refusal, key) };
-    const { source = "inline", expected } = options;
+    // Of two values given in quick succession the second counts, also when the port is released before its turn.
+    const sending =
+      this.writing
+        .get(key)
+        ?.then(({ status }) =>
+          this.send(key, value, options, status === "written" ? this.written.get(key) : this.get(key)),
+        ) ?? this.send(key, value, options, this.get(key));
+    this.writing.set(key, sending);
+    const result = await sending;
+    if (this.writing.get(key) === sending) this.writing.delete(key);
+    return result;
+  }
+
+  /** Never rejects. */
+  private async send(
+    key: string,
+    value: FrontmatterValue,
+    { source = "inline", expected }: PropertyWriteOptions,
+    currentValue: FrontmatterValue | undefined,
+  ): Promise<PropertyWriteResult> {
     const snapshot = this.current;
-    this.writing.add(key);
     try {
       const result = await this.options.writeProperty(this.lease.identity.noteId, key, value, {
         snapshot,
         getSnapshot: () => this.current,
         note: snapshot.values,
-        creating: !this.has(key),
-        currentValue: this.get(key),
+        creating: currentValue === undefined,
+        currentValue,
         ...(source === "inline" && expected && { expected: this.expectationNow(key, expected) }),
       });
       if (result.status === "written") this.written.set(key, value);
       return result.status === "conflict" ? result : { ...result, revision: this.current.revision };
     } catch (error) {
       return { status: "rejected", error: error instanceof Error ? error : new Error(String(error)) };
-    } finally {
-      this.writing.delete(key);
     }
   }
 
@@ -217,8 +233,7 @@ class NotePropertyPort implements PropertyPort {
     if (typeof key !== "string" || key === "") return "invalid-key";
     if (this.currentAuthority !== "writable") return "read-only";
     const field = this.resolve(key) as ClassifiedField | null;
-    if (!field || field.readOnly || field.classification !== "addressable") return "not-addressable";
-    return this.writing.has(key) ? "pending" : null;
+    return !field || field.readOnly || field.classification !== "addressable" ? "not-addressable" : null;
   }
 
   private takeValues(snapshot: PropertySnapshot): void {

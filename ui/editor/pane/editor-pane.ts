@@ -190,6 +190,7 @@ class NotePane implements EditorPane {
       noteId,
       controls: this.controlContext,
       onError: (message) => this.messages.showToast(message),
+      onUnwritten: (key, value, reason) => this.properties.takeUnwritten(key, value, reason),
     });
     head.append(this.title.element, this.header.el);
 
@@ -775,6 +776,7 @@ class NotePane implements EditorPane {
   }
 
   private showJournal(): void {
+    if (this.isDestroyed) return;
     const { date } = this.properties.values;
     this.journal.show({ type: this.noteType(), date, title: this.currentTitle() });
   }

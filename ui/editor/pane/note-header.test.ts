@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
+import { EditorView } from "@codemirror/view";
 import { expect, it, vi } from "vitest";
-import type { PropertyPort } from "../kit/contracts/property-port";
+import type { PropertyPort, PropertyWriteResult } from "../kit/contracts/property-port";
+import "../note-editor/create-editor";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
 import { createNoteHeader } from "./note-header";
 
@@ -11,6 +13,7 @@ it("hands over a date that is being typed while its port still takes it", () => 
     snapshot: () => ({ revision: "1", values }),
     resolve: (key: string) => ({ key, label: "Due", type: "formatted-date" }),
     get: () => values.due,
+    pending: () => false,
     write,
   } as unknown as PropertyPort;
   const header = createNoteHeader({
@@ -19,6 +22,7 @@ it("hands over a date that is being typed while its port still takes it", () => 
     host: createPropertyEditorHost({}),
     noteId: "a",
     onError: vi.fn(),
+    onUnwritten: vi.fn(),
   });
   document.body.append(header.el);
   header.refresh();
@@ -30,4 +34,39 @@ it("hands over a date that is being typed while its port still takes it", () => 
   expect(write).not.toHaveBeenCalled();
   header.destroy();
   expect(write).toHaveBeenCalledExactlyOnceWith("due", "2026-05-30", { source: "inline" });
+});
+
+it.each<[string, PropertyWriteResult]>([
+  ["changed-elsewhere", { status: "conflict", current: null }],
+  ["failed", { status: "rejected", error: new Error("The disk is full") }],
+])("hands on a text that the note didn't take: %s", async (reason, result) => {
+  const write = vi.fn(async () => result);
+  const port = {
+    snapshot: () => ({ revision: 3, values: { type: "book" } }),
+    resolve: (key: string) => ({ key, label: "Summary", type: "text" }),
+    get: () => "old",
+    pending: () => false,
+    write,
+  } as unknown as PropertyPort;
+  const host = createPropertyEditorHost({});
+  const onUnwritten = vi.fn();
+  const header = createNoteHeader({
+    getPort: () => port,
+    resolveType: () => ({ headerProperties: [{ key: "summary", create: true, from: "book", headerDisplay: "block" }] }),
+    host,
+    noteId: "a",
+    onError: vi.fn(),
+    onUnwritten,
+  });
+  document.body.append(header.el);
+  header.refresh();
+  header.el.querySelector<HTMLElement>("button.note-header-text-display")!.click();
+  const editor = EditorView.findFromDOM(header.el.querySelector<HTMLElement>(".cm-editor")!)!;
+  editor.dispatch({ changes: { from: 0, to: 3, insert: "new" } });
+  host.detach();
+  const expected = { revision: 3, value: "old" };
+  expect(write).toHaveBeenCalledExactlyOnceWith("summary", "new", { source: "inline", expected });
+  await vi.waitFor(() => expect(onUnwritten).toHaveBeenCalledExactlyOnceWith("summary", "new", reason));
+  header.destroy();
+  host.destroy();
 });

@@ -6,7 +6,8 @@ import type { FrontmatterValue } from "../../note/text/records";
 import { BUILTIN_VALUE_COLORS } from "../../note/types/builtins";
 import type { HeaderOptions, ResolvedNoteType } from "../../note/types/note-type";
 import { buildElement } from "../../shell/kit/build-element";
-import type { PropertyPort, PropertySnapshot } from "../kit/contracts/property-port";
+import type { PropertyPort, PropertySnapshot, PropertyWriteOptions } from "../kit/contracts/property-port";
+import { PropertyPortError } from "../kit/property-port";
 import type { PropertyControlOptions, PropertyEditorHost } from "../properties/contracts";
 import { isNested, textOf } from "../properties/controls/control";
 import { createPropertyControlAdapter } from "../properties/property-control-adapter";
@@ -34,6 +35,8 @@ export interface NoteHeaderOptions {
     "onEditRepeat" | "onEditHabitSchedule" | "onUploadImage" | "onHoverWikilink" | "resolveReferenceTitle"
   >;
   readonly onError: (message: string) => void;
+  /** Goes on with a value that isn't in the note, since somebody else has changed that or its file can't be written. */
+  readonly onUnwritten: (key: string, value: FrontmatterValue, reason: "changed-elsewhere" | "failed") => void;
 }
 
 export interface NoteHeader {
@@ -249,6 +252,7 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
       const editorEl = buildElement("div", { class: "note-header-editor" });
       textEl.replaceChildren(editorEl);
       textEl.classList.add("note-header-text--editing");
+      const expected = { revision: port.snapshot().revision, value: port.get(field.key) };
       attachInlineCellEditor(
         options.host,
         text,
@@ -258,7 +262,7 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
           propertyPort: port,
           onCommit(next: string) {
             display.textContent = next || placeholder;
-            void write(field.key, next);
+            void write(field.key, next, expected);
           },
           onDetached() {
             isEditing = false;
@@ -284,14 +288,19 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
     };
   }
 
-  async function write(key: string, value: FrontmatterValue): Promise<void> {
+  async function write(
+    key: string,
+    value: FrontmatterValue,
+    expected?: PropertyWriteOptions["expected"],
+  ): Promise<void> {
     const port = getPort();
-    if (!port || jsonEqual(port.get(key), value)) return;
+    // While another value is on its way, the one from before it is a change, too.
+    if (!port || (!port.pending(key) && jsonEqual(port.get(key), value))) return;
     const { values } = port.snapshot();
     const isTaken = options.getDomain?.(typeOf(values))?.interceptWrite?.(key, value, values);
     // What is handed over while the pane closes must be on its way before the port is released: no needless wait here.
     if (isTaken !== undefined && (await isTaken)) return;
-    const result = await port.write(key, value, { source: "inline" });
+    const result = await port.write(key, value, { source: "inline", ...(expected && { expected }) });
     if (result.status === "written") {
       const entry = result.occurrence && entries.get(key);
       if (entry) {
@@ -301,8 +310,9 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
       }
       return;
     }
-    const message = result.status === "rejected" ? messageOf(result.error) : "";
-    options.onError(message || "That property changed elsewhere. Try again.");
+    if (result.status === "conflict") options.onUnwritten(key, value, "changed-elsewhere");
+    else if (result.error instanceof PropertyPortError) options.onError(messageOf(result.error));
+    else options.onUnwritten(key, value, "failed");
   }
 
   return {

@@ -199,6 +199,19 @@ export class PaneProperties {
     this.panel?.setValues({ [key]: value });
   }
 
+  /** Goes on with a value that was changed in the note's header, and that the note didn't take. */
+  takeUnwritten(key: string, given: FrontmatterValue, reason: "changed-elsewhere" | "failed"): void {
+    const held = this.values[key];
+    const value = inKindOf(held, given) as FrontmatterValue;
+    if (reason === "changed-elsewhere") {
+      this.ask(key, value, held);
+      return;
+    }
+    this.own.delete(key);
+    this.change(key, value, held);
+    this.panel?.setValues({ [key]: value });
+  }
+
   destroy(): void {
     this.isDestroyed = true;
     // The pane's own messages go with it.
