@@ -217,8 +217,10 @@ function openColorPicker(input: HTMLInputElement, options: ColorInputEnhancement
   document.addEventListener(
     "pointerdown",
     ({ target }) => {
-      const isInside = popover.contains(target as Node) || target === input;
-      if (!isInside) close(false);
+      if (popover.contains(target as Node) || target === input) return;
+      // Its field goes without being left.
+      if (document.activeElement === hex) takeHex();
+      close(false);
     },
     { capture: true, signal },
   );

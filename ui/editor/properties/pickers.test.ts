@@ -213,6 +213,22 @@ it("gives back the colour from before by Escape", async () => {
   expect(document.querySelector(".quimbel-color-picker")).toBeNull();
 });
 
+it("takes a colour that was typed, also by a press elsewhere", () => {
+  const input = document.createElement("input");
+  input.type = "color";
+  input.value = "#112233";
+  document.body.append(input);
+  const picked = vi.fn();
+  input.addEventListener("change", () => picked(input.value));
+  enhanceColorInput(input);
+  input.click();
+  const hex = document.querySelector<HTMLInputElement>('[aria-label="Hex colour"]')!;
+  hex.focus();
+  hex.value = "#445566";
+  document.body.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+  expect(picked).toHaveBeenCalledExactlyOnceWith("#445566");
+});
+
 it("draws icons of the set once they are loaded", async () => {
   const icons = await loadIconSet();
   const emoji = await loadEmoji();

@@ -290,17 +290,21 @@ it("hands over its text and goes on by Tab within a line", () => {
   expect(onNavigate).toHaveBeenCalledExactlyOnceWith(-1);
 });
 
-it("shows what the page's dialog answers, and keeps the value when it was cancelled", async () => {
+it("shows what the page's dialog answers, and keeps the value when it was cancelled or can't be stored", async () => {
   const answers = [undefined, null, { enabled: true, frequency: "daily" }];
-  const onEditRepeat = vi.fn(async () => answers.shift());
+  const onEditRepeat = vi.fn(async () => {
+    if (answers.length === 0) throw new Error("The disk is full");
+    return answers.shift();
+  });
   const { query, onChange } = openControl({ type: "repeat" }, { enabled: true, frequency: "yearly" }, { onEditRepeat });
   const button = query<HTMLButtonElement>("button");
-  for (const text of ["Yearly", "Does not repeat", "Daily"]) {
+  for (const text of ["Yearly", "Does not repeat", "Daily", "Daily"]) {
     button.click();
     expect(button.disabled).toBe(true);
     await vi.waitFor(() => expect(button.disabled).toBe(false));
     expect(button.textContent).toBe(text);
   }
+  expect(query('[role="alert"]').textContent).toBe("The disk is full");
   expect(onChange).not.toHaveBeenCalled();
 });
 

@@ -1,7 +1,9 @@
+import { messageOf } from "../../../shared/error-message";
 import { foldText } from "../../search/fold-text";
 import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
 import { keepTyping } from "../../shell/kit/keep-typing";
+import { showToast } from "../../shell/kit/toast";
 import type { HoverWikilink } from "./contracts";
 import { type Dropdown, openDropdown } from "./dropdown";
 import {
@@ -155,7 +157,7 @@ export class ReferencePicker {
     try {
       value = await this.options.onUpload?.(file);
     } catch (error) {
-      console.warn("[properties] a picture could not be stored:", error);
+      showToast({ message: `“${file.name}” could not be stored. ${messageOf(error)}` });
     }
     if (this.isDestroyed) return;
     if (value) this.choose(value);

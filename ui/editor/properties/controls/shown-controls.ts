@@ -1,3 +1,4 @@
+import { messageOf } from "../../../../shared/error-message";
 import { habitScheduleSummary } from "../../../routines/records/habit-schedule-text";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { PropertyDialogRequest } from "../contracts";
@@ -58,6 +59,9 @@ function createDialogControl(
       const { sourceNoteId = "", anchor = button } = options;
       const answer = await edit({ key: field.key, value, sourceNoteId, anchor });
       if (answer !== undefined) show(answer);
+      options.onError?.(null);
+    } catch (error) {
+      options.onError?.(new Error(messageOf(error)));
     } finally {
       button.disabled = false;
       if (document.activeElement === document.body && button.isConnected) button.focus();
