@@ -180,10 +180,9 @@ it("completes a repeating task by one occurrence, and puts the box back when tha
   expect(completeTaskOccurrence).toHaveBeenCalledWith("task", { source: "manual", origin: "manual" });
 
   note.repeat = null;
-  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   box.click();
   await vi.waitFor(() => expect(box.disabled).toBe(false));
   expect(update).toHaveBeenCalled();
   expect(box.checked).toBe(false);
-  expect(warn).toHaveBeenCalled();
+  expect(document.querySelector(".quimbel-toast")?.textContent).toContain("The task could not be ticked.");
 });

@@ -1,7 +1,9 @@
+import { messageOf } from "../../../../shared/error-message";
 import { declaredTypeOfMeta } from "../../../note/types/type-names";
 import { completesRepeatingTask } from "../../../routines/records/task-repeat";
 import { isTaskDone } from "../../../routines/records/task-state";
 import { buildElement } from "../../../shell/kit/build-element";
+import { showToast } from "../../../shell/kit/toast";
 import { BY_HAND } from "../../../vault/index/changed-by";
 import { tellUnreadableRepeat } from "../unreadable-repeat";
 import { openLinkData } from "./asset-links";
@@ -94,7 +96,7 @@ export function createTaskLinkToggle(
       // No task any more: nothing was changed.
       show(note === null ? before : (taskStateOfMeta(note) ?? { complete, priority: before.priority }));
     } catch (error) {
-      console.warn("task link status update failed", { noteId, error });
+      showToast({ message: "The task could not be ticked.", detail: { label: "Why?", text: messageOf(error) } });
       show(before);
     } finally {
       toggle.disabled = false;
