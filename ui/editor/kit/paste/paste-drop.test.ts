@@ -4,7 +4,7 @@ import { locateTextNear } from "../images/image-embeds";
 import { findImageEmbeds, transclusionTargetOf } from "../images/image-markup";
 import { openEditorVault, openMarkedEditor, readMarked } from "../test-editor";
 import { insertImageEmbed, insertImageFiles } from "./insert-images";
-import { editorPasteDropHandlers } from "./paste-drop";
+import { editorPasteDropHandlers, pasteFromClipboard } from "./paste-drop";
 import { imageFilesFromTransfer, imageUrlFromTransfer } from "./transfers";
 import { resolveSavedViewDragWidgets, resolveVaultDragTargets } from "./vault-drag-targets";
 
@@ -92,6 +92,22 @@ it("keeps a dropped document as a file, and not its bytes as words", async () =>
   view.contentDOM.dispatchEvent(event);
   await vi.waitFor(() => expect(readMarked(view)).toBe("[[assets/bill.pdf]]|"));
   expect(saveAsset).toHaveBeenCalledWith("bill.pdf", bill);
+});
+
+it("pastes the cells of a spreadsheet by the menu, not their picture, and tells of a picture that can't be stored", async () => {
+  const saveAsset = vi.fn(async () => Promise.reject(new Error("The disk is full.")));
+  openEditorVault({ saveAsset, resolveAssetPath: async () => null });
+  let text = "a b";
+  const item = { types: ["text/plain", "image/png"], getType: async () => picture("x") };
+  vi.stubGlobal("navigator", { clipboard: { readText: async () => text, read: async () => [item, item] } });
+  const view = openMarkedEditor("|", editorPasteDropHandlers());
+  await pasteFromClipboard(view);
+  expect(readMarked(view)).toBe("a b|");
+  expect(saveAsset).not.toHaveBeenCalled();
+  text = "";
+  await pasteFromClipboard(view);
+  expect(document.body.textContent).toContain("The image could not be saved. The disk is full.");
+  vi.unstubAllGlobals();
 });
 
 it("reads what a transfer holds", () => {

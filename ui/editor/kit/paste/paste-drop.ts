@@ -188,17 +188,14 @@ function behindLink(state: EditorState, position: number): number {
 export async function pasteFromClipboard(view: EditorView, anchor: HTMLElement = view.dom): Promise<boolean> {
   const { clipboard } = navigator;
   try {
-    const files = await readClipboardImages(clipboard);
-    if (files.length > 0) {
-      await insertImageFiles(view, anchor, { files });
-      return true;
-    }
-  } catch {
-    // There may still be a text.
-  }
-  try {
     if (typeof clipboard?.readText !== "function") throw new Error("Clipboard read is not available.");
     const text = await clipboard.readText();
+    // As by the key: a picture counts only where it is no picture of a text.
+    const files = text.trim() === "" ? await readClipboardImages(clipboard).catch(() => []) : [];
+    if (files.length > 0) {
+      await storeImages(view, anchor, { files });
+      return true;
+    }
     if (text === "") return false;
     view.focus();
     // As if it came by the key, so that it becomes the same here.
@@ -213,8 +210,8 @@ export async function pasteFromClipboard(view: EditorView, anchor: HTMLElement =
   }
 }
 
-async function readClipboardImages(clipboard: Clipboard | undefined): Promise<File[]> {
-  const items = (await clipboard?.read?.()) ?? [];
+async function readClipboardImages(clipboard: Clipboard): Promise<File[]> {
+  const items = (await clipboard.read?.()) ?? [];
   const files = items.map(async (item) => {
     const type = item.types.find((name) => name.startsWith("image/"));
     return type ? new File([await item.getType(type)], "image", { type }) : null;
