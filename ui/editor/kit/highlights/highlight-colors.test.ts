@@ -122,7 +122,7 @@ it("offers another colour for the highlight under the pointer, as long as it is 
   remove();
 });
 
-it("colours every pill of a tag, and no other's", () => {
+it("colours every pill of a tag, and no other's", async () => {
   document.body.innerHTML = ["#a", "#a", "#ab", "@a"].map((text) => `<i class="md-tag-pill">${text}</i>`).join("");
   const pills = [...document.querySelectorAll<HTMLElement>("i")];
   const onDelete = vi.fn();
@@ -133,6 +133,11 @@ it("colours every pill of a tag, and no other's", () => {
   expect(tags.setTagColour).toHaveBeenCalledWith("a", { color: "#ff0000", bg: "#ff000026" });
   picker.options.onClear?.();
   expect(pills.some((pill) => pill.style.color !== "")).toBe(false);
+  tags.setTagColour.mockRejectedValueOnce(new Error("The disk is full."));
+  picker.pick("#00ff00");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(pills[0]!.style.color, "It could not be kept").toBe("");
+  expect(document.querySelector(".quimbel-toast")?.textContent).toContain("The disk is full.");
   document.querySelector<HTMLElement>(".tag-pill-actions-delete")!.click();
   expect(onDelete).toHaveBeenCalledWith(expect.objectContaining({ tag: "a", token: "#a", pill: pills[0] }));
   remove();

@@ -1,8 +1,10 @@
+import { messageOf } from "../../../../shared/error-message";
 import { hexOfChannels } from "../../../note/properties/color";
-import type { TagRegistryEntry } from "../../../note/tags/records";
+import type { TagColours, TagRegistryEntry } from "../../../note/tags/records";
 import { tagToken } from "../../../note/text/inline-tags";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
+import { showToast } from "../../../shell/kit/toast";
 import { enhanceColorInput } from "../../properties/color-picker";
 import { editorServices } from "../services";
 import { installHoverPopup } from "./hover-popup";
@@ -82,7 +84,7 @@ export function installTagPillActions(root: HTMLElement, options: TagPillActions
       const key = pillKey(popup.current);
       input.value = defaultTagColor(key);
       paintTagPills(key, {});
-      void editorServices().tags?.()?.clearTagColour(key);
+      void storeColour(key, null);
     },
   });
   for (const type of ["focus", "click", "quimbel:color-picker-open"]) {
@@ -101,7 +103,7 @@ export function installTagPillActions(root: HTMLElement, options: TagPillActions
     const key = pillKey(popup.current);
     const colours = { color: input.value, bg: tagBackground(input.value) };
     paintTagPills(key, colours);
-    void editorServices().tags?.()?.setTagColour(key, colours);
+    void storeColour(key, colours);
   });
   void paintKnownTags();
 
@@ -110,6 +112,17 @@ export function installTagPillActions(root: HTMLElement, options: TagPillActions
     isPicking = false;
     popup.destroy();
   };
+}
+
+/** The pills show the colour already. One that can't be kept goes from them, too. */
+async function storeColour(key: string, colours: TagColours | null): Promise<void> {
+  const tags = editorServices().tags?.();
+  try {
+    await (colours ? tags?.setTagColour(key, colours) : tags?.clearTagColour(key));
+  } catch (error) {
+    paintTagPills(key, tags?.getCachedTagRegistry()[key] ?? {});
+    showToast({ message: `The colour could not be saved. ${messageOf(error)}` });
+  }
 }
 
 async function paintKnownTags(): Promise<void> {
