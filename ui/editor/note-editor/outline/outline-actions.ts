@@ -155,7 +155,11 @@ async function showMoveBlockDialog(view: EditorView, row: OutlineRow): Promise<v
     confirmText: "Move",
     cancelText: "Cancel",
   });
-  if (!isConfirmed || !view.dom.isConnected || view.state.doc !== doc) return;
+  if (!isConfirmed || !view.dom.isConnected) return;
+  if (view.state.doc !== doc) {
+    showToast({ message: "The note changed meanwhile. The block is where it was." });
+    return;
+  }
   const target = destination();
   if (!target || !moveBlock(view, row.from, target.from, placement.value as BlockMoveIntent)) {
     showToast({ message: "This block cannot be moved to that destination." });
