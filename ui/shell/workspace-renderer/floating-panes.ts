@@ -23,6 +23,8 @@ interface FloatView {
   /** Holds on a preview: while there are any, it stays. */
   holds: number;
   pointerInside: boolean;
+  /** Somebody writes in a preview. */
+  isWritten: boolean;
 }
 
 export interface FloatingPanesHost {
@@ -55,7 +57,7 @@ export class FloatingPanes {
   ) {
     this.layer.className = "ws-floats";
     document.body.append(this.layer);
-    document.addEventListener("beforeinput", this.writtenBeneath, true);
+    document.addEventListener("beforeinput", this.written, true);
     document.addEventListener("focusin", this.focusedBeneath);
   }
 
@@ -78,7 +80,7 @@ export class FloatingPanes {
   destroy(): void {
     for (const id of [...this.views.keys()]) this.destroyView(id);
     this.layer.remove();
-    document.removeEventListener("beforeinput", this.writtenBeneath, true);
+    document.removeEventListener("beforeinput", this.written, true);
     document.removeEventListener("focusin", this.focusedBeneath);
   }
 
@@ -139,7 +141,9 @@ export class FloatingPanes {
     const previews = this.previews().map(({ id }) => id);
     const parent = parentFloatId === null ? -1 : previews.indexOf(parentFloatId);
     if (parentFloatId === null || parent >= 0) {
-      for (const id of previews.slice(parent + 1)) if (id !== shown?.id) this.close(id);
+      for (const id of previews.slice(parent + 1)) {
+        if (id !== shown?.id && this.views.get(id)?.holds === 0) this.close(id);
+      }
     }
     if (shown) {
       this.cancelDismissal(shown.id);
@@ -195,10 +199,30 @@ export class FloatingPanes {
   }
 
   /** Whoever goes on writing wants to see the text, though the pointer still rests on a link. */
-  private readonly writtenBeneath = (event: Event): void => {
+  private readonly written = (event: Event): void => {
+    const target = event.target as Node;
     const looking = [...this.views.values()].some(({ pointerInside }) => pointerInside);
-    if (!looking && !this.layer.contains(event.target as Node)) this.dismissPreviews();
+    const preview = this.previews().find(({ id }) => this.paneOf(id)?.element.contains(target));
+    if (preview) this.holdWhileWritten(preview.id);
+    else if (!looking && !this.layer.contains(target)) this.dismissPreviews();
   };
+
+  /** Wherever the pointer goes meanwhile: with the preview closed, the next words would go into the text beneath. */
+  private holdWhileWritten(floatId: string): void {
+    const view = this.views.get(floatId);
+    if (!view || view.isWritten) return;
+    view.isWritten = true;
+    const { element } = view.pane;
+    const release = this.holdOpen(floatId);
+    const leave = ({ relatedTarget }: FocusEvent) => {
+      // A window that loses the focus keeps the place for when it has it again.
+      if (element.contains(relatedTarget as Node | null) || element.contains(document.activeElement)) return;
+      element.removeEventListener("focusout", leave);
+      view.isWritten = false;
+      release();
+    };
+    element.addEventListener("focusout", leave);
+  }
 
   /** By a key one gets to lists and texts that a pane covers. Nobody should write there without seeing it. */
   private readonly focusedBeneath = ({ target }: FocusEvent): void => {
@@ -233,6 +257,7 @@ export class FloatingPanes {
       dismissal: undefined,
       holds: 0,
       pointerInside: false,
+      isWritten: false,
     };
     this.views.set(id, view);
     this.layer.append(pane.element);

@@ -272,6 +272,25 @@ describe("floating panes", () => {
     await vi.waitFor(() => expect(floats()).toEqual([]));
   });
 
+  it("keeps the preview in which somebody writes, until they go elsewhere", async () => {
+    workspace.openHoverFloat("b", anchor, null, { noteId: "b" });
+    await settle();
+    const pane = document.querySelector(".floating-editor")!;
+    const text = document.createElement("textarea");
+    pane.append(text);
+    text.focus();
+    text.dispatchEvent(new InputEvent("beforeinput", { bubbles: true }));
+    vi.useFakeTimers();
+    pane.dispatchEvent(new PointerEvent("pointerleave"));
+    vi.advanceTimersByTime(1000);
+    vi.useRealTimers();
+    workspace.openHoverFloat("c", anchor, null, { noteId: "c" });
+    await settle();
+    expect(floats()).toEqual(["b?", "c?"]);
+    text.blur();
+    await vi.waitFor(() => expect(floats()).toEqual(["c?"]));
+  });
+
   it("gives a pane that covers all its size back once the keys go to something beneath", () => {
     workspace.openFloat("notes", { noteId: "b" }, "", { maximized: true });
     const covers = () => workspaceState.workspace!.floats[0]!.maximized;
