@@ -169,6 +169,13 @@ export class FloatingPanes {
     return top !== undefined;
   }
 
+  /** False when the focus is elsewhere. */
+  closeFocused(): boolean {
+    const focused = [...this.views].find(([, { pane }]) => pane.element.contains(document.activeElement));
+    if (focused) this.close(focused[0]);
+    return focused !== undefined;
+  }
+
   dismissPreviews(): void {
     this.hoverGeneration += 1;
     for (const { id } of this.previews()) this.dismissSoon(id);

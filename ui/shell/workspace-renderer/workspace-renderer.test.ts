@@ -304,6 +304,15 @@ describe("floating panes", () => {
     expect(covers()).toBe(false);
   });
 
+  it("closes the pane that has the focus, and then the tab beneath", () => {
+    const tabs = () => document.querySelectorAll(".ws-leaf").length;
+    const before = tabs();
+    workspace.openFloat("notes", { noteId: "b" });
+    document.querySelector<HTMLElement>(".floating-editor button:not([hidden])")!.focus();
+    workspace.closeActiveLeaf();
+    expect([floats(), tabs()]).toEqual([[], before]);
+  });
+
   it("closes only the previews above the one that asks", async () => {
     for (const noteId of ["b", "c", "d"]) {
       const parent = workspaceState.workspace!.floats.at(-1)?.id ?? null;

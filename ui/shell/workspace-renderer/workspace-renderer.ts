@@ -480,6 +480,8 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
   // Arranging
 
   closeActiveLeaf(): void {
+    // Whoever works in a floating pane means that one, and not the tab beneath, which it may even hide.
+    if (this.floats.closeFocused()) return;
     this.closeLeaves([this.layout.activeLeafId]);
     this.focusActivePage();
   }
