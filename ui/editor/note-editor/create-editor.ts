@@ -228,6 +228,9 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
     runSlashCommand: (id) => runSlashCommandById(view, id),
 
     destroy() {
+      // What is typed in a table's cell, or in another field within the text, goes into the text while it still can.
+      const focused = document.activeElement;
+      if (focused instanceof HTMLElement && view.contentDOM.contains(focused)) focused.blur();
       stopFollowing?.();
       pluginExtensions.close();
       view.destroy();

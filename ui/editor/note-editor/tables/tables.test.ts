@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { undo } from "@codemirror/commands";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
+import * as Y from "yjs";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import { commitTypedValues } from "../../properties/focused-control";
 import type { CreateEditorOptions } from "../contracts";
@@ -234,4 +235,14 @@ it("edits a property that a cell names in its place, and lets go of it with the 
   press("Escape");
   expect(document.querySelectorAll(".cm-table-property-field")).toHaveLength(1);
   expect(getContent()).toBe("| {=rating} | {=other} |\n| - | - |");
+});
+
+it("writes a cell whose note closes while it is edited", async () => {
+  const ytext = new Y.Doc().getText("body");
+  ytext.insert(0, TABLE);
+  const { click, type, destroy } = open("", { ytext });
+  click(2);
+  await type("x");
+  destroy();
+  expect(ytext.toString()).toBe(TABLE.replace("1  ", "1x "));
 });
