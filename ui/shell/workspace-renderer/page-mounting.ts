@@ -85,6 +85,9 @@ export class PageMounter {
   /** Takes down whatever a pane shows. A mount still under way destroys its own result when it arrives. */
   unmountLeaf(record: LeafMountRecord): void {
     const { container, instance, module } = record;
+    // Fields hand over what was typed when they are left. Closed by a key, their page has to see to that.
+    const focused = document.activeElement;
+    if (focused instanceof HTMLElement && container.contains(focused)) focused.blur();
     record.mountGeneration += 1;
     record.mountPromise = null;
     record.navSnapshotProvider = null;

@@ -226,6 +226,17 @@ describe("mounting", () => {
     expect(shown()).toEqual(["notes a"]);
   });
 
+  it("lets a field hand over what was typed before its page goes", async () => {
+    workspace.openInNewTab("notes", { noteId: "b" });
+    await settle();
+    const field = document.createElement("input");
+    field.addEventListener("blur", () => log.push("left"));
+    document.querySelector(".ws-leaf:not([hidden])")!.append(field);
+    field.focus();
+    workspace.closeActiveLeaf();
+    expect(log.slice(-2)).toEqual(["left", "destroy notes b"]);
+  });
+
   it("waits for pages that appear later", async () => {
     workspaceState.pages = [];
     await start();
