@@ -29,3 +29,19 @@ it("leaves the headings of a note alone that is only read", () => {
   raise();
   expect(editor.getContent()).toBe("# One\n# Two\n");
 });
+
+it("moves no other heading when lines were written above since they were listed", () => {
+  const text = "# One\n## Two\n## Three\n";
+  const editor = createEditor({ el: document.body, content: text });
+  onTestFinished(() => editor.destroy());
+  const pane: Pick<EditorPane, "getEditor" | "refresh"> = { getEditor: () => editor, refresh: () => {} };
+  const [one] = parseHeadingOutline(text);
+  const [two, three] = one!.children;
+  const move = () => createHeadingMoves(() => pane as EditorPane).onMoveHeadings?.([three!], two!, "before");
+  editor.setContent(`new\n${text}`);
+  expect(move()).toBe(false);
+  expect(editor.getContent()).toBe(`new\n${text}`);
+  editor.setContent(text);
+  expect(move()).toBe(true);
+  expect(editor.getContent()).toContain("# One\n## Three\n## Two");
+});

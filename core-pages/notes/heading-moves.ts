@@ -3,14 +3,20 @@ import type { EditorPane } from "../../ui/editor/pane/contracts";
 import type { HeadingMoves } from "../../ui/editor/pane/table-of-contents";
 import { moveHeadingSections } from "../../ui/mindmap/commands/move-sections";
 import { parseMindmapSource } from "../../ui/mindmap/source/parse-source";
-import { rewriteHeadingLevel, scanFencesAndHeadings } from "../../ui/note/text/headings";
+import {
+  type HeadingOutlineNode,
+  parseAtxHeadingLine,
+  parseBulletedHeading,
+  rewriteHeadingLevel,
+  scanFencesAndHeadings,
+} from "../../ui/note/text/headings";
 import { showToast } from "../../ui/shell/kit/toast";
 
 const DEEPEST_LEVEL = 6;
 
 /** What the contents of a note can do with its headings. Each change is one step of the editor's undo. */
 export function createHeadingMoves(getPane: () => EditorPane): HeadingMoves {
-  const edit = (change: (text: string) => string | null): boolean => {
+  const edit = (headings: readonly HeadingOutlineNode[], change: (text: string) => string | null): boolean => {
     const pane = getPane();
     const editor = pane.getEditor();
     // Also in reading mode, when only the text can't be changed.
@@ -19,6 +25,11 @@ export function createHeadingMoves(getPane: () => EditorPane): HeadingMoves {
       return false;
     }
     const text = editor?.getContent();
+    if (text !== undefined && !hasHeadings(text, headings)) {
+      showToast({ message: "The note has changed meanwhile, so its headings stay where they are." });
+      pane.refresh();
+      return false;
+    }
     const next = text === undefined ? null : change(text);
     if (!editor || next === null || next === text) return false;
     editor.setContent(next, { preserveHeadingFolds: true, minimalChange: true });
@@ -34,7 +45,7 @@ export function createHeadingMoves(getPane: () => EditorPane): HeadingMoves {
         ?.getView()
         .dispatch({ effects: setStructureLevel.of(level) }),
     onMoveHeadings: (sources, target, placement) =>
-      edit((text) => {
+      edit([...sources, target], (text) => {
         const lines = sources.map(({ lineStart }) => lineStart);
         const moved = moveHeadingSections(parseMindmapSource(text, 0), {
           sources: lines,
@@ -45,8 +56,17 @@ export function createHeadingMoves(getPane: () => EditorPane): HeadingMoves {
         if (moved.reason === "over-depth") showToast({ message: "That move would place a heading below H6." });
         return null;
       }),
-    onShiftHeading: (heading, step) => edit((text) => shiftHeadingLevels(text, heading, step)),
+    onShiftHeading: (heading, step) => edit([heading], (text) => shiftHeadingLevels(text, heading, step)),
   };
+}
+
+/** Whether headings that were listed are still in their lines. A drag takes its time, and others write meanwhile. */
+function hasHeadings(text: string, headings: readonly HeadingOutlineNode[]): boolean {
+  const lines = text.split("\n");
+  return headings.every(({ lineStart, text: heading }) => {
+    const line = lines[lineStart] ?? "";
+    return (parseAtxHeadingLine(line) ?? parseBulletedHeading(line))?.text === heading;
+  });
 }
 
 /** Raises or lowers a heading with all below it. Null when the heading itself can't go there. */
