@@ -33,7 +33,10 @@ it("hands over a date that is being typed while its port still takes it", () => 
   input.dispatchEvent(new Event("change"));
   expect(write).not.toHaveBeenCalled();
   header.destroy();
-  expect(write).toHaveBeenCalledExactlyOnceWith("due", "2026-05-30", { source: "inline" });
+  expect(write).toHaveBeenCalledExactlyOnceWith("due", "2026-05-30", {
+    source: "inline",
+    expected: { revision: "1", value: "2026-12-30" },
+  });
 });
 
 it.each<[string, PropertyWriteResult]>([

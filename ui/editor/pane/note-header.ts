@@ -162,11 +162,13 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
     if (!isLabelled) element.dataset.tooltip = label;
     if (colors?.bg) element.style.setProperty("--note-header-chip-bg", colors.bg);
     if (colors?.color) element.style.setProperty("--note-header-chip-fg", colors.color);
+    const port = getPort();
+    const expected = port ? { revision: port.snapshot().revision, value: port.get(field.key) } : undefined;
     const control = createPropertyControlAdapter(
       valueEl,
       field,
       value,
-      (key, next) => void write(key ?? field.key, next as FrontmatterValue),
+      (key, next) => void write(key ?? field.key, next as FrontmatterValue, expected),
       {
         ...options.controls,
         renderer: "inline",
