@@ -1,4 +1,4 @@
-import { copyTextToClipboard } from "./kit/copy-text";
+import { copyTextAction } from "./kit/copy-text-action";
 import { keepTyping } from "./kit/keep-typing";
 import { showToast } from "./kit/toast";
 
@@ -33,7 +33,7 @@ async function writeWords(words: string, hasCaret: boolean): Promise<void> {
   if (hasCaret && writeAtCaret(document.activeElement, words)) return;
   showToast({
     message: "What you wrote for the new note was not written into it.",
-    action: { label: "Copy text", onClick: () => void copyTextToClipboard(words) },
+    action: copyTextAction(() => words),
     duration: 0,
   });
 }

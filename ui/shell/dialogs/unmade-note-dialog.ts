@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../kit/build-element";
-import { copyTextToClipboard } from "../kit/copy-text";
+import { copyTextAction } from "../kit/copy-text-action";
 import { showConfirmDialog } from "../kit/dialogs";
 import { showToast } from "../kit/toast";
 
@@ -24,7 +24,7 @@ export async function askToMakeNoteAgain(title: string, error: unknown, words: s
     const { value } = text;
     showToast({
       message: `“${title}” was not created. Its text can still be copied.`,
-      action: { label: "Copy text", onClick: () => void copyTextToClipboard(value) },
+      action: copyTextAction(() => value),
       duration: 0,
     });
   }

@@ -6,7 +6,7 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
 import { noteJsonName } from "../../vault/history/records/version-name";
 import { liveBodyText } from "../../vault/live/file-bytes";
-import { copyTextToClipboard } from "../kit/copy-text";
+import { copyTextAction } from "../kit/copy-text-action";
 import { showToast } from "../kit/toast";
 import { classifyAcquisitionError } from "../note-session/classify-error";
 import type { NoteSessionLease } from "../note-session/lease";
@@ -184,7 +184,7 @@ function tellOfWords({ heading, before, typed }: TypedAhead): void {
   showToast({
     message: `What you typed could not be written into “${heading}”.`,
     detail: { label: "Show it", text: typedWords(before, typed) },
-    action: { label: "Copy whole text", onClick: () => void copyTextToClipboard(typed) },
+    action: { ...copyTextAction(() => typed), label: "Copy whole text" },
     duration: 0,
   });
 }

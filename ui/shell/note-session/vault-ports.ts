@@ -13,7 +13,7 @@ import { notePath, pathOfFileKey } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
 import { liveBodyText } from "../../vault/live/file-bytes";
 import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
-import { copyTextToClipboard } from "../kit/copy-text";
+import { copyTextAction } from "../kit/copy-text-action";
 import { JoinedToast } from "../kit/joined-toast";
 import type { ToastOptions } from "../kit/toast";
 import { classifyAcquisitionError } from "./classify-error";
@@ -244,7 +244,7 @@ function describeUnsaved(notes: readonly UnsavedNote[]): ToastOptions {
         for (const { retry } of notes) retry();
       },
     },
-    secondaryAction: { label: "Copy text", onClick: () => void copyTextToClipboard(text()) },
+    secondaryAction: copyTextAction(text),
   };
 }
 

@@ -1,7 +1,7 @@
 import type { Text } from "@codemirror/state";
 import { type EditorView, type KeyBinding, runScopeHandlers } from "@codemirror/view";
 import { buildElement } from "../../../shell/kit/build-element";
-import { copyTextToClipboard } from "../../../shell/kit/copy-text";
+import { copyTextAction } from "../../../shell/kit/copy-text-action";
 import { hasOpenKeyLayer } from "../../../shell/kit/key-layers";
 import { showToast } from "../../../shell/kit/toast";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
@@ -516,6 +516,7 @@ function insertLineBreak(editor: EditorView): boolean {
 function offerLostText(text: string): void {
   showToast({
     message: "The table has changed meanwhile, so this cell could not be saved.",
-    action: { label: "Copy text", onClick: () => void copyTextToClipboard(text) },
+    action: copyTextAction(() => text),
+    duration: 0,
   });
 }

@@ -1,4 +1,4 @@
-import { copyTextToClipboard } from "../../../shell/kit/copy-text";
+import { copyTextAction } from "../../../shell/kit/copy-text-action";
 import { showToast } from "../../../shell/kit/toast";
 import { mergeBodies } from "../../../shell/note-session/merge-bodies";
 import type { EditableSource } from "./contracts";
@@ -68,7 +68,7 @@ export class SourceWriter {
     if (text === null) return;
     showToast({
       message: "What you typed could not be saved.",
-      action: { label: "Copy text", onClick: () => void copyTextToClipboard(text) },
+      action: copyTextAction(() => text),
       duration: 0,
     });
   }

@@ -4,7 +4,7 @@ import type { Text as SharedText } from "yjs";
 import { singleReplacementChange } from "../../../note/text/single-replacement";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
-import { copyTextToClipboard } from "../../../shell/kit/copy-text";
+import { copyTextAction } from "../../../shell/kit/copy-text-action";
 import { showToast } from "../../../shell/kit/toast";
 import { mergeBodies } from "../../../shell/note-session/merge-bodies";
 import type { TransclusionTarget } from "../../kit/images/image-markup";
@@ -209,7 +209,7 @@ export class EmbeddedText {
     const text = documentText(this.view.state.doc);
     showToast({
       message: `What you typed in the embed of “${this.options.title}” could not be saved.`,
-      action: { label: "Copy text", onClick: () => void copyTextToClipboard(text) },
+      action: copyTextAction(() => text),
       duration: 0,
     });
   }
