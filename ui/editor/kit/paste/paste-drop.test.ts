@@ -81,17 +81,20 @@ it("shows a picture where it was pasted, and leaves the caret to whoever has wri
   expect(readMarked(view)).toMatch(/^See:\n!\[\[.*\]\]\n!\[\[.*\]\]\nA sentence\|\nend$/);
 });
 
-it("keeps a dropped document as a file, and not its bytes as words", async () => {
+it.each([
+  ["bill.pdf", "application/pdf"],
+  ["books.unheardof", ""],
+])("keeps a dropped document as a file, and not its bytes as words: %s", async (name, type) => {
   const saveAsset = vi.fn(async () => {});
   openEditorVault({ saveAsset, resolveAssetPath: async () => null });
   const view = openMarkedEditor("|", editorPasteDropHandlers());
   view.posAtCoords = () => 0;
-  const bill = new File(["%PDF"], "bill.pdf", { type: "application/pdf" });
+  const bill = new File(["%PDF"], name, { type });
   const event = new Event("drop", { bubbles: true, cancelable: true });
   Object.assign(event, { dataTransfer: transferOf({}, [bill]) });
   view.contentDOM.dispatchEvent(event);
-  await vi.waitFor(() => expect(readMarked(view)).toBe("[[assets/bill.pdf]]|"));
-  expect(saveAsset).toHaveBeenCalledWith("bill.pdf", bill);
+  await vi.waitFor(() => expect(readMarked(view)).toBe(`[[assets/${name}]]|`));
+  expect(saveAsset).toHaveBeenCalledWith(name, bill);
 });
 
 it("pastes the cells of a spreadsheet by the menu, not their picture, and tells of a picture that can't be stored", async () => {

@@ -112,9 +112,9 @@ async function storeImages(
   }
 }
 
-/** What is neither a picture nor a text. Its bytes, read as words, would stand in the note. */
+/** What is neither a picture nor known as a text. Its bytes, read as words, would stand in the note, or nothing at all. */
 function documentsFromTransfer({ files }: DataTransfer): File[] {
-  return Array.from(files ?? []).filter(({ type }) => type !== "" && !/^(image|text)\//.test(type));
+  return Array.from(files ?? []).filter(({ type }) => !/^(image|text)\//.test(type));
 }
 
 /** Keeps the files with the vault's attachments, and links to them where they were dropped. */
