@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { openEditorVault } from "../../editor/kit/test-editor";
 import type { RecipeDraft } from "../contracts/recipe-draft";
 import { buildRecipeImportDraft } from "../operations/recipe-import/structured-recipe";
 import { showRecipeImportDialog } from "./recipe-import-dialog";
@@ -22,4 +23,25 @@ it("creates no recipe when it is cancelled while the picture is being fetched", 
   expect(await result).toBeNull();
   await new Promise((resolve) => setTimeout(resolve));
   expect(data.importRecipe).not.toHaveBeenCalled();
+});
+
+it("stores a photo once, however often the recipe has to be saved", async () => {
+  const draft = buildRecipeImportDraft({ name: "Soup", recipeIngredient: ["2 onions"] }, {});
+  const saveAsset = vi.fn(async () => {});
+  openEditorVault({ saveAsset, resolveAssetPath: async () => null });
+  const importRecipe = vi.fn(async () => "soup").mockRejectedValueOnce(new Error("The disk is full."));
+  const data = { previewRecipeImport: () => draft, importRecipe, update: vi.fn() };
+  const photo = { blob: new Blob(["x"], { type: "image/png" }), filename: "soup.png" };
+  const result = showRecipeImportDialog({ draft, data, photo, localizeImage: async (each) => each });
+  const save = () =>
+    [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Create recipe")!;
+  const keep = [...document.querySelectorAll("label")].find(({ textContent }) =>
+    textContent?.startsWith("Keep the photo"),
+  );
+  keep!.querySelector("input")!.checked = true;
+  save().click();
+  await vi.waitFor(() => expect(document.body.textContent).toContain("The disk is full."));
+  save().click();
+  expect(await result).toBe("soup");
+  expect(saveAsset).toHaveBeenCalledOnce();
 });

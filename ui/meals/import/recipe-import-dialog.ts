@@ -48,6 +48,8 @@ class RecipeImportDialog {
   private readonly keepPhoto = buildElement("input", { type: "checkbox" });
   private readonly save: HTMLButtonElement;
   private isClosed = false;
+  /** The photo, once it is stored: another try after a failure has no need of a second one. */
+  private storedPhoto: RecipeDraft["image"] = null;
 
   constructor(private readonly options: RecipeImportDialogOptions) {
     const { draft, source, noteId, photo } = options;
@@ -149,11 +151,10 @@ class RecipeImportDialog {
       await this.data.update(noteId, fields, body, "recipe-import-review", "web-clipper");
       return noteId;
     }
-    const image =
-      photo && this.keepPhoto.checked
-        ? await saveRecipeImage(photo.blob, photo.filename.replace(/\.[^.]*$/, ""))
-        : reviewed.image;
-    const draft = await localizeImage({ ...reviewed, image });
+    const isKept = photo && this.keepPhoto.checked;
+    if (isKept) this.storedPhoto ??= await saveRecipeImage(photo.blob, photo.filename.replace(/\.[^.]*$/, ""));
+    const draft = await localizeImage({ ...reviewed, image: isKept ? this.storedPhoto : reviewed.image });
+    if (!isKept) this.draft = { ...this.draft, image: draft.image };
     // The picture may take its time, and who cancels meanwhile wants no recipe.
     if (this.isClosed) return null;
     return this.data.importRecipe({ kind: "draft", draft, source }, { ...this.units, origin: "recipe-import" });
