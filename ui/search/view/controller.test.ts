@@ -75,6 +75,23 @@ it.each([
   view.destroy();
 });
 
+it("makes no order of the rows that a search within the results leaves in sight", async () => {
+  const view = mount(
+    { type: "table" },
+    [..."ace"].map((each) => row(each, "")),
+  );
+  view.quickSearch = "x";
+  const place = { groupBy: "", groupKey: ALL_ROWS_KEY };
+  const move = () => commitRowDrop(view, { ids: ["e"], from: place, to: place, before: "a" });
+  await move();
+  expect(view.active.manualOrder ?? {}).toEqual({});
+  expect(view.container.textContent).toContain("clear the search within the results first");
+  view.quickSearch = "";
+  await move();
+  expect(view.active.manualOrder).toEqual({ [ALL_ROWS_KEY]: ["e", "a", "c"] });
+  view.destroy();
+});
+
 it("lets the series of an imported event be ignored from a calendar of results", async () => {
   const event = (id: string, custom: object) =>
     ({ ...row(id, ""), type: "event", start: new Date().toISOString(), custom }) as ViewRow;
