@@ -63,6 +63,11 @@ class FlashcardsPage {
       (failed) => this.saved(failed),
     );
     container.replaceChildren(this.root);
+    // A press beside the question would take the keys from it.
+    container.addEventListener("click", ({ target }) => {
+      const isBeside = !(target as Element).closest("button, a, input, .flashcard-study");
+      if (isBeside && this.question?.element.isConnected) this.focus();
+    });
     this.showOverview();
   }
 
