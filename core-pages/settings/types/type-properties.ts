@@ -98,7 +98,7 @@ export function createPropertiesSection({
           icon: "close",
           onClick: () => change((now) => ({ ...now, properties: now.properties.filter((entry) => entry.key !== key) })),
         }),
-      own.header === true && createDisplayControls(own, label, inheritedEntry),
+      (own.header ?? inheritedEntry?.header) === true && createDisplayControls(own, label, inheritedEntry),
     );
     if (isLocal) {
       row.addEventListener("dragover", (event) => event.preventDefault());
