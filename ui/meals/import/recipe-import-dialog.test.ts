@@ -28,7 +28,7 @@ it("creates no recipe when it is cancelled while the picture is being fetched", 
 it("stores a photo once, however often the recipe has to be saved", async () => {
   const draft = buildRecipeImportDraft({ name: "Soup", recipeIngredient: ["2 onions"] }, {});
   const saveAsset = vi.fn(async () => {});
-  openEditorVault({ saveAsset, resolveAssetPath: async () => null });
+  openEditorVault(Object.assign({ saveAsset, resolveAssetPath: async () => null }, { listAssets: () => [] }));
   const importRecipe = vi.fn(async () => "soup").mockRejectedValueOnce(new Error("The disk is full."));
   const data = { previewRecipeImport: () => draft, importRecipe, update: vi.fn() };
   const photo = { blob: new Blob(["x"], { type: "image/png" }), filename: "soup.png" };
