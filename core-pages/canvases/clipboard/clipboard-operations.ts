@@ -14,7 +14,7 @@ import { bringIntoView } from "../editor/bring-into-view";
 import { keepFocusOnBoard } from "../gestures/keep-focus";
 import { canvasCardLabel } from "../piles/card-label";
 import { boundsOf } from "../piles/pile-operations";
-import { makeCopies, nodesToCopy } from "./copied-nodes";
+import { makeCopies, nodesToCopy, nodesToCut } from "./copied-nodes";
 
 /** How nodes lie on the clipboard, for this and other canvases. */
 const NODES_TYPE = "application/x-quimbel-canvas";
@@ -38,7 +38,7 @@ export function clipboardOperations(editor: CanvasEditorInternals): ClipboardOpe
     copyCanvasSelection: copy,
     cutCanvasSelection(transfer) {
       if (editor.isReadOnly() || !copy(transfer)) return false;
-      editor.removeCanvasNodes(editor.selectedIds());
+      editor.removeCanvasNodes(nodesToCut(editor.canvasNodes(), editor.selectedIds()));
       return true;
     },
     pasteOnCanvas(transfer) {

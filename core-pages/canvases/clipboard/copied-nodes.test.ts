@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
-import { makeCopies, nodesToCopy } from "./copied-nodes";
+import { makeCopies, nodesToCopy, nodesToCut } from "./copied-nodes";
 
 const node = (id: string, type: string, x: number, props: object = {}): CanvasNode => ({
   id,
@@ -36,4 +36,12 @@ it("copies a frame with all that lies in it and what joins it, tied to each othe
   expect(pile!.props).toMatchObject({ memberIds: [oak!.id], homes: { [oak!.id]: { x: 1300, y: 10 } } });
   expect(inside!.props["bindings"]).toEqual({ start: anchor(shelf!.id), end: anchor(pile!.id) });
   expect(outside!.props["bindings"]).toEqual({ start: anchor(shelf!.id), end: null });
+});
+
+it.each([
+  ["a frame with its content and the arrows between", ["frame"], ["frame", "shelf", "pile", "oak", "inside"]],
+  ["a pile with its cards", ["pile", "away"], ["pile", "away", "oak"]],
+  ["a locked card alone, which stays", ["shelf"], ["shelf"]],
+])("cuts %s", (_, selected, cut) => {
+  expect(nodesToCut(BOARD, selected)).toEqual(cut);
 });

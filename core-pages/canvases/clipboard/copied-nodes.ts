@@ -1,7 +1,7 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { ARROW_NODE } from "../../../ui/vault/canvas/records/constants";
 import { textIds } from "../../../ui/vault/canvas/records/memberships";
-import { nextCanvasNodeId } from "../../../ui/vault/canvas/records/normalize";
+import { isCanvasNodeLocked, nextCanvasNodeId } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasNode, CanvasPoint, CanvasProps } from "../../../ui/vault/canvas/records/types";
 import { boundsOf } from "../piles/pile-operations";
 
@@ -14,6 +14,19 @@ export function nodesToCopy(nodes: readonly CanvasNode[], ids: Iterable<string>)
   }
   const joins = ({ type, props }: CanvasNode) => type === ARROW_NODE && endsOf(props).every((id) => taken.has(id));
   return nodes.filter((node) => taken.has(node.id) || joins(node));
+}
+
+/**
+ * What leaves the board when some nodes are cut: all that was copied, or it would be there twice after the paste. A
+ * locked frame stays, and keeps its content.
+ */
+export function nodesToCut(nodes: readonly CanvasNode[], ids: readonly string[]): readonly string[] {
+  const locked = new Set(nodes.filter(isCanvasNodeLocked).map(({ id }) => id));
+  const leaving = nodesToCopy(
+    nodes,
+    ids.filter((id) => !locked.has(id)),
+  );
+  return [...new Set([...ids, ...leaving.map(({ id }) => id)])];
 }
 
 /** Copied nodes as new ones, with their top-left corner at a place. What they knew of others, they forget. */
