@@ -8,7 +8,13 @@ import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { cardNoteId } from "../arrange/sort-keys";
 import type { ArrangeOperations, CanvasEditorInternals } from "../contracts/editor";
-import { type CanvasExportItem, DEFAULT_OUTLINE_TITLE, writeCanvasMarkdown, writeCanvasOpml } from "./write-outline";
+import {
+  type CanvasExportItem,
+  DEFAULT_OUTLINE_TITLE,
+  MAX_EXPORTED_CARDS,
+  writeCanvasMarkdown,
+  writeCanvasOpml,
+} from "./write-outline";
 
 /** Notes that are read at once. */
 const NOTE_READS = 8;
@@ -40,9 +46,12 @@ export function createExportOperations(editor: CanvasEditorInternals): Pick<Arra
                 text: writeCanvasOpml(items, { title: name }),
               },
         );
-        if (result === "saved") {
-          showToast({ message: `Exported ${countOf(items.length, "card")}.` });
-        }
+        if (result !== "saved") return;
+        const isWhole = format === "markdown" || items.length <= MAX_EXPORTED_CARDS;
+        const exported = isWhole
+          ? countOf(items.length, "card")
+          : `the first ${MAX_EXPORTED_CARDS} of ${items.length} cards`;
+        showToast({ message: `Exported ${exported}.` });
       } catch (error) {
         if (error instanceof Error && error.name === "AbortError") return;
         showToast({ message: `Export failed: ${messageOf(error)}` });
