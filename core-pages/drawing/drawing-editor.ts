@@ -15,11 +15,7 @@ import { claimFocus } from "../../ui/shell/kit/focus";
 import type { MenuEntry } from "../../ui/shell/kit/menu";
 import { leaveNewNoteClosed } from "../../ui/shell/kit/new-note-focus";
 import { showToast } from "../../ui/shell/kit/toast";
-import {
-  hasVaultDragPayload,
-  readVaultDragItems,
-  type VaultDragItem,
-} from "../../ui/shell/navigation-drawer/records/vault-drag";
+import { hasVaultDragPayload, readVaultDragItems } from "../../ui/shell/navigation-drawer/records/vault-drag";
 import { revealFileInFilePanel } from "../../ui/shell/navigation-drawer/window-panel";
 import { followOpenDocument } from "../../ui/shell/open-documents";
 import { formatCombo } from "../../ui/shell/shortcuts/combos";
@@ -29,9 +25,9 @@ import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { loadDrawingComponent } from "../../ui/vault/drawing/component";
 import { readDrawingCardElement } from "../../ui/vault/drawing/records/card-elements";
 import type { DrawingScene } from "../../ui/vault/drawing/records/scene";
-import { fileKeyOf, isNotePath } from "../../ui/vault/index/path-rules";
 import type { DrawingCanvas } from "./drawing-canvas";
 import { type DrawingFile, DrawingSession, type DrawingStatus } from "./drawing-session";
+import { droppedTargets } from "./dropped-targets";
 import { NotePlacing, type Point } from "./note-placing";
 import { addCards, changeCard, drawingViewportCenter, moveCardTargets } from "./scene-editing";
 import { openSceneFile } from "./scene-file";
@@ -295,12 +291,11 @@ export class DrawingEditor {
       event.stopPropagation();
       if (event.type !== "drop") return;
       const point = { x: event.clientX, y: event.clientY };
-      Promise.all(readVaultDragItems(event.dataTransfer).map((item) => this.targetOf(item))).then(
-        (targets) =>
-          this.add(
-            targets.filter((target) => target !== null),
-            point,
-          ),
+      droppedTargets(this.ports.data, readVaultDragItems(event.dataTransfer)).then(
+        ({ targets, problem }) => {
+          if (problem) showToast({ message: problem });
+          this.add(targets, point);
+        },
         (error: unknown) => showToast({ message: `This could not be added. ${messageOf(error)}` }),
       );
     };
@@ -322,15 +317,6 @@ export class DrawingEditor {
     };
     this.canvasHost.addEventListener("keydown", pass, { capture: true, signal: listening.signal });
     return () => listening.abort();
-  }
-
-  private async targetOf(item: VaultDragItem): Promise<ItemTarget | null> {
-    if (item.kind === "note") return { kind: "meta", id: item.id };
-    if (item.kind !== "file") return null;
-    // A card names a note by its id, so a file of another program gets one.
-    return isNotePath(item.path)
-      ? { kind: "meta", id: await this.ports.data.ensureId(fileKeyOf(item.path)) }
-      : { kind: "asset", path: item.path };
   }
 
   private openMenu(button: HTMLElement): void {

@@ -1,0 +1,37 @@
+import { filterVaultDragTargets, resolveVaultDragTargets } from "../../ui/editor/kit/paste/vault-drag-targets";
+import type { ItemTarget } from "../../ui/item-card/records/targets";
+import type { VaultDragItem } from "../../ui/shell/navigation-drawer/records/vault-drag";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { fileKeyOf, isNotePath } from "../../ui/vault/index/path-rules";
+
+export interface DroppedTargets {
+  readonly targets: readonly ItemTarget[];
+  /** Why there are fewer of them than were dropped. */
+  readonly problem: string | null;
+}
+
+/** The notes and files that were dragged into a drawing out of the vault's lists. */
+export async function droppedTargets(
+  data: Pick<VaultDataLayer, "getFile" | "getFilePlacements" | "statFile" | "ensureId">,
+  items: readonly VaultDragItem[],
+): Promise<DroppedTargets> {
+  const wanted = filterVaultDragTargets(items);
+  const found = await resolveVaultDragTargets(wanted, {
+    getMetaById: (id) => data.getFile(id),
+    getFilePlacements: () => data.getFilePlacements(),
+    statFile: (path) => data.statFile(path),
+  });
+  const targets: ItemTarget[] = [];
+  for (const target of found.targets) {
+    const key = target.kind === "meta" ? target.id : isNotePath(target.path) ? fileKeyOf(target.path) : null;
+    // A card names a note by its id, so a file of another program gets one.
+    targets.push(key === null ? target : { kind: "meta", id: await data.ensureId(key) });
+  }
+  return { targets, problem: problemOf(items.length - wanted.length, found.unavailable) };
+}
+
+function problemOf(otherKinds: number, unavailable: number): string | null {
+  if (otherKinds > 0) return "Only notes and files can be put into a drawing.";
+  if (unavailable === 0) return null;
+  return unavailable === 1 ? "One dragged item is unavailable." : `${unavailable} dragged items are unavailable.`;
+}
