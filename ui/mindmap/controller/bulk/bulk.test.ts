@@ -135,6 +135,17 @@ it("hands out the text of the selection, and puts a link in its place", async ()
   expect(map.getSnapshot().selectionIds).toEqual([]);
 });
 
+it("takes the text of a column, and leaves the columns whole", async () => {
+  const columns = (left: string) =>
+    `<!-- quimbel:columns-start v=1 id=r min=240 -->\n<!-- quimbel:column id=a width=1 -->\n${left}\n` +
+    "<!-- quimbel:column id=b width=1 -->\n## Out\n\nright\n<!-- quimbel:columns-end id=r -->\n";
+  const { map, text } = await openSelected(columns("## In\n\nleft"), ["In"]);
+  const taken = map.bulkSelectionText()!;
+  expect(taken.text).toBe("## In\n\nleft");
+  map.bulkReplaceSelection(taken, "[[New]]");
+  expect(text()).toBe(columns("[[New]]"));
+});
+
 it("deletes several nodes after one question, or none for text alone", async () => {
   const asked: unknown[] = [];
   const confirm = ({ count }: { readonly count?: number }) => asked.push(count) > 0;

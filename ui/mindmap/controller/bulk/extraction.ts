@@ -1,3 +1,4 @@
+import { movableSection } from "../../commands/column-limits";
 import { planMindmapCommand } from "../../commands/plan-command";
 import type { MindmapCommandPlan } from "../../contracts/commands";
 import type { MindmapBulkOperations } from "../../contracts/controller";
@@ -26,8 +27,8 @@ export function bulkExtraction(map: MindmapControllerInternals): Extraction {
           if (node.kind === "heading") {
             const resolved = map.resolveHeading(node);
             if (resolved?.kind !== "heading") return [];
-            const { lineStart, sectionEnd } = resolved.heading;
-            return [{ start: lineStart, end: sectionEnd + 1 }];
+            const { lineStart, lineEnd } = movableSection(capture.source, resolved.heading);
+            return [{ start: lineStart, end: lineEnd }];
           }
           const block = blocks.find(({ id }) => id === node.id);
           if (!block || !isMovableBlock(block)) return [];
