@@ -37,6 +37,23 @@ it.each([
   expect(journal.getAvailability().pastCount).toBe(0);
 });
 
+it("writes below a heading in its own column", async () => {
+  const [start, first, second, end] = [
+    "<!-- quimbel:columns-start v=1 id=r min=240 -->",
+    "<!-- quimbel:column id=a width=1 -->",
+    "<!-- quimbel:column id=b width=1 -->",
+    "<!-- quimbel:columns-end id=r -->",
+  ];
+  const body = `${start}\n${first}\n# Aims <!--mm:aims-->\n\nleft\n${second}\n# Ways\n${end}\n`;
+  const { map, text, idOf } = await openTestMap(body);
+  map.createBlock(AIMS);
+  map.setBlockText("new");
+  map.createBlock(idOf("Ways"));
+  map.setBlockText("new");
+  map.endBlockEdit();
+  expect(text()).toBe(body.replace("left\n", "left\n\nnew\n").replace("# Ways\n", "# Ways\nnew\n"));
+});
+
 it("makes a list as it is typed, item by item", async () => {
   const { map, text } = await openTestMap("# Aims <!--mm:aims-->\n");
   map.createBlock(AIMS);

@@ -4,6 +4,7 @@ import { usualLineEnd } from "../../note/text/line-ends";
 import type { BlockEditSession, MindmapCommandResult, MindmapEditingOperations } from "../contracts/controller";
 import { ANCHOR_PREFIX } from "../contracts/ids";
 import type { EditingSteps, MindmapControllerInternals } from "../contracts/internals";
+import type { MindmapHeadingRecord, MindmapSourceModel } from "../contracts/source";
 import type { MindmapBlockRewrite, MindmapTextBlock } from "../contracts/text-blocks";
 import {
   convertBlockKind,
@@ -111,11 +112,10 @@ export function editingOperations(map: MindmapControllerInternals): MindmapEditi
       const resolved = map.resolveHeading(headingId);
       if (!capture || resolved?.kind !== "heading") return refusal;
       const { text } = capture;
-      const { bodyRange, key } = resolved.heading;
+      const { headingRange, key } = resolved.heading;
       const lineEnd = usualLineEnd(text);
-      const bodyStart = resolved.heading.headingRange.to;
-      const end = bodyStart + text.slice(bodyStart, bodyRange.to).trimEnd().length;
-      const separator = end === bodyStart ? lineEnd : lineEnd + lineEnd;
+      const end = endOfOwnText(capture.source, resolved.heading);
+      const separator = end === headingRange.to ? lineEnd : lineEnd + lineEnd;
       const from = end + separator.length;
       const content = text.slice(0, end) + separator + text.slice(end);
 
@@ -255,6 +255,19 @@ export function editingOperations(map: MindmapControllerInternals): MindmapEditi
     revalidateBlockEdit: () => revalidateBlockEdit(map),
     withNewBlock: (blocks) => withNewBlock(map, blocks),
   };
+}
+
+/** Where the text right below a heading ends. Markers of columns behind it part it from other text, and stay there. */
+function endOfOwnText(
+  { content, columnMarkers }: MindmapSourceModel,
+  { headingRange, bodyRange }: MindmapHeadingRecord,
+): number {
+  const textEnd = (before: number) => headingRange.to + content.slice(headingRange.to, before).trimEnd().length;
+  let end = textEnd(bodyRange.to);
+  for (const { range } of columnMarkers.toReversed()) {
+    if (end > range.from && end <= range.to) end = textEnd(range.from);
+  }
+  return end;
 }
 
 function findBlock(blocks: readonly MindmapTextBlock[], id: string | null): MindmapTextBlock | undefined {
