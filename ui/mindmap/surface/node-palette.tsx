@@ -7,6 +7,7 @@ import {
   useState,
   useSyncExternalStore,
 } from "react";
+import type { MindmapCommandResult } from "../contracts/controller";
 import type { MindmapHeadingNode, MindmapLayoutNode } from "../contracts/layout";
 import type { MindmapViewport } from "../contracts/view-state";
 import { isWithin, visibleWorldRect } from "../minimap/viewport";
@@ -169,6 +170,11 @@ function HeadingActions({ session, node }: ActionsProps<MindmapHeadingNode>) {
             onPreview={(colorPreview) => session.store.set({ colorPreview })}
             onPickerOpenChange={(isOpen) => !isOpen && session.takeKeysBack()}
           />
+          {node.sourceIndex > 0 && (
+            <PaletteButton label="Make text" onPress={() => turnNode(session, controller.makeText(id))}>
+              <BulkToolbarIcon name="note" />
+            </PaletteButton>
+          )}
           <Separator />
         </>
       )}
@@ -206,7 +212,7 @@ function TextActions({ session, node }: ActionsProps) {
           <PaletteButton label="Edit" keys="Enter" onPress={() => editText(session, node)}>
             <BulkToolbarIcon name="edit" />
           </PaletteButton>
-          <PaletteButton label="Make heading" onPress={() => session.report(controller.makeHeading(node.id))}>
+          <PaletteButton label="Make heading" onPress={() => turnNode(session, controller.makeHeading(node.id))}>
             <BulkToolbarIcon name="topic" />
           </PaletteButton>
         </>
@@ -215,6 +221,11 @@ function TextActions({ session, node }: ActionsProps) {
       {isWritable && node.capabilities.delete && <DeleteAction session={session} />}
     </>
   );
+}
+
+/** The node is another one now, and its button gone with the old one. The map has the keys again. */
+function turnNode(session: SurfaceSession, result: MindmapCommandResult): void {
+  void session.report(result).then(() => session.focusSoon());
 }
 
 function OpenAction({ session, node }: ActionsProps) {

@@ -82,6 +82,15 @@ it("makes headings of text and text of headings", async () => {
   expect(selected()).toHaveLength(3);
 });
 
+it("turns headings into text, or gives them another level", async () => {
+  const { map, text } = await openSelected(BODY, ["b1", "C1", "D"]);
+  expect(map.bulkTurnInto("3")).toMatchObject({ applied: 3, skipped: 0 });
+  expect(text()).toBe("# A\n# B\n### b1\n\n- x\n- y\n# C\n### C1\n### D\n");
+  expect(map.bulkTurnInto("task")).toMatchObject({ applied: 0, skipped: 3, reason: "not-text" });
+  expect(map.bulkTurnInto("paragraph")).toMatchObject({ applied: 3, skipped: 0 });
+  expect(text()).toBe("# A\n# B\nb1\n\n- x\n- y\n# C\nC1\nD\n");
+});
+
 it("keeps the selection while an anchor is written for the text that it shows", async () => {
   const foldPort = { update: () => {} };
   const { map, text, idOf, selected } = await openSelected(BODY, [], { foldPort });

@@ -58,7 +58,7 @@ export function bulkLineCommands(map: MindmapControllerInternals): LineCommands 
         (count) => `Turn ${countNodes(count)} into ${kind}`,
         (steps) =>
           rewriteLines(map, steps, nodes, (line) => {
-            if (line.heading) return { reason: "not-text" };
+            if (line.heading) return turnHeading(line, kind);
             if (!line.words) return { reason: "multiline-block" };
             if (kind === "code") return asCode(line.text, line.words);
             const prefix = kindPrefix(line.text.slice(0, line.words.from), kind, line.above());
@@ -197,6 +197,13 @@ const asText: Rewrite = ({ heading, text }) => {
   const words = heading && heading.sourceIndex > 0 ? textFromHeading(text) : "";
   return words === "" ? { reason: "no-heading-above" } : words;
 };
+
+/** A heading can get another level, or be a line of text. */
+function turnHeading(line: NodeLine, kind: string): ReturnType<Rewrite> {
+  if (kind === "paragraph") return asText(line);
+  const level = Number(kind);
+  return Number.isInteger(level) ? withLevel(line, level) : { reason: "not-text" };
+}
 
 /** Adds a format where it is missing; only when all have it, it is taken away. */
 function formatChange(lines: readonly NodeLine[], format: string): (words: string) => string {
