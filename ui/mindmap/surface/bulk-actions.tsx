@@ -1,13 +1,12 @@
 import { messageOf } from "../../../shared/error-message";
 import { editorServices } from "../../editor/kit/services";
-import { copyTextToClipboard } from "../../shell/kit/copy-text";
 import type { MindmapCommandResult, MindmapControllerSnapshot } from "../contracts/controller";
 import type { MindmapHeadingNode } from "../contracts/layout";
 import { countNodes } from "../contracts/texts";
 import { MindmapBulkToolbar } from "../toolbars/bulk-toolbar";
 import { BranchColorPicker } from "./branch-color-picker";
 import { useSurface, useSurfaceState } from "./surface-context";
-import { deleteSelected, selectedNodes } from "./surface-keys";
+import { copySelection, deleteSelected, selectedNodes } from "./surface-keys";
 import type { SurfaceSession } from "./surface-session";
 
 /** The toolbar of several selected nodes, with what each of its buttons does. */
@@ -61,17 +60,6 @@ export function BulkActions({ snapshot }: { readonly snapshot: MindmapController
 function askAi({ controller, props }: SurfaceSession): void {
   const selection = controller.bulkSelectionText();
   if (selection) props.onAskAi?.({ text: selection.text, count: selection.count });
-}
-
-export async function copySelection(session: SurfaceSession): Promise<void> {
-  const selection = session.controller.bulkSelectionText();
-  if (!selection) return;
-  try {
-    await copyTextToClipboard(selection.text);
-    session.notify("Copied.");
-  } catch (error) {
-    session.notify(`Could not copy: ${messageOf(error)}`);
-  }
 }
 
 /** Moves the selected nodes' text to another note, and leaves a link to it. */

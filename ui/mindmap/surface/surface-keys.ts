@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { copyTextToClipboard } from "../../shell/kit/copy-text";
 import { keepTyping } from "../../shell/kit/keep-typing";
 import type { MindmapArrow } from "../contracts/controller";
@@ -102,11 +103,8 @@ function runCommandKey(session: SurfaceSession, event: KeyboardEvent): boolean {
           session.snapshot.model.nodes.filter(({ kind }) => kind === "heading").map(({ id }) => id),
         ),
       );
-    case "c": {
-      const copied = controller.bulkSelectionText();
-      if (!copied) return false;
-      return done(() => copyTextToClipboard(copied.text));
-    }
+    case "c":
+      return controller.bulkSelectionText() !== null && done(() => copySelection(session));
     case "enter":
       return node ? done(() => session.props.onOpenHeading?.(node)) : false;
     default:
@@ -182,6 +180,17 @@ function leadOut(session: SurfaceSession, gestures: FrameGestures): boolean {
     session.root?.focus({ preventScroll: true });
   } else return false;
   return true;
+}
+
+export async function copySelection(session: SurfaceSession): Promise<void> {
+  const selection = session.controller.bulkSelectionText();
+  if (!selection) return;
+  try {
+    await copyTextToClipboard(selection.text);
+    session.notify("Copied.");
+  } catch (error) {
+    session.notify(`Could not copy: ${messageOf(error)}`);
+  }
 }
 
 export function deleteSelected(session: SurfaceSession): void {

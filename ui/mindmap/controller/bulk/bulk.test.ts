@@ -144,6 +144,13 @@ it("hands out the text of the selection, and puts a link in its place", async ()
   expect(map.getSnapshot().selectionIds).toEqual([]);
 });
 
+it("hands out the text of the one node that is selected", async () => {
+  const { map, idOf } = await openSelected(BODY, []);
+  expect(map.bulkSelectionText()).toBeNull();
+  map.select(idOf("C"));
+  expect(map.bulkSelectionText()).toMatchObject({ text: "# C\n## C1", count: 1 });
+});
+
 it("takes the text of a column, and leaves the columns whole", async () => {
   const columns = (left: string) =>
     `<!-- quimbel:columns-start v=1 id=r min=240 -->\n<!-- quimbel:column id=a width=1 -->\n${left}\n` +

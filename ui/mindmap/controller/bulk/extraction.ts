@@ -10,7 +10,7 @@ import { blockSubtreeSpan, isMovableBlock, removeLines } from "../../text-blocks
 import { commandResult } from "../commands";
 import { askFirst } from "../heading-commands";
 import { runBulk } from "./run-bulk";
-import { type BulkNode, outermostNodes } from "./selection";
+import { type BulkNode, outermostNodes, selectedNodes } from "./selection";
 import { TrackedItems } from "./tracked-items";
 
 type Extraction = Pick<MindmapBulkOperations, "bulkSelectionText" | "bulkReplaceSelection" | "bulkDelete">;
@@ -22,7 +22,8 @@ export function bulkExtraction(map: MindmapControllerInternals): Extraction {
       const capture = map.capture();
       if (!capture) return null;
       const blocks = map.getTextBlocks(new Set());
-      const items = outermostNodes(map)
+      const several = outermostNodes(map);
+      const items = (several.length > 0 ? several : selectedNodes(map, [map.state.selectedId]))
         .flatMap((node) => {
           if (node.kind === "heading") {
             const resolved = map.resolveHeading(node);

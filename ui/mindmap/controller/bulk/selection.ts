@@ -5,8 +5,11 @@ import { outermostSelected } from "../../text-blocks/block-moves";
 /** What commands on several nodes act on: the centre and summaries take no part. */
 export type BulkNode = MindmapHeadingNode | MindmapBlockNode;
 
-export function selectedNodes(map: MindmapControllerInternals): BulkNode[] {
-  const ids = new Set(map.state.selectionIds);
+export function selectedNodes(
+  map: MindmapControllerInternals,
+  selectionIds: readonly (string | null)[] = map.state.selectionIds,
+): BulkNode[] {
+  const ids = new Set(selectionIds);
   return map
     .getLatest()
     .model.nodes.filter(
