@@ -39,6 +39,18 @@ it("keeps how a map is drawn beside what others keep of the note, whatever its a
   expect(Object.entries(again.getState().overrides)).toEqual([["constructor", { x: 1, y: 2 }]]);
 });
 
+it("takes away again what undo takes away", async () => {
+  const { file, open } = setUp();
+  const state = open();
+  await state.load();
+  await state.update({ layout: { showAllText: true, connector: "elbow" } });
+  state.applyFields([{ path: "layout.showAllText", before: true, exists: false }]);
+  expect(state.getState().layout).toEqual({ rootX: 0, rootY: 0, direction: "balanced", connector: "elbow" });
+  await state.flush();
+  expect(file.record).toMatchObject({ mindmap: { layout: { connector: "elbow" } } });
+  expect(file.record).not.toHaveProperty("mindmap.layout.showAllText");
+});
+
 it("leaves alone what another pane, or a later version, has written", async () => {
   const { file, open } = setUp({
     mindmap: { overrides: { a: { x: 1, y: 1 }, b: { x: 1, y: 1 } }, layout: { grid: 8 } },

@@ -74,8 +74,10 @@ export class MindmapPaneState implements MindmapStateStore {
 
   /** Changes fields of the state, and settles once they are written. False when they couldn't be. */
   async update(patch: MindmapViewState): Promise<boolean> {
-    if (this.isClosed) return false;
-    const fields = normalizePatch(patch, this.state);
+    return this.isClosed ? false : this.take(normalizePatch(patch, this.state));
+  }
+
+  private async take(fields: Partial<PaneMindmapState>): Promise<boolean> {
     const names = Object.keys(fields) as (keyof PaneMindmapState)[];
     if (names.length === 0) return true;
     this.state = { ...this.state, ...fields };
@@ -94,9 +96,10 @@ export class MindmapPaneState implements MindmapStateStore {
   /** Writes fields back that undo or redo of the map gives their former values. */
   applyFields(fields: readonly LayoutFieldWrite[]): void {
     const known = fields.filter(({ path }) => DRAWN_FIELDS.some((name) => path.split(".", 1)[0] === name));
-    const next = withLayoutFields(this.state, known);
+    const next = normalizeState(withLayoutFields(this.state, known));
     const names = DRAWN_FIELDS.filter((name) => !jsonEqual(next[name], this.state[name]));
-    void this.update(Object.fromEntries(names.map((name) => [name, next[name]])));
+    // As a patch it would leave what undo takes away.
+    if (!this.isClosed) void this.take(Object.fromEntries(names.map((name) => [name, next[name]])));
   }
 
   /** Settles once everything is written. */
