@@ -1,3 +1,5 @@
+const OVERTAKEN = "That step no longer fits: it was changed since.";
+
 /** Why a command did nothing. What the person sees anyway, or chose, has no sentence. */
 const MESSAGES: Readonly<Record<string, string>> = {
   "read-only": "This note can only be read.",
@@ -10,6 +12,10 @@ const MESSAGES: Readonly<Record<string, string>> = {
   "stale-preview": "Preview changed; try again.",
   "commit-failed": "The note could not be changed.",
   "history-group-failed": "The last edit could not be closed. Try again.",
+  "layout-conflict": OVERTAKEN,
+  "layout-postcondition": OVERTAKEN,
+  "body-history-conflict": OVERTAKEN,
+  "body-history-failed": OVERTAKEN,
   "invalid-target": "It can't go there.",
   "invalid-placement": "It can't go there.",
   "target-inside-source": "It can't go into itself.",

@@ -76,9 +76,14 @@ function isSaving({ snapshot }: SurfaceSession): boolean {
 
 async function runOnceSaved(session: SurfaceSession, event: KeyboardEvent): Promise<void> {
   const handOverTyping = keepTyping({ first: event });
+  handOverTyping(await untilSaved(session));
+}
+
+/** False when the map was closed meanwhile. */
+async function untilSaved(session: SurfaceSession): Promise<boolean> {
   const isOpen = () => session.root?.isConnected === true;
   while (isOpen() && isSaving(session)) await new Promise(requestAnimationFrame);
-  handOverTyping(isOpen());
+  return isOpen();
 }
 
 /** Shows the actions of the selected node, and gives them the keys. */
@@ -206,9 +211,10 @@ export function editText(session: SurfaceSession, node: MindmapLayoutNode): void
   else session.props.onOpenHeading?.(node);
 }
 
-function stepBack(session: SurfaceSession, direction: "undo" | "redo"): void {
+async function stepBack(session: SurfaceSession, direction: "undo" | "redo"): Promise<void> {
   if (!session.mayWrite()) return;
-  session.controller[direction]();
+  if (isSaving(session) && !(await untilSaved(session))) return;
+  void session.report(session.controller[direction]());
   session.selectNearest();
   session.focusSoon();
 }
