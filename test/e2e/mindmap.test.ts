@@ -182,4 +182,13 @@ it("takes the keys from the note beside it with each press, also on a heading's 
   await hasKeys("Near");
   await page.keyboard.press("Control+z");
   await expect.poll(() => readBody(application)).not.toContain("bg=");
+
+  await heading(page, "Near").hover();
+  await page.getByRole("button", { name: "Focus on this branch" }).click();
+  await hasKeys("Near");
+  const allText = page.getByRole("button", { name: "Show all text" });
+  await allText.click();
+  await page.locator('[aria-label="Show all text"][aria-pressed=true]').waitFor();
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => allText.getAttribute("aria-pressed")).toBe("false");
 });

@@ -7,7 +7,6 @@ import {
   useState,
   useSyncExternalStore,
 } from "react";
-import type { MindmapCommandResult } from "../contracts/controller";
 import type { MindmapHeadingNode, MindmapLayoutNode } from "../contracts/layout";
 import type { MindmapViewport } from "../contracts/view-state";
 import { isWithin, visibleWorldRect } from "../minimap/viewport";
@@ -117,7 +116,7 @@ interface ActionsProps<Node extends MindmapLayoutNode = MindmapLayoutNode> {
 
 function RootActions({ session, node }: ActionsProps) {
   const { controller, props } = session;
-  const arrange = () => session.report(props.onAutoArrange?.(node) ?? controller.resetPosition("all", node.id));
+  const arrange = () => run(session, props.onAutoArrange?.(node) ?? controller.resetPosition("all", node.id));
   const isPlaced = "hasOverriddenDescendant" in node && node.hasOverriddenDescendant;
   return (
     <>
@@ -171,7 +170,7 @@ function HeadingActions({ session, node }: ActionsProps<MindmapHeadingNode>) {
             onPickerOpenChange={(isOpen) => !isOpen && session.takeKeysBack()}
           />
           {node.sourceIndex > 0 && (
-            <PaletteButton label="Make text" onPress={() => turnNode(session, controller.makeText(id))}>
+            <PaletteButton label="Make text" onPress={() => run(session, controller.makeText(id))}>
               <BulkToolbarIcon name="note" />
             </PaletteButton>
           )}
@@ -181,20 +180,20 @@ function HeadingActions({ session, node }: ActionsProps<MindmapHeadingNode>) {
       <PaletteButton
         icon={focused ? "focusOut" : "focus"}
         label={focused ? "Show the whole map" : "Focus on this branch"}
-        onPress={() => controller.focus(focused ? null : id)}
+        onPress={() => run(session, controller.focus(focused ? null : id))}
       />
       {node.overridden && (
         <PaletteButton
           icon="resetPosition"
           label="Reset position"
-          onPress={() => session.report(props.onResetPosition?.(node) ?? controller.resetPosition("position", id))}
+          onPress={() => run(session, props.onResetPosition?.(node) ?? controller.resetPosition("position", id))}
         />
       )}
       {node.hasOverriddenDescendant && (
         <PaletteButton
           icon="arrange"
           label="Arrange this branch"
-          onPress={() => session.report(props.onAutoArrange?.(node) ?? controller.resetPosition("subtree", id))}
+          onPress={() => run(session, props.onAutoArrange?.(node) ?? controller.resetPosition("subtree", id))}
         />
       )}
       <OpenAction session={session} node={node} />
@@ -212,7 +211,7 @@ function TextActions({ session, node }: ActionsProps) {
           <PaletteButton label="Edit" keys="Enter" onPress={() => editText(session, node)}>
             <BulkToolbarIcon name="edit" />
           </PaletteButton>
-          <PaletteButton label="Make heading" onPress={() => turnNode(session, controller.makeHeading(node.id))}>
+          <PaletteButton label="Make heading" onPress={() => run(session, controller.makeHeading(node.id))}>
             <BulkToolbarIcon name="topic" />
           </PaletteButton>
         </>
@@ -223,8 +222,8 @@ function TextActions({ session, node }: ActionsProps) {
   );
 }
 
-/** The node is another one now, and its button gone with the old one. The map has the keys again. */
-function turnNode(session: SurfaceSession, result: MindmapCommandResult): void {
+/** The button may be gone with what it has changed. The map has the keys again, so that undo is one of them. */
+function run(session: SurfaceSession, result: unknown): void {
   void session.report(result).then(() => session.focusSoon());
 }
 

@@ -148,10 +148,12 @@ function hearKey(session: SurfaceSession, gestures: FrameGestures, event: Keyboa
   if (event.defaultPrevented || event.nativeEvent.isComposing) return;
   if (!isMapKey(event)) {
     const isInToolbar = event.target instanceof Element && !event.target.closest(".cm-editor");
-    if (event.key !== "Escape" || !isInToolbar) return;
+    const isUndo = (event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key);
+    if (!isInToolbar || !(isUndo || event.key === "Escape")) return;
     event.preventDefault();
     event.stopPropagation();
-    session.focusNode();
+    if (isUndo) runSurfaceKey(session, gestures, event.nativeEvent);
+    else session.focusNode();
     return;
   }
   const isSpace = event.key === " ";
@@ -193,6 +195,10 @@ function Overlays({ snapshot, title }: OverlaysProps) {
   const isBusy = Boolean(lasso || drag || edit || snapshot.blockEdit);
   const { focus } = snapshot;
   const parent = focus?.path.at(-2)?.id ?? null;
+  const showBranch = (id: string | null) => {
+    controller.focus(id);
+    session.focusSoon();
+  };
   return (
     <>
       {selected && !isSeveral && !isBusy && <NodePalette key={selected.id} node={selected} />}
@@ -201,8 +207,8 @@ function Overlays({ snapshot, title }: OverlaysProps) {
         <MindmapFocusBar
           focus={focus}
           title={title}
-          onFocus={(id) => controller.focus(id)}
-          onFocusOut={() => controller.focus(parent)}
+          onFocus={showBranch}
+          onFocusOut={() => showBranch(parent)}
           onPointerDown={(event) => event.stopPropagation()}
         />
       )}
