@@ -5,6 +5,7 @@ import { openWhenLoaded } from "../../../ui/shell/kit/keep-typing";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { shellActions } from "../../../ui/shell/workspace-renderer/records/shell-actions";
 import { hasPage } from "../../../ui/shell/workspace-renderer/records/workspace-state";
+import { textIds } from "../../../ui/vault/canvas/records/memberships";
 import { makeItemCardNode } from "../../../ui/vault/canvas/records/node-factories";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { AnnotationAction } from "./canvas-actions";
@@ -58,7 +59,11 @@ async function extract(
       // It says something else by now: both texts stay.
       if (String(annotation?.data.props["text"] ?? "").trim() !== text) return false;
       const card = makeItemCardNode({ kind: "meta", id }, annotation?.position);
-      return editor.applyPatch({ add: [card], set: {}, remove: [nodeId] });
+      const frame = editor.nodes().find(({ data: { props } }) => textIds(props["childIds"]).includes(nodeId));
+      const props = frame?.data.props;
+      const childIds = [...textIds(props?.["childIds"]), card.id];
+      const set = frame ? { [frame.id]: { props: { ...props, childIds } } } : {};
+      return editor.applyPatch({ add: [card], set, remove: [nodeId] });
     },
   });
 }
