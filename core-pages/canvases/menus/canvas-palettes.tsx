@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, useSyncExternalStore } from "react";
 import { type MenuEntry, openMenu } from "../../../ui/shell/kit/menu";
 import { zoomBy, zoomTo } from "../board/board-keys";
 import { useBoardView } from "../board/use-board";
+import { canvasLinkSubject } from "../connections/link-subjects";
 import type { CanvasEditorInternals, CanvasLayerProps } from "../contracts/editor";
 import { openEarlierVersions } from "../history/earlier-versions";
 import { runAnnotationAction } from "./annotation-actions";
@@ -131,7 +132,9 @@ function cardEntries(editor: CanvasEditorInternals, nodeId: string): readonly Me
   return [
     { label: "Centre and fit", icon: "maximize", onSelect: () => editor.fitNodes([nodeId]) },
     ...(map ? [{ label: "Fit container to map", onSelect: () => map.fitContainer() }] : []),
-    { label: "Connections", icon: "link", onSelect: () => editor.view.set({ connectionsOf: nodeId }) },
+    ...(canvasLinkSubject(node)
+      ? [{ label: "Connections", icon: "link" as const, onSelect: () => editor.view.set({ connectionsOf: nodeId }) }]
+      : []),
     {
       label: isLocked ? "Unlock" : "Lock in place",
       icon: isLocked ? "unlock" : "lock",
