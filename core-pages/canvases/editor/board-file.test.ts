@@ -104,6 +104,30 @@ it("keeps what the person goes on changing while a save brings in another change
   expect((await vault.stored()).nodes.map(({ x }) => x)).toEqual([99, 310]);
 });
 
+it("takes in what others wrote on a card that the person moves during the save", async () => {
+  const vault = await openVault();
+  const [one, two] = [await openPane(vault, "one"), await openPane(vault, "two")];
+  one.write("x", "theirs");
+  one.move("y", 310);
+  await one.save();
+  two.add(text("new"));
+  const saving = two.save();
+  two.move("x", 99);
+  two.write("y", "mine");
+  await saving;
+  expect(two.nodes.map(({ data, position }) => [data.props["text"], position.x])).toEqual([
+    ["theirs", 99],
+    ["mine", 310],
+    ["new", 0],
+  ]);
+  expect(await two.save()).toBe("saved");
+  expect((await vault.stored()).nodes.map(({ x, props }) => [props["text"], x])).toEqual([
+    ["theirs", 99],
+    ["mine", 310],
+    ["new", 0],
+  ]);
+});
+
 it.each([
   ["deleted", (vault: TestVault) => vault.fs.delete("Board.canvas.json")],
   ["emptied", (vault: TestVault) => vault.fs.write("Board.canvas.json", new Uint8Array())],

@@ -1,9 +1,10 @@
 import { asPlainObject, isPlainObject, jsonEqual } from "../../../shared/json/values";
+import { ARROW_NODE } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasThreeWayClassification } from "../../../ui/vault/canvas/records/three-way-classify";
 import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
-import { flowNodeToCanvasNode, sameFlowNodeBounds } from "./node-forms";
+import { flowNodeToCanvasNode, placeFlowNode, sameFlowNodeBounds } from "./node-forms";
 
 // A board may change elsewhere while it is open here: in another pane, on another device, by another program.
 
@@ -39,11 +40,26 @@ export function takeInForeignChange(
     const other = fresh.get(id);
     // One that is missing here although it was shown has been removed by the person.
     if (!node) return other && !before.has(id) ? [other] : [];
-    return [other && !isEdited(node) ? { ...other, selected: node.selected ?? false } : node];
+    if (!other) return [node];
+    const then = unchanged.get(id);
+    if (then && isEdited(node)) return [withOthersParts(node, then, other)];
+    return [then ? { ...other, selected: node.selected ?? false } : node];
   });
   // A card that someone removed elsewhere stays when the person works on it, and so does everything that is new here.
   const own = nodes.filter((node) => !nextIds.has(node.id) && (!before.has(node.id) || isEdited(node)));
   return [...list, ...own];
+}
+
+/** A card that was changed elsewhere while the person works on it: all that they haven't touched is as it is there. */
+function withOthersParts(node: CanvasBoardNode, then: CanvasBoardNode, other: CanvasBoardNode): CanvasBoardNode {
+  // The course of an arrow counts from its corner: both are from the same side.
+  if (node.type === ARROW_NODE || node.type !== other.type) return node;
+  const [before, own] = [then.data.props, node.data.props];
+  const touched = Object.keys({ ...before, ...own }).filter((name) => !jsonEqual(before[name], own[name]));
+  const props = { ...other.data.props, ...Object.fromEntries(touched.map((name) => [name, own[name]])) };
+  const isMoved = !sameFlowNodeBounds(then, flowNodeToCanvasNode(node));
+  const placed = isMoved ? node : placeFlowNode(node, flowNodeToCanvasNode(other));
+  return { ...placed, data: { ...placed.data, source: other.data.source, props } };
 }
 
 /**
