@@ -29,6 +29,8 @@ import { PackingThread, startPackingWorker } from "./safety/packing-thread";
 import { ObjectStoreSyncStateStore } from "./safety/state-store";
 import { askForDeletions } from "./screens/ask-for-deletions";
 import { watchSharedOffers } from "./screens/share/offer-watch";
+import { AccountSharingKey } from "./share/account-sharing-key";
+import { DeviceSharingKeys } from "./share/device-sharing-keys";
 import { getGlobalSyncHandle } from "./sync-handle";
 import { recordSyncFailure } from "./sync-measurements";
 import { sendsUpdates } from "./update-choice";
@@ -136,7 +138,14 @@ function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
 export async function openSyncSettings() {
   const controller = await getGlobalSyncHandle().ensureController();
   await controller.start();
-  return { account: getDeviceAccount(), controller, flows: new VaultFlows(controller, derivePasswordKey) };
+  const account = getDeviceAccount();
+  const sharingKey = new AccountSharingKey({ ...account, deviceKeys: new DeviceSharingKeys(state) });
+  return {
+    account,
+    controller,
+    flows: new VaultFlows(controller, derivePasswordKey),
+    setUpSharingKey: (password: string) => sharingKey.setUp(password),
+  };
 }
 
 let isTellingOfOffers = false;

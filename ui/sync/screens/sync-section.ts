@@ -1,16 +1,21 @@
+import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
+import { createButton } from "../../shell/kit/controls";
 import { whenReleased } from "../../shell/kit/pressed";
+import { createSettingsSection } from "../../shell/settings/controls";
 import type { OwnAccount } from "../account/account-client";
 import { isAccountError } from "../account/account-error";
 import { getDefaultServerUrl } from "../account/server-choice";
 import type { AuthSession } from "../records/auth-session";
 import { isVaultGone } from "../sync-status";
+import { openAuthModal } from "./auth-modal";
 import { connectedView } from "./connected-view";
 import { sharedFolderView } from "./share/shared-folder-view";
 import { needsPassphrase } from "./status-text";
 import { noVaultView, signedOutView, unreadableView, waitlistView } from "./sync-views";
 import { vaultGoneView } from "./vault-gone-view";
 import type { OpenedSync, SyncViewContext } from "./view-context";
+import { hint } from "./view-parts";
 
 export interface SyncSectionPorts {
   /** Anew for each server that is chosen. */
@@ -36,6 +41,8 @@ class SyncSection {
   private shown = "";
   private updates: (() => void)[] = [];
   private refreshing: Promise<void> = Promise.resolve();
+  /** Ends once the account is one of the server that was chosen last. */
+  private changing: Promise<void> = Promise.resolve();
 
   constructor(
     container: HTMLElement,
@@ -46,7 +53,14 @@ class SyncSection {
 
   async open(): Promise<void> {
     this.destroy();
-    const opened = await this.ports.openAccount();
+    let opened: OpenedSync;
+    try {
+      opened = await this.ports.openAccount();
+    } catch (error) {
+      const again = createButton({ label: "Try again", onClick: () => void this.open() });
+      this.host.replaceChildren(createSettingsSection("Sync", hint(messageOf(error)), again));
+      return;
+    }
     if (!this.host.isConnected) return;
     this.opened = opened;
     const { account, controller } = opened;
@@ -140,9 +154,18 @@ class SyncSection {
         });
         return element;
       },
-      serverChanged: async () => {
-        await this.ports.serverChanged();
-        await this.open();
+      enterAccount: async (mode) => {
+        // The address may have been typed just before the press.
+        await this.changing;
+        if (!this.opened) return;
+        const { account, setUpSharingKey } = this.opened;
+        openAuthModal({ mode, deps: { ...account, setUpSharingKey } });
+      },
+      serverChanged: () => {
+        this.changing = this.ports
+          .serverChanged()
+          .catch((error: unknown) => console.warn("[sync] the folder could not go over to another server", error))
+          .then(() => this.open());
       },
     };
     const workspace = opened.controller.workspaceStatus();

@@ -3,7 +3,6 @@ import { createButton } from "../../shell/kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
 import { chooseServer, getDefaultServerUrl, getGivenServer, type ServerChoice } from "../account/server-choice";
 import type { SyncBindingErrorCode } from "../records/sync-binding";
-import { openAuthModal } from "./auth-modal";
 import { openJoinModal } from "./passphrase-modal";
 import { describeBindingError } from "./status-text";
 import { openVaultPicker } from "./vault-picker";
@@ -27,7 +26,7 @@ export function signedOutView(context: SyncViewContext): HTMLElement {
   const status = createSettingsStatus();
   const server = serverRow(context);
   const open = (mode: "login" | "register") => {
-    if (getDefaultServerUrl() !== "") return void openAuthModal({ mode, deps: context.account });
+    if (getDefaultServerUrl() !== "") return void context.enterAccount(mode);
     status.textContent = "Enter the address of your account server first.";
     server.querySelector("input")?.focus();
   };
@@ -74,7 +73,7 @@ function serverRow({ serverChanged }: SyncViewContext): HTMLElement {
     value: getDefaultServerUrl(),
     onChange: () => {
       const choice = chooseServer(input.value);
-      if (choice === "chosen") void serverChanged();
+      if (choice === "chosen") serverChanged();
       else status.textContent = SERVER_REFUSALS[choice];
     },
   });

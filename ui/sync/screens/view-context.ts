@@ -8,6 +8,8 @@ export interface OpenedSync {
   readonly account: DeviceAccount;
   readonly controller: SyncController;
   readonly flows: VaultFlows;
+  /** Makes or opens the account's key for shared folders. Whoever has just signed in needn't type the password again. */
+  readonly setUpSharingKey: (password: string) => Promise<void>;
 }
 
 /** A view's way to what changes while it is shown. */
@@ -19,5 +21,7 @@ export interface SyncViewContext extends OpenedSync {
   follow(update: () => void): void;
   /** A text that follows what it tells of. */
   live(read: () => string): HTMLElement;
-  serverChanged(): Promise<void>;
+  /** Lets somebody sign in, or make an account. */
+  enterAccount(mode: "login" | "register"): Promise<void>;
+  serverChanged(): void;
 }
