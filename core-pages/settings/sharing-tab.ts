@@ -7,12 +7,26 @@ export const sharingTab: SettingsTabContent = {
       import("../../ui/sync/screens/share/sharing-section"),
       import("../../ui/sync/sharing-entry"),
     ]);
-    const section = mountSharingSection(panel, {
-      invites: sharing.openInvites(),
-      openOwned: sharing.openOwnedFolders,
-      followHealth: sharing.followShareHealth,
-      openSyncSettings: () => page.openTab("sync"),
-    });
-    return { navigate: section.look, destroy: section.destroy };
+    let invites = sharing.openInvites();
+    const mount = () =>
+      mountSharingSection(panel, {
+        invites,
+        openOwned: sharing.openOwnedFolders,
+        followHealth: sharing.followShareHealth,
+        openSyncSettings: () => page.openTab("sync"),
+      });
+    let section = mount();
+    return {
+      navigate() {
+        const now = sharing.openInvites();
+        if (now.client === invites.client) return section.look();
+        // Somebody has chosen another account server since.
+        invites = now;
+        section.destroy();
+        panel.replaceChildren();
+        section = mount();
+      },
+      destroy: () => section.destroy(),
+    };
   },
 };
