@@ -207,6 +207,14 @@ it("makes a vault of the folder, and starts with it the next time", async () => 
   expect(await first.binding()).toMatchObject({ vaultId, active: false });
 });
 
+it("calls the vault by the name that another device has given it", async () => {
+  const { controller, device } = open({ [SYNC_BINDING_PATH]: binding() });
+  device.values.set(META, { vaultId: "v1", serverUrl: SERVER, vaultName: "Old" });
+  await controller.start();
+  await vi.waitFor(() => expect(controller.syncMeta()?.vaultName).toBe("Personal"));
+  expect(device.values.get(META)).toMatchObject({ vaultName: "Personal" });
+});
+
 it("says so when the folder can't remember its vault", async () => {
   const { flows, fs, runners } = open();
   vi.spyOn(fs, "write").mockRejectedValue(new Error("disk full"));

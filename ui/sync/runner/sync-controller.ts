@@ -4,6 +4,7 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
 import type { VaultStorageConfig } from "../../vault/startup/storage-config";
 import type { AccountApiClient } from "../account/account-client";
+import { isAccountError } from "../account/account-error";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { SocketConnector } from "../account/socket-connector";
 import type { AuthSessionStore } from "../records/auth-session";
@@ -417,9 +418,7 @@ export class SyncController implements SyncHandle {
     await runner.start();
     if (!isCurrent()) return;
     this.deps.data.attachSyncClient(writeHookOf(runner));
-    void this.learnFromAccount().catch((error: unknown) => {
-      console.warn("[sync] could not record the vault owner:", error);
-    });
+    void this.learnFromAccount();
   }
 
   /** Bindings of earlier versions name no records: theirs begin now. */
@@ -517,14 +516,24 @@ export class SyncController implements SyncHandle {
     this.setStatus({ ...AT_REST, reason: "signed-out" });
   }
 
-  /** Whose vault it is, and how it is called. Only the server knows. */
-  private async learnFromAccount(): Promise<void> {
+  /** Asks whose vault it is, and how it is called by now. Without an answer all stays as it was. */
+  async learnFromAccount(): Promise<void> {
+    try {
+      await this.askForVault();
+    } catch (error) {
+      if (!isAccountError(error, "AccountTransportError"))
+        console.warn("[sync] the vault could not be asked for", error);
+    }
+  }
+
+  private async askForVault(): Promise<void> {
     const { session, client, storage } = this.deps;
     const { binding, account, meta } = this;
-    if (binding?.kind !== "personal" || !meta || (binding.accountUserId && meta.vaultName !== null)) return;
+    if (binding?.kind !== "personal" || !meta) return;
     const vaults = await session.withSession((token) => client.listVaults(token));
     const vault = vaults.find(({ vaultId }) => vaultId === binding.vaultId);
     if (!vault || this.binding !== binding || this.account !== account || account === null) return;
+    if (binding.accountUserId && vault.name === meta.vaultName) return;
     await this.remember({ ...meta, vaultName: vault.name });
     if (!binding.accountUserId) {
       this.binding = await savePersonalSyncBinding(storage.fs, { ...binding, accountUserId: account });

@@ -46,7 +46,14 @@ export function connectedView(context: SyncViewContext): readonly HTMLElement[] 
   });
   const manage = createButton({
     label: "Manage vaults",
-    onClick: () => openVaultPicker({ mode: "manage", deps: account, currentVaultId: controller.currentVaultId() }),
+    onClick: () =>
+      openVaultPicker({
+        mode: "manage",
+        deps: account,
+        currentVaultId: controller.currentVaultId(),
+        // This one may have another name now.
+        onCancel: () => void controller.learnFromAccount(),
+      }),
   });
   const server = account.client.address.replace(/^https?:\/\//, "");
   return [
