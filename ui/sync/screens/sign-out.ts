@@ -5,6 +5,7 @@ import type { DeviceAccount } from "../sync-entry";
 export async function signOut({ client, session }: DeviceAccount, sync: Pick<SyncHandle, "stop">): Promise<void> {
   await sync.stop().catch(() => {});
   const signedIn = await session.getSession().catch(() => null);
-  if (signedIn) await client.logout(signedIn.sessionToken).catch(() => {});
+  // Before the server hears of it, which may take its time to answer.
   await session.clearSession();
+  if (signedIn) await client.logout(signedIn.sessionToken).catch(() => {});
 }

@@ -31,18 +31,17 @@ export async function run(button: HTMLButtonElement, status: HTMLElement, work: 
 
 /** Who is signed in, and the way out. */
 export function accountRow(context: SyncViewContext, describe: () => string, ...actions: ElementChild[]): HTMLElement {
+  const status = createSettingsStatus();
   const out = createButton({
     label: "Sign out",
-    onClick: () => {
-      out.disabled = true;
-      void signOut(context.account, context.controller);
-    },
+    onClick: () => run(out, status, () => signOut(context.account, context.controller)),
   });
   const row = createSettingsRow("Account", " ", buttons(...actions, out), {
     id: "account",
     keywords: "sign out logout email",
   });
   row.querySelector(".settings-label-desc")!.replaceChildren(context.live(describe));
+  row.querySelector(".settings-label")!.append(status);
   return row;
 }
 
