@@ -31,7 +31,7 @@ export const CONFIRMED_PAGE = page("Thank you", "Your address is confirmed. You 
 
 export const LINK_OVER_PAGE = page(
   "This link is no longer valid",
-  "Quimbel sends you a new one: choose “Re-send” in Settings, under Sync.",
+  "Quimbel sends you a new one: choose “Resend verification email” in Settings, under Sync.",
 );
 
 /** Programs that look at links for people don't press buttons. */
