@@ -54,6 +54,16 @@ it("remembers that it could not be opened until it is closed", async () => {
   expect(await store.get("a")).toBeNull();
 });
 
+it("goes on after the browser has closed the database", async () => {
+  const store = new EncryptedKeyValueStore();
+  await store.put("a", bytes("x"));
+  const { database } = await Reflect.get(store, "opening");
+  database.close();
+  await expect(store.get("a")).rejects.toThrow();
+  database.onclose(new Event("close"));
+  expect(await store.get("a")).toEqual(bytes("x"));
+});
+
 it("takes over a key that was kept readable", async () => {
   const raw = crypto.getRandomValues(new Uint8Array(32));
   const opening = indexedDB.open("quimbel-secrets", 1);

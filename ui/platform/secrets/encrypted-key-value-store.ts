@@ -63,7 +63,10 @@ export class EncryptedKeyValueStore implements SecretStore {
     const opening = indexedDB.open(DATABASE, VERSION);
     opening.onupgradeneeded = () => opening.result.createObjectStore(RECORDS, { keyPath: "key" });
     const database = await done(opening);
-    database.onversionchange = () => void this.close();
+    const letGo = () => void this.close();
+    database.onversionchange = letGo;
+    // The browser ends it by itself when the disk fails or is full.
+    database.onclose = letGo;
     try {
       return { database, key: await loadInstallKey(database) };
     } catch (error) {
