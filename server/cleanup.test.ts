@@ -23,11 +23,10 @@ it("keeps what devices have, what was just replaced, and the last revisions of e
   const core = createTestCore();
   const { connect } = createTestVault(core);
   const [one, two] = [connect("one"), connect("two")];
-  const early = two.put("a.md", null, "early");
+  const early = two.put("a.md", one.store("b.md", null, "b"), "early");
   if (early.type !== "file-revision-ack") throw new Error("refused");
   let base = early.revId;
   for (let edit = 0; edit < 700; edit++) base = one.store("a.md", base, `edit ${edit}`);
-  one.store("b.md", null, "b");
   await tidy(core);
   expect(count(core, "contents")).toBe(702);
   core.fate.now += 2 * DAY;
@@ -40,7 +39,7 @@ it("keeps what devices have, what was just replaced, and the last revisions of e
   expect(two.put("a.md", null, "early", again)).toMatchObject({ type: "file-revision-ack", revId: early.revId });
   const { sessionToken } = core.accounts.login({ email: "anna@example.org", password: TEST_PASSWORD }, "here");
   expect(connect("three", { accountSessionToken: sessionToken }).frames[0]).toMatchObject({
-    revisions: [{ path: "a.md" }, { path: "b.md" }],
+    revisions: [{ path: "b.md" }, { path: "a.md" }],
   });
 });
 

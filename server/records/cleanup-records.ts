@@ -134,7 +134,11 @@ function prepareStatements(database: RecordsDatabase) {
     revision: database.prepare<[number, number], { revId: string; parentRevId: string | null; author: string }>(
       "SELECT rev_id AS revId, parent_rev_id AS parentRevId, author FROM revisions WHERE stream_id = ? AND clock = ?",
     ),
-    removeRevision: database.prepare<[number, number]>("DELETE FROM revisions WHERE stream_id = ? AND clock = ?"),
+    // A client may have named the head of another file as the one that it replaced.
+    removeRevision: database.prepare<[number, number]>(
+      `DELETE FROM revisions WHERE stream_id = ? AND clock = ?
+        AND NOT EXISTS (SELECT 1 FROM heads WHERE stream_id = revisions.stream_id AND clock = revisions.clock)`,
+    ),
     countHistory: database.prepare<[number, number, string]>(
       "UPDATE heads SET revisions = ? WHERE stream_id = ? AND address = ?",
     ),
