@@ -398,6 +398,22 @@ it("takes nothing for deleted that came after the backup from which the vault wa
   expect(hers.texts()["Projects/New.md"]).toBeDefined();
 });
 
+it("gives a server of another version a rest before it tries again", async () => {
+  let tries = 0;
+  const network: SocketConnector = {
+    async connect() {
+      tries += 1;
+      const onClose = (end: (reason: string) => void) => void setImmediate(() => end("bad_request"));
+      return { send: async () => {}, close: async () => {}, onMessage() {}, onClose };
+    },
+  };
+  const { share } = await openVault(createTestCore(), { "Projects/Plan.md": noteText("plan", "Plan", "one") }, network);
+  await share({ sourcePath: "Projects", name: "Projects" });
+  await expect.poll(() => tries).toBe(1);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(tries).toBe(1);
+});
+
 it("takes what others wrote last under the old key along to the new one, however slow the line is", async () => {
   const core = createTestCore();
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];

@@ -84,7 +84,8 @@ export class ShareConnection {
         connection.status = null;
         connection.changed();
         onLine?.(state);
-        if (state.kind === "refused") onOutdated();
+        // Any other refusal would come again at once. The line itself tries again later.
+        if (state.kind === "refused" && Object.hasOwn(refusals, state.errorCode)) onOutdated();
       },
       now: Date.now,
     });
