@@ -62,8 +62,9 @@ const REASONS: Partial<Readonly<Record<SyncBindingErrorCode, string>>> = {
   "unsupported-kind": "unsupported-binding",
 };
 
-/** A key changes in seconds, and a server that lets nobody in says so at once. */
+/** A key changes in seconds, unless its owner's device is switched off meanwhile. */
 const SHARED_RETRY_MS = 1000;
+const LONGEST_SHARED_RETRY_MS = 30_000;
 
 const AT_REST = { kind: "idle", conflictCount: 0, conflicts: [] } as const satisfies SyncStatus;
 
@@ -98,6 +99,7 @@ export class SyncController implements SyncHandle {
   private turn = 0;
   private isSuspended = false;
   private sharedRetry: ReturnType<typeof setTimeout> | undefined;
+  private sharedRetryMs = SHARED_RETRY_MS;
   private heldInput: { resume(): Promise<void> } | null = null;
   private account: string | null = null;
   private followingAccount: Promise<void> = Promise.resolve();
@@ -354,6 +356,7 @@ export class SyncController implements SyncHandle {
     const result = await authorizeSharedWorkspace(ports, bound);
     if (!isCurrent()) return;
     if (result.kind === "blocked") return this.withoutShared(bound, result.state);
+    this.sharedRetryMs = SHARED_RETRY_MS;
     const { binding, metadata, authorization } = result;
     // The folders may be others by now, so that a runner is never used again.
     await this.forgetRunner();
@@ -370,7 +373,8 @@ export class SyncController implements SyncHandle {
     this.sharedRetry = setTimeout(() => {
       if (this.binding?.kind !== "shared-workspace" || this.binding.shareSpaceId !== shareSpaceId) return;
       this.start().catch((error: unknown) => console.warn("[sync]", error));
-    }, SHARED_RETRY_MS);
+    }, this.sharedRetryMs);
+    this.sharedRetryMs = Math.min(2 * this.sharedRetryMs, LONGEST_SHARED_RETRY_MS);
   }
 
   /** The folders can be looked at. */
