@@ -54,9 +54,10 @@ export function syncStatusWord(status: SyncStatus): SyncStatusWord {
 
 /** Whether some files don't reach the other devices, or this one, until somebody does something about it. */
 export function hasHeldFiles(status: SyncStatus): boolean {
-  const { nonPortablePaths, unrepresentablePaths, takenNames, blockedUploads, quarantinedRevisions } = status;
-  const held = [nonPortablePaths, unrepresentablePaths, takenNames, blockedUploads, quarantinedRevisions];
-  return held.some((files) => files?.length);
+  const { nonPortablePaths, unrepresentablePaths, takenNames, unreadablePaths } = status;
+  const { blockedUploads, quarantinedRevisions } = status;
+  const paths = [nonPortablePaths, unrepresentablePaths, takenNames, unreadablePaths];
+  return [...paths, blockedUploads, quarantinedRevisions].some((files) => files?.length);
 }
 
 /** Sync could go on, if this device had any room left. */

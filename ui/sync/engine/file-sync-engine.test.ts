@@ -169,6 +169,28 @@ it("names files that other devices can't store, and sends them once they have an
   await stop();
 });
 
+it("names a file that can't be read for long, and sends it once it can", async () => {
+  const server = new BenchServer();
+  const [here, there] = [new MemoryVaultFs({ "a.md": "a", "b.pdf": "b" }), new MemoryVaultFs()];
+  let [isOpenElsewhere, late] = [true, 0];
+  const read = here.read.bind(here);
+  here.read = async (path) => {
+    if (path === "b.pdf" && isOpenElsewhere) throw Object.assign(new Error("busy"), { code: "EBUSY" });
+    return read(path);
+  };
+  const ours = await server.connect("a", here, undefined, { now: () => Date.now() + late, onError: () => {} });
+  const theirs = await server.connect("b", there);
+  await expect.poll(() => Object.keys(there.texts())).toEqual(["a.md"]);
+  expect(ours.progress().unreadablePaths).toEqual([]);
+  late = 60_000;
+  expect(ours.progress().unreadablePaths).toEqual(["b.pdf"]);
+  isOpenElsewhere = false;
+  ours.look(["b.pdf"]);
+  await expect.poll(() => Object.keys(there.texts())).toEqual(["a.md", "b.pdf"]);
+  expect(ours.progress().unreadablePaths).toEqual([]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("shows both versions of a file in conflict, and only that conflict", async () => {
   const server = new BenchServer();
   const [here, there] = [new MemoryVaultFs({ "a.png": "ours" }), new MemoryVaultFs({ "a.png": "theirs" })];

@@ -32,6 +32,7 @@ import { Lanes } from "./lanes";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
+import { UNREADABLE_MS } from "./observe";
 import { openRevision } from "./open-revision";
 import { conflictsOf, type EngineProgress, progressOf } from "./progress";
 import { LineLostError } from "./questions";
@@ -471,6 +472,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       remote,
       downloads: new Lanes(MAX_DOWNLOADS),
       missing: new Map(),
+      unreadable: new Map(),
       withheld: new Map(),
       handedOver: new Set(),
       keptForShare: new Set(),
@@ -497,7 +499,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         remote,
         fs: vault.fs,
         lookNow: (paths) => this.loop.look(paths, true),
-        lookLater: (paths, ms) => this.engine.lookLater(paths, ms),
+        couldNotRead: (path, error) => this.engine.couldNotRead(path, error),
         guard: (file, work) => this.engine.guard(file, work),
         wake: () => this.loop.wake(),
       }),
@@ -509,6 +511,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
           if (isDue) this.loop.do(() => this.fetchAgain(path)).catch(options.onError);
         }, ms),
       lookLater: (paths, ms) => void setTimer(() => this.loop.look(paths), ms),
+      couldNotRead: (path, error) => {
+        options.onError(error);
+        const { unreadable, lookLater } = this.engine;
+        if (!unreadable.has(path)) unreadable.set(path, now());
+        lookLater([path], UNREADABLE_MS);
+      },
       receive: (revision, { isAnswer } = { isAnswer: false }) => this.receive(revision, isAnswer),
       setAside: new SetAside(
         new SuppressedPathStore(state, vaultId),

@@ -57,6 +57,8 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly downloads: Lanes;
   /** Files that weren't where they had been, with the time since when. They may turn up elsewhere. */
   readonly missing: Map<string, number>;
+  /** Files that this device's storage doesn't give, with the time since when. */
+  readonly unreadable: Map<string, number>;
   readonly longFiles: LongFiles;
   readonly deletions: DeletionQuestion;
   readonly setAside: SetAside;
@@ -80,6 +82,8 @@ export interface EngineInternals extends RemoteApplyContext {
   lookNow(paths: readonly string[]): void;
   /** Looks at them after this time. */
   lookLater(paths: readonly string[], ms: number): void;
+  /** Nothing can be said of a file now, least of all that it is gone. Looks at it again in a moment. */
+  couldNotRead(path: string, error: unknown): void;
   /** Asks the server again for what was passed over at this path, unless that has come since. */
   fetchLater(path: string, ms: number): void;
   /** Takes in a revision, in its turn or as the answer to something that was sent. */

@@ -8,20 +8,17 @@ import { Lanes } from "./lanes";
 import type { SyncRemote } from "./remote";
 import type { Sight } from "./sight";
 
-const UNREADABLE_MS = 5000;
-
 export interface LongFilesPorts {
   readonly fs: Pick<IVaultFs, "read">;
   readonly remote: Pick<SyncRemote, "travelsAsBlob" | "sealLongContent">;
   now(): number;
   /** Has the engine look into these files before anything else happens. */
   lookNow(paths: readonly string[]): void;
-  lookLater(paths: readonly string[], ms: number): void;
+  couldNotRead(path: string, error: unknown): void;
   /** Does something for one file, and lets it rest for a while after a failure. */
   guard(file: string, work: () => Promise<void>): Promise<unknown>;
   /** There is something to fetch, or nothing to wait for any more. */
   wake(): void;
-  onError(error: unknown): void;
 }
 
 /**
@@ -113,8 +110,7 @@ export class LongFiles {
     } catch (error) {
       this.reading.delete(path);
       if (isMissingEntryError(error)) return ports.lookNow([path]);
-      ports.onError(error);
-      ports.lookLater([path], UNREADABLE_MS);
+      ports.couldNotRead(path, error);
     }
   }
 

@@ -17,7 +17,8 @@ import { preserveReplacedBase } from "./replaced-base";
 import type { Sight } from "./sight";
 import { settleForgotten } from "./unfinished-reports";
 
-const UNREADABLE_MS = 5000;
+/** Whatever this device's storage refuses is tried again after this time. */
+export const UNREADABLE_MS = 5000;
 const READ_AT_ONCE = 8;
 const STATS_AT_ONCE = 128;
 const NEW_FILES_AT_ONCE = 500;
@@ -140,16 +141,17 @@ class Observation {
   }
 
   private async lookAt(path: string): Promise<void> {
-    const { vault, manifest, options, lookLater, longFiles } = this.engine;
+    const { vault, manifest, unreadable, longFiles } = this.engine;
     try {
       const sight = await lookAtFile(vault.fs, path, manifest.at(path), this.paths.get(path), longFiles);
       if (sight === undefined) this.unreadable.add(path);
-      else this.sights.set(path, sight);
+      else {
+        this.sights.set(path, sight);
+        unreadable.delete(path);
+      }
     } catch (error) {
-      // Nothing can be said of a file that the storage doesn't give now, least of all that it is gone.
-      options.onError(error);
       this.unreadable.add(path);
-      lookLater([path], UNREADABLE_MS);
+      this.engine.couldNotRead(path, error);
     }
     this.onRead();
   }

@@ -25,6 +25,8 @@ export interface EngineProgress {
   readonly takenNames: readonly string[];
   /** Files here that aren't sent, since other devices can't store their names. */
   readonly nonPortablePaths: readonly string[];
+  /** Files here that aren't sent, since this device's storage hasn't given them for a while. */
+  readonly unreadablePaths: readonly string[];
   /** Files that may not leave as they are, such as private notes in a shared folder. */
   readonly withheldFiles: readonly { readonly path: string; readonly reason: string }[];
   /** Files that the server doesn't take. */
@@ -35,11 +37,14 @@ export interface EngineProgress {
   readonly shares?: Readonly<Record<string, ShareHealth>>;
 }
 
+/** Another program may have a file to itself for a moment. */
+const NAMED_AFTER_MS = 60_000;
+
 export function progressOf(
   engine: EngineInternals,
   { unseen, unread }: Pick<EngineProgress, "unseen" | "unread">,
 ): EngineProgress {
-  const { manifest, worklist, incoming, setAside, line, remote } = engine;
+  const { manifest, worklist, incoming, setAside, line, remote, unreadable, now, isSyncedHere } = engine;
   const { dirty, arriving } = worklist;
   const withheld = [...engine.withheld].filter(([file]) => dirty.has(file) && !arriving.has(file));
   const dirtyCount = remote.isReadOnly ? 0 : dirty.size - arriving.size - withheld.length;
@@ -61,6 +66,10 @@ export function progressOf(
     unrepresentablePaths: pathsOf("unrepresentable-path").map(({ path }) => path),
     takenNames: [...worklist.absent].map(pathOf).sort(compareText),
     nonPortablePaths: [...worklist.unportable].map(pathOf).sort(compareText),
+    unreadablePaths: [...unreadable]
+      .filter(([path, since]) => now() - since >= NAMED_AFTER_MS && isSyncedHere(path))
+      .map(([path]) => path)
+      .sort(compareText),
     withheldFiles: withheld.map(([file, reason]) => ({ path: pathOf(file), reason })),
     blockedUploads: blocked.map(({ file, reason }) => ({ path: pathOf(file), reason })),
   };

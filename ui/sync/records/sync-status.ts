@@ -49,6 +49,8 @@ interface SyncStatusDetails {
   readonly unrepresentablePaths?: readonly string[];
   /** Files of others that aren't here, since other files here have their names. */
   readonly takenNames?: readonly string[];
+  /** Files here that aren't sent, since this device can't read them. */
+  readonly unreadablePaths?: readonly string[];
   /** Files that don't go to the people with whom their folder is shared. */
   readonly withheldFiles?: readonly { readonly path: string; readonly reason: string }[];
   /** Files that the server doesn't take. */

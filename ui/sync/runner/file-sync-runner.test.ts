@@ -132,6 +132,7 @@ function openFolder() {
               unrepresentablePaths: [],
               takenNames: [],
               nonPortablePaths: [],
+              unreadablePaths: [],
               withheldFiles: [],
               blockedUploads: [],
               ...counts,

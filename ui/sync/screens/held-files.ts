@@ -59,7 +59,7 @@ type Renames = Pick<VaultDataLayer, "renameVaultFile" | "renameFolder">;
 
 function groupsOf(status: SyncStatus, controller: SyncController): readonly HeldFiles[] {
   const { nonPortablePaths = [], unrepresentablePaths = [], blockedUploads = [], quarantinedRevisions = [] } = status;
-  const { conflicts = [], withheldFiles = [], takenNames = [] } = status;
+  const { conflicts = [], withheldFiles = [], takenNames = [], unreadablePaths = [] } = status;
   // A note without an id gets one, and goes then.
   const withheld = withheldFiles.filter(({ reason }) => reason !== "missing-note-identity");
   const blocked = (reason: string) => blockedUploads.flatMap((file) => (file.reason === reason ? file.path : []));
@@ -109,6 +109,10 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
         takenNames.length === 1
           ? "1 file isn't on this device, because another file here has its name. Rename the one here, and the other comes."
           : `${takenNames.length.toLocaleString()} files aren't on this device, because other files here have their names. Rename those here, and the others come.`,
+    },
+    {
+      paths: unreadablePaths,
+      text: `${count(unreadablePaths, "1 file", "files")} can't be read, so ${unreadablePaths.length === 1 ? "it isn't" : "they aren't"} synced. Another program may have ${unreadablePaths.length === 1 ? "it" : "them"} open, or the system doesn't allow it. Sync keeps trying.`,
     },
     {
       paths: withoutRoom,

@@ -27,6 +27,7 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     unrepresentablePaths: paths(({ unrepresentablePaths }) => unrepresentablePaths),
     takenNames: paths(({ takenNames }) => takenNames),
     nonPortablePaths: paths(({ nonPortablePaths }) => nonPortablePaths),
+    unreadablePaths: paths(({ unreadablePaths }) => unreadablePaths),
     withheldFiles: files(({ withheldFiles }) => withheldFiles),
     blockedUploads: files(({ blockedUploads }) => blockedUploads),
     ...(parts.some(({ isOutOfRoom }) => isOutOfRoom) && { isOutOfRoom: true as const }),
