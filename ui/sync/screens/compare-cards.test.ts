@@ -33,3 +33,12 @@ it("tells what differs between two canvases by what people read on their cards",
   });
   expect(compareCards(ours, "{", titleOf)).toBeNull();
 });
+
+it("shows what differs far down on a long card", () => {
+  const long = (end: string) => canvas(card("1", { text: `${"Line\n".repeat(1000)}${end}` }));
+  expect(compareCards(long("one"), long("two"), titleOf)).toMatchObject({
+    differences: [{ ours: "one", theirs: "two" }],
+    restyled: 0,
+    isCut: true,
+  });
+});

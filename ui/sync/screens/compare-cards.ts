@@ -23,6 +23,7 @@ export interface CardComparison {
 const MAX_DIFFERENCES = 60;
 /** Of one card, in characters. */
 const MAX_TEXT = 4000;
+const MAX_COMPARED = 200_000;
 const MAX_DEPTH = 20;
 
 /** What differs between two versions of a canvas, card by card. Null when one of them can't be read. */
@@ -43,8 +44,19 @@ export function compareCards(
     if (difference.ours === difference.theirs) restyled += 1;
     else differences.push(difference);
   }
-  const isCut = differences.length > MAX_DIFFERENCES;
-  return { differences: differences.slice(0, MAX_DIFFERENCES), moved, restyled, isCut };
+  const isLong = ({ ours, theirs }: CardDifference) => Math.max(ours?.length ?? 0, theirs?.length ?? 0) > MAX_TEXT;
+  const isCut = differences.length > MAX_DIFFERENCES || differences.some(isLong);
+  const shown = differences.slice(0, MAX_DIFFERENCES).map((card) => (isLong(card) ? shorten(card) : card));
+  return { differences: shown, moved, restyled, isCut };
+}
+
+/** Leaves out what both have in common before their first difference. */
+function shorten({ ours, theirs }: CardDifference): CardDifference {
+  let at = 0;
+  while (ours && theirs && at < ours.length && ours[at] === theirs[at]) at += 1;
+  const start = Math.max((ours ?? "").lastIndexOf("\n", at - 1) + 1, at - MAX_TEXT / 2);
+  const cut = (text: string | null) => text?.slice(start, start + MAX_TEXT) ?? null;
+  return { ours: cut(ours), theirs: cut(theirs) };
 }
 
 function nodesIn(text: string): ReadonlyMap<string, PlainObject> | null {
@@ -59,7 +71,7 @@ function nodesIn(text: string): ReadonlyMap<string, PlainObject> | null {
 /** What people read on a card. */
 function textOf({ props }: PlainObject, titleOf: (noteId: string) => string | null): string {
   const lines: string[] = [];
-  let room = MAX_TEXT;
+  let room = MAX_COMPARED;
   const add = (text: string) => {
     if (room > 0 && text.trim() !== "") lines.push(text.slice(0, room));
     room -= text.length;
