@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { createHoverWikilinkCallback } from "../../../ui/editor/kit/interactions/link-hover";
+import { openMenuAtCaret } from "../../../ui/editor/note-editor/outline/outline-pointer";
 import { NOTE_VIEWS, type NoteView } from "../../../ui/mindmap/contracts/view-state";
 import { getReadingMode, onReadingModeChange, setReadingMode } from "../../../ui/note-actions/reading-mode";
 import { showToast } from "../../../ui/shell/kit/toast";
@@ -81,16 +82,21 @@ export function createNoteViews(scene: NoteScene): NoteExtra {
     getReading: () => getReadingMode(noteId),
     setReading: (isReading) => setReadingMode(isReading, noteId),
   });
+  const showBlockActions = () => {
+    const view = views.isTextHidden() ? null : pane.getEditor()?.getView();
+    if (!view || !openMenuAtCaret(view)) showToast({ message: "Put the caret into the text of the note first." });
+  };
   // Another tab may show the same note.
   const stopReading = onReadingModeChange(() => menu.update(), noteId);
 
   return {
     barElement: menu.element,
     menuEntries: menu.entries,
-    receive({ noteView, cycleNoteView }) {
+    receive({ noteView, cycleNoteView, outlineActions }) {
       const view = NOTE_VIEWS.find((one): one is NoteView => one === noteView);
       if (view) void views.setMode(view);
       else if (cycleNoteView) void views.cycle();
+      else if (outlineActions) showBlockActions();
     },
     showText() {
       // Who comes for a line doesn't want the map that the note was left with.

@@ -115,10 +115,12 @@ const outlinePointer = ViewPlugin.fromClass(OutlinePointer, {
   },
 });
 
-function openMenuAtCaret(view: EditorView): boolean {
+/** Shows what can be done with the block at the caret, also while the text is no outline. */
+export function openMenuAtCaret(view: EditorView): boolean {
   const row = outlineRowAtCursor(view.state);
-  const place = view.coordsAtPos(view.state.selection.main.head);
-  if (!row || !place) return false;
+  if (!row) return false;
+  // Far from what is in sight, the caret has no place.
+  const place = view.coordsAtPos(view.state.selection.main.head) ?? view.dom.getBoundingClientRect();
   openOutlineMenu(view, row, { x: place.left, y: place.bottom });
   return true;
 }
