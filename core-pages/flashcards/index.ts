@@ -22,6 +22,7 @@ import { buildStudyQueue } from "./study-queue";
 import { StudySession } from "./study-session";
 import { StudyQuestion } from "./study-view";
 import { failedReviews, renderSummary } from "./summary";
+import { videoMomentOf } from "./video-moment";
 import "./flashcards.css";
 
 /** Cards that ask for one side and show the other, just before it would be forgotten. */
@@ -294,11 +295,13 @@ class FlashcardsPage {
   private async openContext(sourceNoteId: string, link: string): Promise<void> {
     const open = (pageId: string, params: Record<string, unknown>) =>
       this.ctx.openInNewTab ? this.ctx.openInNewTab(pageId, params) : this.ctx.navigate(pageId, params);
+    const moment = videoMomentOf(link);
     try {
       await openWikilinkTarget(
         { raw: link, target: link.split("|")[0]!, sourceNoteId },
         {
-          openNote: (noteId, place) => open("notes", { noteId, ...place }),
+          openNote: (noteId, place) =>
+            open("notes", { noteId, ...place, ...(moment !== null && { watchAtSeconds: moment }) }),
           openMissing: ({ title, subdir }) =>
             shellActions.newNoteFromShell?.({ defaultType: "note", defaultTitle: title, subdir }),
         },

@@ -3,6 +3,7 @@ import { durationText } from "./decks";
 import { ReviewSaver } from "./review-saver";
 import { buildStudyQueue } from "./study-queue";
 import { StudySession } from "./study-session";
+import { videoMomentOf } from "./video-moment";
 
 const cards = Array.from({ length: 5 }, (_, index) => ({ id: `c${index}` }));
 
@@ -48,4 +49,13 @@ it("writes an answer that a full disk refused once the disk takes it, and tells 
   expect([onSaved.mock.calls.length, saver.problem, told]).toEqual([1, null, [true, false, false]]);
   vi.unstubAllGlobals();
   vi.useRealTimers();
+});
+
+it.each([
+  ["Talk#^b1|1:15 And so it began…", 75],
+  ["Talk#^b1|1:02:05", 3725],
+  ["Talk#^b1|At 1:15 it began", null],
+  ["1:15", null],
+])("plays the video of a source at the moment that it names: %s", (link, seconds) => {
+  expect(videoMomentOf(link)).toBe(seconds);
 });

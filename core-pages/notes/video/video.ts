@@ -23,6 +23,10 @@ export const createVideo: NoteExtraFactory = (scene) => {
 
   async function watch(startSeconds?: number): Promise<void> {
     const url = videoUrl();
+    if (watching && startSeconds !== undefined) {
+      watching.player?.seekTo(startSeconds);
+      watching.player?.play();
+    }
     if (!url || watching) return;
     const { createWatchMode } = await import("./watch-mode");
     if (!isOpen || watching) return;

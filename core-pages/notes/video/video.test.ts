@@ -1,0 +1,30 @@
+// @vitest-environment happy-dom
+// @vitest-environment-options { "settings": { "disableIframePageLoading": true, "handleDisabledFileLoadingAsSuccess": true } }
+import { expect, it, vi } from "vitest";
+import type { NoteScene } from "../contracts";
+import { createVideo } from "./video";
+
+it("goes to the moment that a link asks for, also while the video is being watched", async () => {
+  const main = document.createElement("div");
+  const editor = document.createElement("div");
+  main.append(editor);
+  document.body.append(main);
+  const video = createVideo({
+    noteId: "talk",
+    data: { getFile: () => null, onFileChange: () => () => {} },
+    pane: {
+      getFrontmatter: () => ({ video: "https://youtu.be/abcdefgh" }),
+      getMainEl: () => main,
+      getEditorAreaEl: () => editor,
+      getEditor: () => null,
+    },
+    refreshActions() {},
+  } as unknown as NoteScene);
+  video.receive?.({ watchAtSeconds: 5 });
+  await expect.poll(() => main.querySelector("iframe")?.src).toMatch(/&start=5$/);
+  const tell = vi.fn<(text: string) => void>();
+  Object.defineProperty(main.querySelector("iframe"), "contentWindow", { value: { postMessage: tell } });
+  video.receive?.({ watchAtSeconds: 75 });
+  expect(tell.mock.calls.map(([text]) => JSON.parse(text).func)).toEqual(["seekTo", "playVideo"]);
+  video.dispose();
+});
