@@ -359,7 +359,8 @@ export class JournalPage {
       await removeEmptyJournals(this.entries, {
         readText: async (entry) => {
           const day = this.dayOf(entry);
-          return day?.isEditing ? day.getText() : ((await this.data.get(entry.id))?.content ?? null);
+          // Somebody may be writing in it in another tab.
+          return day?.isEditing ? day.getText() : this.data.readText(entry.id);
         },
         remove: async (entry) => {
           const day = this.dayOf(entry);
