@@ -1,4 +1,3 @@
-import { redo, undo } from "@codemirror/commands";
 import type { Command, EditorView } from "@codemirror/view";
 import {
   Ellipsis,
@@ -72,14 +71,14 @@ export class AccessoryBar {
   constructor(private readonly view: EditorView) {
     const run = (command: Command) => () => void command(view);
     const more: readonly AccessoryPopoverItem[] = [
-      { label: "Redo", run: run(redo) },
+      { label: "Redo", run: run(askFor("historyRedo")) },
       { label: "Delete line", run: run(deleteTouchedLines) },
     ];
     this.element = buildElement(
       "div",
       { class: "editor-mobile-accessory", role: "toolbar", "aria-label": "Editor shortcuts" },
       this.toggle,
-      accessoryButton(accessoryIcon("undo"), "Undo", run(undo)),
+      accessoryButton(accessoryIcon("undo"), "Undo", run(askFor("historyUndo"))),
       accessoryButton(accessoryIcon("task"), "Task", run(toggleTaskLines)),
       accessoryButton(accessoryIcon("link"), "Link to a note", run(insertWikilinkCommand)),
       accessoryButton(accessoryIcon("tag"), "Tag", run(insertTagCommand)),
@@ -224,6 +223,12 @@ export class AccessoryBar {
       window.addEventListener(type, end, { capture: true, signal });
     }
   }
+}
+
+/** Asks as the system's menus do: texts that several editors share have a history of their own. */
+function askFor(inputType: "historyUndo" | "historyRedo"): Command {
+  return ({ contentDOM }) =>
+    !contentDOM.dispatchEvent(new InputEvent("beforeinput", { inputType, bubbles: true, cancelable: true }));
 }
 
 /** A button that leaves the focus, and with it the keyboard on the screen, where it is. */
