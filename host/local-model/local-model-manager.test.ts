@@ -198,6 +198,18 @@ describe("an installed file", () => {
     expect(await readFile(finalPath(), "utf8")).toBe(CONTENT);
   });
 
+  it("is taken up again when it had replaced an older release by then", async () => {
+    await installed();
+    const { installed: records } = await registry();
+    const older = { ...records[id], sha256: digest("weights"), sizeBytes: "weights".length };
+    const text = JSON.stringify({ schema: 1, installed: { [id]: older }, pending: [id] });
+    await writeFile(path.join(folder, "registry.json"), text);
+    const next = start({ download: async ({ expectedSize }) => expectedSize });
+    await next.manager.init();
+    await next.reaches("installed");
+    expect(await next.manager.prepareForLoad(id)).toMatchObject({ ok: true });
+  });
+
   it.each<[string, () => Promise<unknown>, object, object]>([
     [
       "changed",

@@ -248,11 +248,13 @@ export class LocalModelManager implements LocalModelManagerPort, InstalledModelF
       const record = Object.hasOwn(installed, id) ? installed[id] : undefined;
       const file = await fs.stat(entry.path);
       const part = await fs.stat(entry.partPath);
-      if (file && record) {
+      // An older release, unless the newer one has already taken its place.
+      const isArrived = file?.size === entry.file.sizeBytes && record?.sizeBytes !== file.size;
+      if (file && record && !isArrived) {
         const state = record.sha256 === entry.install.sha256 ? "installed" : "update-available";
         entry.trusted = record;
         entry.install = { ...entry.install, state, installedSha256: record.sha256 };
-      } else if (file && file.size === entry.file.sizeBytes) {
+      } else if (file && isArrived) {
         // The application ended between moving a download to its place and writing that down. It is checked once more,
         // like any download that has just arrived.
         await fs.rename(entry.path, entry.partPath);
