@@ -7,7 +7,7 @@ import { onDeviceState } from "../selected-model/on-device/state";
 import { desktopDeepLTransport } from "./deepl";
 import { OnDeviceTranslator } from "./on-device";
 import { TranslationCache } from "./translation-cache";
-import { TranslationService } from "./translation-service";
+import { ON_DEVICE_SERVICE, TranslationService } from "./translation-service";
 
 const onDevice = new OnDeviceTranslator();
 
@@ -25,7 +25,8 @@ const translations = new TranslationCache(
 /** The window's translations and explanations, with the services and keys that the settings name. */
 export const languageTools: LanguageTools = {
   async translate(request) {
-    await startApiKeys();
+    // A translation on this device needs no key, and works also where none can be read.
+    if (getSettings().general.translationService !== ON_DEVICE_SERVICE) await startApiKeys();
     return translations.translate(request);
   },
   async explain(request) {
