@@ -2,6 +2,7 @@ import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { getTranscriptSources } from "../../../shared/transcript-sources/registry";
 import { editorServices } from "../../../ui/editor/kit/services";
+import { setNoteTags } from "../../../ui/editor/pane/note-tags";
 import { parseYouTubeUrl } from "../../../ui/note/links/media-url";
 import { openWhenLoaded } from "../../../ui/shell/kit/keep-typing";
 import { showToast } from "../../../ui/shell/kit/toast";
@@ -148,15 +149,14 @@ async function fetchTranscriptIntoNote(scene: NoteScene, url: string, isOpen: ()
 
 /** Lets the note be found among those with a transcript. Gives what failed. */
 async function recordTranscript({ data, noteId }: NoteScene, language: string): Promise<string[]> {
-  const tags = data.getFile(noteId)?.tags ?? [];
   const parts = [
-    { name: "tag", fields: tags.includes("transcript") ? null : { tags: [...tags, "transcript"] } },
-    { name: "language", fields: language ? { videoLanguage: language } : null },
+    { name: "tag", save: () => setNoteTags(data, noteId, { added: ["transcript"], removed: [] }, "transcript") },
+    { name: "language", save: async () => language && data.update(noteId, { videoLanguage: language }) },
   ];
   const failures: string[] = [];
-  for (const { name, fields } of parts) {
+  for (const { name, save } of parts) {
     try {
-      if (fields) await data.update(noteId, fields);
+      await save();
     } catch (error) {
       console.warn(`[transcript] could not save the ${name}`, error);
       failures.push(`${name}: ${messageOf(error)}`);
