@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { EditorState } from "@codemirror/state";
 import { afterEach, expect, it } from "vitest";
 import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
@@ -6,6 +7,7 @@ import { editorSourceNoteId } from "../../kit/state-values";
 import { openMarkedEditor, readMarked } from "../../kit/test-editor";
 import { insertRegionBlock } from "../slash-menu/block-insertion";
 import { changeStoredBlock, readStoredBlock } from "./stored-block";
+import { storedBlocks } from "./stored-blocks";
 
 afterEach(() => installActiveDataLayer(null));
 
@@ -67,4 +69,19 @@ it("takes a block along to another note, where it is a block of its own", async 
   await changeStoredBlock("o", "one", (stored) => stored && { ...stored, props: { query: "second" } });
   expect(await text("Plan.blocks.json")).toContain("first");
   expect(await text("Other.blocks.json")).toContain("second");
+});
+
+it("takes a block along that was never drawn, before it is seen in the other note", async () => {
+  const block = { id: "deep", type: "search-widget", props: { query: "first" } };
+  const { data, text } = await openTestVault({
+    "Plan.md": noteText("n", "Plan"),
+    "Plan.blocks.json": JSON.stringify({ version: 1, blocks: { deep: block } }),
+    "Other.md": noteText("o", "Other"),
+  });
+  installActiveDataLayer(data);
+  const insert = `${"words\n\n".repeat(2000)}\`\`\`quimbel-search\n{"id":"deep"}\n\`\`\``;
+  EditorState.create({ doc: insert, extensions: [storedBlocks, editorSourceNoteId.of("n")] });
+  const view = openMarkedEditor("|", storedBlocks, editorSourceNoteId.of("o"));
+  view.dispatch({ changes: { from: 0, insert }, userEvent: "input.paste" });
+  await expect.poll(() => text("Other.blocks.json").catch(() => "")).toContain("first");
 });

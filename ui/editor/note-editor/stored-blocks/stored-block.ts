@@ -5,6 +5,11 @@ import { type NoteBlock, normalizeNoteBlock, normalizeNoteBlocks, readStoredBloc
 /** The notes in which blocks were last seen, by the blocks' ids. */
 const homes = new Map<string, string>();
 
+/** Tells where a block stands that may never have been drawn, as in a folded section. */
+export function rememberHome(noteId: string, blockId: string | undefined): void {
+  if (blockId !== undefined && !homes.has(blockId)) homes.set(blockId, noteId);
+}
+
 /**
  * The block of a note, or null when it isn't there. An anchor that was dragged or pasted from another note brings its
  * block along where `mayAdopt` allows it.

@@ -1,15 +1,16 @@
 import type { EditorState, Extension } from "@codemirror/state";
-import type { WidgetType } from "@codemirror/view";
+import { EditorView, type WidgetType } from "@codemirror/view";
 import { selectionTouches } from "../../kit/caret";
 import { editorSourceNoteId } from "../../kit/state-values";
 import { blockReplacements } from "../../live-preview/block-replacements";
-import { readBlockAnchorBody } from "../../records/block-anchors";
+import { findBlockAnchors, readBlockAnchorBody } from "../../records/block-anchors";
 import { AggregateBlock } from "../aggregate-blocks/aggregate-block";
 import { PluginBlock } from "../aggregate-blocks/plugin-block";
 import { RegionBlockWidget } from "../regions/region-block";
 import { SearchBlockWidget } from "../search-blocks/search-block";
 import { type AnchorFence, findAnchorFences } from "./anchor-fences";
 import { focusBlock } from "./block-keys";
+import { readStoredBlock, rememberHome } from "./stored-block";
 
 /** What is drawn in place of each kind of anchor. */
 const WIDGETS: Readonly<Record<string, (fence: AnchorFence, state: EditorState) => WidgetType>> = {
@@ -20,10 +21,34 @@ const WIDGETS: Readonly<Record<string, (fence: AnchorFence, state: EditorState) 
 };
 
 /** Shows the blocks whose settings stand in the note's blocks file, in place of their anchors. */
-export const storedBlocks: Extension = blockReplacements<AnchorFence>({
-  find: findAnchorFences,
+const drawnBlocks = blockReplacements<AnchorFence>({
+  find(state) {
+    const fences = findAnchorFences(state);
+    const noteId = state.facet(editorSourceNoteId);
+    if (noteId) for (const { body } of fences) rememberHome(noteId, readBlockAnchorBody(body)?.id);
+    return fences;
+  },
   // An anchor that names nothing is mended in the text. The others hold nothing that one would edit there.
   isRevealed: (state, { from, to, body }) => selectionTouches(state, from, to) && readBlockAnchorBody(body) === null,
   createWidget: (state, fence) => WIDGETS[fence.info]!(fence, state),
   enter: (view, { from }, forward) => focusBlock(view, from, forward),
 });
+
+const ARRIVALS = ["input.paste", "input.drop", "move"];
+
+/** Takes blocks along from the note that they come from. It may be gone when they are first seen here. */
+const arrivingBlocks = EditorView.updateListener.of(({ docChanged, transactions, state }) => {
+  const noteId = state.facet(editorSourceNoteId);
+  if (!docChanged || !noteId || state.readOnly) return;
+  for (const transaction of transactions) {
+    if (!ARRIVALS.some((event) => transaction.isUserEvent(event))) continue;
+    transaction.changes.iterChanges((_fromA, _toA, _fromB, _toB, inserted) => {
+      for (const { id } of findBlockAnchors(inserted.toString())) {
+        // What fails is tried again, and told, where the block is drawn.
+        readStoredBlock(noteId, id, true).catch(() => {});
+      }
+    });
+  }
+});
+
+export const storedBlocks: Extension = [drawnBlocks, arrivingBlocks];
