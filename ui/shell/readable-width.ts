@@ -1,3 +1,4 @@
+import { getSettings, onChange } from "../vault/settings/settings";
 import { READABLE_WIDTH_KEY } from "../vault/settings/settings-store";
 
 // Lines as long as one reads well, or as long as the window is wide. The choice holds for all notes and journals on
@@ -14,8 +15,17 @@ export function toggleReadableWidth(): void {
   window.dispatchEvent(new Event(CHANGED));
 }
 
-/** Calls after every change, whichever page made it. The answer ends that. */
+/** Calls after every change, whichever page made it, and when the settings say another width. The answer ends that. */
 export function onReadableWidthChange(listener: () => void): () => void {
+  let width = getSettings().style.readableLineWidth;
+  const stopFollowing = onChange(({ style }) => {
+    if (style.readableLineWidth === width) return;
+    width = style.readableLineWidth;
+    listener();
+  });
   window.addEventListener(CHANGED, listener);
-  return () => window.removeEventListener(CHANGED, listener);
+  return () => {
+    stopFollowing();
+    window.removeEventListener(CHANGED, listener);
+  };
 }

@@ -9,7 +9,7 @@ export {
 /** In rem; 0 lets lines run as wide as the pane. */
 export const READABLE_LINE_WIDTH_MIN = 0;
 export const READABLE_LINE_WIDTH_MAX = 120;
-export const READABLE_LINE_WIDTH_DEFAULT = 44;
+export const READABLE_LINE_WIDTH_DEFAULT = 36;
 
 /** In pixels. */
 export const BANNER_HEIGHT_MIN = 120;
