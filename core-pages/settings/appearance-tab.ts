@@ -36,6 +36,13 @@ const LINE_HEIGHTS: readonly SettingsOption[] = [
   { value: "2", label: "Double" },
 ];
 
+const FRAME_TITLE_SIZES: readonly SettingsOption[] = [
+  { value: "", label: "Normal" },
+  { value: "1.25em", label: "Large" },
+  { value: "1.75em", label: "Very large" },
+  { value: "2.5em", label: "Huge" },
+];
+
 export const appearanceTab: SettingsTabContent = {
   isEager: true,
   followsSettings: true,
@@ -160,5 +167,10 @@ function textSection(page: SettingsPagePorts): HTMLElement {
         ),
         { id: "canvas-text-scale", keywords: "zoom board card" },
       ),
+    page.hasPage("canvases") &&
+      createSettingsRow("Titles of canvas frames", "", choice("canvasFrameTitleSize", FRAME_TITLE_SIZES), {
+        id: "canvas-frame-title-size",
+        keywords: "board group heading size larger",
+      }),
   );
 }
