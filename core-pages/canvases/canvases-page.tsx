@@ -9,14 +9,16 @@ import { CanvasBoard } from "./board/canvas-board";
 import { useBoardView } from "./board/use-board";
 import type { CanvasEditorInternals } from "./contracts/editor";
 import { CanvasEditor } from "./editor/canvas-editor";
+import { visibleHolders } from "./finder/finder-results";
+import { tellCards } from "./finder/tell-cards";
 import { openEarlierVersions } from "./history/earlier-versions";
 
 const UNTITLED = "Untitled Canvas";
 
-/** Asks for a card to be brought into view. A higher number is a new wish, also for the same card. */
+/** Asks for cards to be brought into view. A higher number is a new wish, also for the same cards. */
 export interface CanvasFocusRequest {
   readonly canvasId: string;
-  readonly nodeId: string;
+  readonly nodeIds: readonly string[];
   readonly sequence: number;
 }
 
@@ -24,18 +26,16 @@ export interface CanvasesPageProps {
   readonly ctx: PageContext;
   readonly data: VaultDataLayer;
   readonly initialCanvasId: string | null;
-  readonly initialCanvasNodeId: string | null;
+  readonly initialNodeIds: readonly string[];
   /** A canvas file that no note stands for yet. */
   readonly initialPath: string | null;
 }
 
 /** One canvas at a time. */
-export function CanvasesPage({ ctx, data, initialCanvasId, initialCanvasNodeId, initialPath }: CanvasesPageProps) {
+export function CanvasesPage({ ctx, data, initialCanvasId, initialNodeIds, initialPath }: CanvasesPageProps) {
   const [canvasId, setCanvasId] = useState(initialCanvasId);
   const [request, setRequest] = useState<CanvasFocusRequest | null>(() =>
-    initialCanvasId && initialCanvasNodeId
-      ? { canvasId: initialCanvasId, nodeId: initialCanvasNodeId, sequence: 1 }
-      : null,
+    initialCanvasId ? { canvasId: initialCanvasId, nodeIds: initialNodeIds, sequence: 1 } : null,
   );
   const title = useCanvasTitle(data, canvasId);
 
@@ -56,11 +56,13 @@ export function CanvasesPage({ ctx, data, initialCanvasId, initialCanvasNodeId, 
     };
     if (initialPath) void openFile(initialPath);
     return ctx.onNavigate((params) => {
-      const { canvasId: nextId, nodeId, path } = canvasParams(params);
+      const { canvasId: nextId, nodeIds, path } = canvasParams(params);
       if (path) void openFile(path);
       if (!nextId) return;
       setCanvasId(nextId);
-      if (nodeId) setRequest((last) => ({ canvasId: nextId, nodeId, sequence: (last?.sequence ?? 0) + 1 }));
+      if (nodeIds.length > 0) {
+        setRequest((last) => ({ canvasId: nextId, nodeIds, sequence: (last?.sequence ?? 0) + 1 }));
+      }
     });
   }, [ctx, data, initialPath]);
 
@@ -75,13 +77,16 @@ export function CanvasesPage({ ctx, data, initialCanvasId, initialCanvasNodeId, 
 
 export interface CanvasParams {
   readonly canvasId: string | null;
-  readonly nodeId: string | null;
+  /** What is to be brought into view. */
+  readonly nodeIds: readonly string[];
   readonly path: string | null;
 }
 
 export function canvasParams({ canvasId, canvasNodeId, path }: PageParams): CanvasParams {
   const textOf = (value: unknown) => (typeof value === "string" && value ? value : null);
-  return { canvasId: textOf(canvasId), nodeId: textOf(canvasNodeId), path: textOf(path) };
+  // One id, or a list of them.
+  const nodeIds = [canvasNodeId].flat().flatMap((id) => textOf(id) ?? []);
+  return { canvasId: textOf(canvasId), nodeIds, path: textOf(path) };
 }
 
 function useCanvasTitle(data: VaultDataLayer, canvasId: string | null): string {
@@ -124,11 +129,14 @@ function ShownCanvas({ editor, request }: ShownCanvasProps) {
   const status = useDeferredValue(useBoardView(editor, (view) => view.status));
   const problem = useBoardView(editor, (view) => view.problem);
   const isShown = status === "ready" || status === "read-only";
+  useEffect(() => (isShown ? tellCards(editor) : undefined), [editor, isShown]);
   useEffect(() => {
-    if (!isShown || request?.canvasId !== editor.canvasId || !editor.node(request.nodeId)) return;
-    editor.select([request.nodeId]);
+    if (!isShown || request?.canvasId !== editor.canvasId) return;
+    const nodeIds = visibleHolders(editor, request.nodeIds);
+    if (nodeIds.length === 0) return;
+    editor.select(nodeIds);
     // After the view in which the canvas was left.
-    const frame = requestAnimationFrame(() => requestAnimationFrame(() => editor.fitNodes([request.nodeId])));
+    const frame = requestAnimationFrame(() => requestAnimationFrame(() => editor.fitNodes(nodeIds)));
     return () => cancelAnimationFrame(frame);
   }, [editor, request, isShown]);
 

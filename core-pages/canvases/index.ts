@@ -28,8 +28,8 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     host.tabIndex = -1;
     container.replaceChildren(host);
     const root = createRoot(host);
-    const { canvasId, nodeId, path } = canvasParams(params);
-    const initial = { initialCanvasId: canvasId, initialCanvasNodeId: nodeId, initialPath: path };
+    const { canvasId, nodeIds, path } = canvasParams(params);
+    const initial = { initialCanvasId: canvasId, initialNodeIds: nodeIds, initialPath: path };
     root.render(createElement(CanvasesPage, { ctx, data, ...initial }));
     return {
       focus: () => (host.querySelector<HTMLElement>(".react-flow__node.selected, .canvas-board") ?? host).focus(),

@@ -68,12 +68,26 @@ it("writes a canvas that was left while the disk refused it, once the disk takes
   await writeFile(versions, "");
   await dragBy(page, "a", [0, 150]);
   await page.getByText("The canvas could not be saved").waitFor();
-  await page.getByRole("treeitem", { name: "Road" }).click();
+  await page.getByRole("treeitem", { name: "Road" }).dblclick();
   await page.getByRole("textbox", { name: "Note text" }).waitFor();
   expect((await stored())[0]?.y).toBe(0);
   await rm(versions);
   await expect.poll(async () => (await stored())[0]?.y).toBeGreaterThan(50);
   await expect.poll(() => page.getByText("The canvas could not be saved").count()).toBe(0);
+});
+
+it("finds on the canvas what is chosen in the tree of files, which follows the cards", async () => {
+  const nodes = [card("a", "plan", 0), card("b", "road", 5000), card("c", "road", 5300)];
+  const { page } = await openVault({ ...FILES, "Board.canvas.json": JSON.stringify({ version: 1, nodes, edges: [] }) });
+  const marked = () => page.locator(".fp-file--on-active-canvas").allInnerTexts();
+  await page.getByRole("treeitem", { name: "Board" }).click();
+  await expect.poll(marked).toEqual(["Plan", "Road"]);
+  await page.getByRole("treeitem", { name: "Road" }).click();
+  await expect.poll(() => page.locator(".react-flow__node.selected").count()).toBe(2);
+  const isInView = (element: Element) => element.getBoundingClientRect().right < innerWidth;
+  await expect.poll(() => nodeOf(page, "c").evaluate(isInView)).toBe(true);
+  await page.keyboard.press("Delete");
+  await expect.poll(marked).toEqual(["Plan"]);
 });
 
 it("joins two notes on a new canvas by an arrow that follows them, also after the application was killed", async () => {

@@ -246,6 +246,7 @@ export class FilePanel {
   /** Marks what the workspace shows now. */
   update(): void {
     const params = this.ports.activeParams();
+    this.tree.marks.follow(params);
     this.tree.setCurrent(shownKeyOf(params));
     this.notesList.navigator.change({ activeItemId: itemIdOf(params) });
   }

@@ -2,6 +2,7 @@ import { nextTurn } from "../../../shared/fs/next-turn";
 import type { DeviceStore } from "../../vault/startup/device-keys";
 import { buildElement } from "../kit/build-element";
 import { CanvasOutlines } from "./canvas-outline/canvas-outlines";
+import { FileMarks } from "./file-marks";
 import { FolderSorting } from "./folder-sorting";
 import { createNameField, type NameCommit } from "./name-field";
 import { type FileItem, folderKey, type PanelItem } from "./panel-items";
@@ -50,6 +51,8 @@ export class FileTree {
   readonly rows: VirtualRows<TreeRow>;
   /** The canvases that are unfolded. */
   readonly outlines = new CanvasOutlines(() => this.render());
+  /** What the files have to do with what the workspace shows. */
+  readonly marks = new FileMarks(() => this.rows.redraw());
   private vault: PanelVault | null = null;
   private source: TreeSource | null = null;
   private placements: PlacementSource | null = null;
@@ -78,6 +81,7 @@ export class FileTree {
       lookOfNote: (id: string) => this.vault?.getFile(id) ?? null,
       editorsOf: (id: string) => this.vault?.listNoteEditors(id) ?? [],
       isShared: (folder: string) => this.sharedFolders.has(folder),
+      markOf: (file: FileItem) => this.marks.of(file),
     };
     this.rows = new VirtualRows<TreeRow>({
       container: this.element,
@@ -116,6 +120,7 @@ export class FileTree {
     this.vault = vault;
     this.sharedFolders.open(vault);
     this.outlines.setVault(vault);
+    this.marks.open(vault);
     this.sorting = new FolderSorting(this.store, vaultKey);
     const showsUpdated = () => this.sorting.usesField("updated");
     const onTree = (tree: VaultTree) => {

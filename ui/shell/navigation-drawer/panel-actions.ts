@@ -95,6 +95,16 @@ export class PanelActions {
     } else shell.shellNavigate?.("canvases", { canvasId: canvas.meta.id, canvasNodeId: nodeId });
   }
 
+  /** Shows a file in its place on the open canvas. */
+  findOnCanvas(file: FileItem): void {
+    const { shell, tree } = this.ports;
+    const place = tree.marks.placeOf(file);
+    if (!place) return;
+    tree.clearSelection();
+    this.ports.closeTemporary();
+    shell.shellNavigate?.("canvases", place);
+  }
+
   async openAll(items: readonly FileItem[]): Promise<void> {
     for (const [index, item] of items.entries()) await this.open(item, index === 0 ? "here" : "new-tab");
   }

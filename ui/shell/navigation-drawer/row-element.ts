@@ -1,15 +1,16 @@
-import { ArrowUpRight } from "lucide";
+import { ArrowUpRight, Crosshair, type IconNode } from "lucide";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { createListOptionMarker } from "../../editor/properties/list-option";
 import { itemTypePresentation, type PresentableItem } from "../../note/types/presentation";
 import { buildElement } from "../kit/build-element";
 import { createIcon, type IconName } from "../kit/icons";
 import { type TargetLook, updateOutlineElement, updateOutlineToggle } from "./canvas-outline/outline-element";
+import type { FileMark } from "./file-marks";
 import { type FileItem, hasOtherFileName, type PanelItem } from "./panel-items";
 import { UNPLACED_KEY } from "./placed-items";
 import type { LeafItem } from "./search-scope";
 import { treeOptionOf, treeProperty } from "./tree-property";
-import { isContainer, type TreeRow } from "./tree-rows";
+import { fileOf, isContainer, type TreeRow } from "./tree-rows";
 
 const ICON_SIZE = 14;
 
@@ -22,6 +23,7 @@ export interface RowElementPorts {
   readonly editorsOf?: (noteId: string) => readonly string[];
   /** Whether others have a folder, too. */
   readonly isShared?: (folder: string) => boolean;
+  readonly markOf?: (file: FileItem) => FileMark | null;
 }
 
 /** The element of a row. What it shows is filled in by `updateRowElement`. */
@@ -93,7 +95,8 @@ export function updateRowElement(
   }
   const option = isContainer(item) ? "" : showOption(element, item);
   const others = isContainer(item) ? showShared(element, item, ports) : showEditors(element, ports);
-  const description = element.dataset.tooltip || [option, others].filter(Boolean).join(". ");
+  const mark = isContainer(item) ? "" : showMark(element, item, ports);
+  const description = element.dataset.tooltip || [option, others, mark].filter(Boolean).join(". ");
   if (description) element.setAttribute("aria-description", description);
   else element.removeAttribute("aria-description");
 }
@@ -136,6 +139,46 @@ function showEditors(element: HTMLElement, { editorsOf }: RowElementPorts): stri
   return words;
 }
 
+interface MarkLook {
+  /** The classes of a marked row and of the sign in it. */
+  readonly row: string;
+  readonly marker: string;
+  readonly icon: IconName | IconNode;
+  readonly words: string;
+  /** What the pointer can do there. */
+  readonly hint?: string;
+}
+
+const MARKS: Readonly<Record<FileMark, MarkLook>> = {
+  "on-canvas": {
+    row: "fp-file--on-active-canvas",
+    marker: "fp-canvas-presence-marker",
+    icon: Crosshair,
+    words: "On active canvas",
+    hint: "; click to locate, double-click to open",
+  },
+  linked: {
+    row: "fp-file--linked-from-active-note",
+    marker: "fp-note-link-presence-marker",
+    icon: "link",
+    words: "Linked from active note",
+  },
+};
+
+/** A sign on what lies on the open canvas or is linked from the open note. The answer tells it in words. */
+function showMark(element: HTMLElement, item: LeafItem, { markOf }: RowElementPorts): string {
+  const file = fileOf(item);
+  const mark = (file && markOf?.(file)) ?? null;
+  for (const [name, { row, marker, icon, words, hint = "" }] of Object.entries(MARKS)) {
+    const isOn = name === mark;
+    if (element.classList.contains(row) === isOn) continue;
+    element.classList.toggle(row, isOn);
+    if (isOn) element.append(buildElement("span", { class: marker, title: words + hint }, createIcon(icon, 12)));
+    else element.querySelector(`.${marker}`)?.remove();
+  }
+  return mark ? MARKS[mark].words : "";
+}
+
 /** A sign on folders that others have, too. The answer tells it in words. */
 function showShared(element: HTMLElement, item: TreeRow["item"], { isShared }: RowElementPorts): string {
   const shown = element.querySelector(".fp-shared-marker");
@@ -176,7 +219,7 @@ function updateContainer(element: HTMLElement, { item, expanded, filled }: TreeR
 
 function updateLeaf(element: HTMLElement, item: LeafItem, ports: RowElementPorts): void {
   const { classList, dataset } = element;
-  const file = item.kind === "link" ? item.target : item.kind === "saved-view" ? null : item;
+  const file = fileOf(item);
   const openable = item.kind === "saved-view" || (file !== null && ports.canOpen(file));
   showUnreadable(element, file);
   classList.toggle("fp-file--openable", openable);

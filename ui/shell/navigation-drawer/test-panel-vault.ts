@@ -1,5 +1,6 @@
 import { joinPath, splitPath } from "../../../shared/fs/paths";
 import type { FileFollower } from "../../vault/data-layer/operations/file-operations";
+import type { OutgoingLinkTargets } from "../../vault/data-layer/operations/search-sources";
 import type { DocumentReviser } from "../../vault/data-layer/operations/writes";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
@@ -14,6 +15,8 @@ export class TestPanelVault {
   folders: string[] = [];
   unreadable: readonly UnreadableEntry[] = [];
   listings = 0;
+  /** Where the links of all notes lead. */
+  links: OutgoingLinkTargets = { noteIds: [], paths: [] };
   readonly followers: FileFollower[] = [];
   private readonly listeners = new Set<(event: VaultIndexChangeEvent) => void>();
   private editors: Readonly<Record<string, readonly string[]>> = {};
@@ -76,6 +79,7 @@ export class TestPanelVault {
       return () => this.fileListeners.delete(listener);
     },
     reviseDocument: async <T>(_: string, revise: DocumentReviser<T>) => (await revise(this.shares)).value,
+    getOutgoingLinkTargets: async () => this.links,
     listNoteEditors: (id: string) => this.editors[id] ?? [],
     onNoteEditorsChange: (listener: () => void) => {
       this.editorListeners.add(listener);

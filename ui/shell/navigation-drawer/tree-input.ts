@@ -5,7 +5,7 @@ import type { PanelActions } from "./panel-actions";
 import type { PanelMenus } from "./panel-menus";
 import { isLink, isPlaced } from "./placed-items";
 import type { PlacementActions } from "./placement-actions";
-import { isContainer, isFileItem, isSelectable, type TreeRow } from "./tree-rows";
+import { fileOf, isContainer, isFileItem, isSelectable, type TreeRow } from "./tree-rows";
 
 export interface TreeInputPorts {
   readonly tree: FileTree;
@@ -52,7 +52,13 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
     if (row.item.kind === "outline") openLine(row, event.ctrlKey || event.metaKey);
     else if (isSelectable(row.item) && (event.ctrlKey || event.metaKey)) tree.toggleSelected(row, { withAnchor: true });
     else if (event.shiftKey) tree.selectTo(row);
-    else act(row, event.detail === 2);
+    else {
+      const file = fileOf(row.item);
+      const isOnCanvas = file !== null && tree.marks.of(file) === "on-canvas";
+      // The first click finds it there, and the second opens it.
+      if (isOnCanvas && event.detail < 2) actions.findOnCanvas(file);
+      else act(row, event.detail === 2 && !isOnCanvas);
+    }
   }
 
   /** What lies on a canvas is shown beside it; with a modifier, or where there is no note to show, in its place there. */

@@ -212,5 +212,9 @@ export const isSelectable = (item: TreeRow["item"]): item is FileItem | LinkItem
 export const isFileItem = (item: TreeRow["item"]): item is FileItem =>
   item.kind === "note" || item.kind === "bare" || item.kind === "asset";
 
+/** The file that a row stands for, if need be by a shortcut. */
+export const fileOf = (item: TreeRow["item"]): FileItem | null =>
+  item.kind === "link" ? item.target : isFileItem(item) ? item : null;
+
 export const isContainer = (item: TreeRow["item"]): item is ContainerItem =>
   item.kind === "folder" || item.kind === "collection";

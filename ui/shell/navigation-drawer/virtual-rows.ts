@@ -75,6 +75,11 @@ export class VirtualRows<Row extends VirtualRow> {
     this.layOut();
   }
 
+  /** Brings the rows in view up to date with what they don't hold themselves. */
+  redraw(): void {
+    for (const { element, row } of this.drawn.values()) this.options.updateRow(element, row, row);
+  }
+
   at(index: number): Row | undefined {
     return index < 0 ? undefined : this.rows.at(index);
   }
