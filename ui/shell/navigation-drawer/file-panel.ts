@@ -155,7 +155,11 @@ export class FilePanel {
     this.element = this.createElement();
 
     addResizeHandle(this.element, this.store);
-    listenToTree({ tree, actions, menus, placements, listFolder: (path) => this.notesList.choose(path) });
+    listenToTree({
+      ...{ tree, actions, menus, placements },
+      listFolder: (path) => this.notesList.choose(path),
+      enterFolder: (path) => this.notesList.enter(path),
+    });
     listenToDrags({ tree, actions, placements });
     listenForBands(tree);
     listenForMenuRequests({ tree, menus });

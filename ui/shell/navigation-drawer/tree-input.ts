@@ -14,13 +14,22 @@ export interface TreeInputPorts {
   readonly placements: PlacementActions;
   /** Lists the notes of a folder beside the tree. True when its press has nothing left to do. */
   listFolder(path: string): boolean;
+  /** Takes the keyboard to the notes of a folder that are listed beside the tree. False where there are none. */
+  enterFolder(path: string): boolean;
 }
 
 /** Letters typed within this time search for one name. */
 const TYPE_AHEAD_MS = 700;
 
 /** Lets the pointer and the keyboard work on the tree. The answer ends that. */
-export function listenToTree({ tree, actions, menus, placements, listFolder }: TreeInputPorts): () => void {
+export function listenToTree({
+  tree,
+  actions,
+  menus,
+  placements,
+  listFolder,
+  enterFolder,
+}: TreeInputPorts): () => void {
   const listeners = new AbortController();
   const options = { signal: listeners.signal };
   const { element, rows } = tree;
@@ -213,6 +222,7 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
 
   function openOrEnter(row: TreeRow, next: TreeRow | undefined): boolean {
     if (!row.expanded) setOpen(row, true);
+    else if (row.item.kind === "folder" && enterFolder(row.item.path)) return true;
     else if (next && next.level > row.level) goTo(next, row);
     return true;
   }

@@ -108,7 +108,7 @@ export class NavigatorPane {
     );
     navigator.registerFocusTarget("list", () => this.focusList());
     navigator.subscribe((state, previous) => {
-      if (state.activeItemId !== previous.activeItemId) void this.selectActive(state.activeItemId);
+      if (state.activeItemId !== previous.activeItemId) this.selectActive(state.activeItemId);
       this.render();
     });
     this.isNarrow.addEventListener("change", () => this.render());
@@ -170,10 +170,11 @@ export class NavigatorPane {
     const results = buildElement("div", { class: "navigator-pane-results" });
     this.pending = results;
     this.body.replaceChildren(results);
-    import("../../../search/view/mount").then(
-      ({ mountSearchView }) => {
+    Promise.all([import("../../../search/view/mount"), import("../../../search/layouts/list/list-layout")]).then(
+      ([{ mountSearchView }, lists]) => {
         if (this.pending !== results) return;
         this.pending = null;
+        this.lists = lists;
         this.mountList(mountSearchView, results);
       },
       () => {
@@ -291,10 +292,8 @@ export class NavigatorPane {
   /** The list's own module, once it is there. */
   private lists: typeof import("../../../search/layouts/list/list-layout") | null = null;
 
-  private async selectActive(id: string | null): Promise<void> {
-    if (!this.view) return;
-    this.lists ??= await import("../../../search/layouts/list/list-layout");
+  private selectActive(id: string | null): void {
     // Whoever is choosing in the list knows better.
-    if (!this.body.contains(document.activeElement)) this.lists.selectInList(this.body, id);
+    if (!this.body.contains(document.activeElement)) this.lists?.selectInList(this.body, id);
   }
 }

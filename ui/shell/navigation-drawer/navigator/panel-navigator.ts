@@ -23,7 +23,7 @@ export interface PanelNavigatorPorts {
   focusPage(): void;
 }
 
-/** Holding an arrow key down goes through the list; only where it stops is a note opened. */
+/** Holding an arrow key down goes through a list; only where it stops is a note opened, or a folder listed. */
 const PREVIEW_DELAY_MS = 150;
 
 /** The notes list as a part of the file panel: its state, its pane, and the button that shows it. */
@@ -33,6 +33,7 @@ export class PanelNavigator {
   readonly button: HTMLButtonElement;
   private readonly placements = new ListPlacements();
   private previewing: ReturnType<typeof setTimeout> | undefined;
+  private following: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly ports: PanelNavigatorPorts) {
     const { tree, store, shell } = ports;
@@ -52,6 +53,7 @@ export class PanelNavigator {
       else tree.focus();
       return tree.rows.length > 0;
     });
+    tree.element.addEventListener("focusin", (event) => this.follow(event));
     navigator.subscribe(() => this.showState());
     this.pane = new NavigatorPane(navigator, {
       shell,
@@ -90,6 +92,27 @@ export class PanelNavigator {
     }
     this.navigator.setFolder(folder);
     return this.ports.tree.view.expandedFolders.has(folder);
+  }
+
+  /** Goes on by keyboard from a folder to its notes. False when there are none, or they aren't listed. */
+  enter(folder: string): boolean {
+    if (!this.navigator.state.enabled) return false;
+    this.navigator.setFolder(folder);
+    return this.navigator.focus("list");
+  }
+
+  /** Lists the folder to which somebody has gone by keyboard. A press says itself what it is for. */
+  private follow({ target }: FocusEvent): void {
+    clearTimeout(this.following);
+    const row = this.ports.tree.rowAt(target);
+    if (row?.item.kind !== "folder" || !this.navigator.state.enabled) return;
+    const { path } = row.item;
+    this.following = setTimeout(() => {
+      const focused = document.activeElement;
+      if (focused?.matches(":focus-visible") && this.ports.tree.rowAt(focused)?.key === row.key) {
+        this.navigator.change({ folder: path });
+      }
+    }, PREVIEW_DELAY_MS);
   }
 
   private showState(): void {
