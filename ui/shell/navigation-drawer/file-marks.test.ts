@@ -72,7 +72,7 @@ it("marks what lies on the open canvas alone, for as long as it does", () => {
   expect(marks()).toEqual([NONE, NONE, NONE]);
 });
 
-it("finds a file on the canvas by one click, and opens it by two", () => {
+it("finds a file on the canvas by one click, and opens it by two, unless the clicks select", () => {
   const shell = { shellNavigate: navigate };
   const ports = { tree, shell, vault: () => vault.port, hasPage: () => true, closeTemporary() {} };
   const actions = new PanelActions({ ...ports, pickFolder: async () => null });
@@ -90,5 +90,8 @@ it("finds a file on the canvas by one click, and opens it by two", () => {
   expect(click("Road", { detail: 2 })).toEqual([]);
   expect(click("Plan", { detail: 1, ctrlKey: true })).toEqual([]);
   expect([...tree.view.selectedFiles]).toEqual(["meta:Road", "meta:Plan"]);
+  tree.isSelecting = true;
+  expect(click("Road", { detail: 1 })).toEqual([]);
+  expect([...tree.view.selectedFiles]).toEqual(["meta:Plan"]);
   stop();
 });

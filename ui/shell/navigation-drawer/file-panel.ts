@@ -1,5 +1,6 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { getPropertyDefinitionStore } from "../../note/properties/services";
+import { isTouchPlatform } from "../../platform/touch-platform";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import { createConnectView } from "../connect-view";
@@ -186,7 +187,9 @@ export class FilePanel {
       onClick: () => this.tree.collapseAll(),
       attributes: { id: "file-panel-collapse-all" },
     });
-    const buttons = [this.searchBox.button, newButton, collapse, this.notesList.button, this.pinButton];
+    // A finger has no key to hold down while it chooses several files.
+    const select = isTouchPlatform() && this.createSelectButton();
+    const buttons = [select, this.searchBox.button, newButton, collapse, this.notesList.button, this.pinButton];
     const header = buildElement("div", { class: "fp-header" }, this.header.element, buttons);
     joinTabStops(header, "button");
     return buildElement(
@@ -198,6 +201,21 @@ export class FilePanel {
       this.zoomSlot,
       buildElement("div", { class: "fp-body" }, this.tree.element, this.emptySlot),
     );
+  }
+
+  private createSelectButton(): HTMLButtonElement {
+    const { tree } = this;
+    const button = createIconButton({
+      label: "Select files",
+      icon: "tasks",
+      pressed: false,
+      onClick: () => {
+        tree.isSelecting = !tree.isSelecting;
+        button.setAttribute("aria-pressed", String(tree.isSelecting));
+      },
+      attributes: { id: "file-panel-select" },
+    });
+    return button;
   }
 
   /** Puts the panel beside the icon sidebar. */

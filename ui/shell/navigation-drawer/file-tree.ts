@@ -471,6 +471,15 @@ export class FileTree {
     this.select(isAgain ? all() : inFolder);
   }
 
+  /** Whether a press selects a file instead of opening it. */
+  get isSelecting(): boolean {
+    return this.element.classList.contains("fp-mobile-selection-mode");
+  }
+
+  set isSelecting(wanted: boolean) {
+    this.element.classList.toggle("fp-mobile-selection-mode", wanted);
+  }
+
   clearSelection(): void {
     this.select([]);
   }

@@ -59,6 +59,7 @@ export function listenToTree({
       return;
     }
     if (row.item.kind === "outline") openLine(row, event.ctrlKey || event.metaKey);
+    else if (isSelectable(row.item) && tree.isSelecting) tree.toggleSelected(row);
     else if (isSelectable(row.item) && (event.ctrlKey || event.metaKey)) tree.toggleSelected(row, { withAnchor: true });
     else if (event.shiftKey) tree.selectTo(row);
     else {
