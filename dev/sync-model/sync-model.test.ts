@@ -731,6 +731,27 @@ it.each<readonly [string, number, readonly Step[]]>([
       [2, "swap", 221262314],
     ],
   ],
+  [
+    "moves a note out of it, of which another hears late",
+    3,
+    [
+      [0, "rest", 1292052868],
+      [2, "disconnect", 928469543],
+      [0, "create", 1794802115],
+      [0, "create", 1797477524],
+      [2, "pause", 77945682],
+      [0, "edit", 1135094079],
+      [0, "connect", 541435920],
+      [2, "pause", 613973786],
+      [1, "create", 584000200],
+      [0, "move", 1113824913],
+      [1, "move", 1018315000],
+      [1, "work", 614504776],
+      [0, "work", 1965999742],
+      [0, "type", 571966160],
+      [1, "work", 1111928061],
+    ],
+  ],
 ])("a folder that its owner shares no longer stays the same on all devices while one %s", async (_, devices, steps) => {
   const { problem, log } = await play(stoppingSync, { devices }, steps);
   expect(problem, log.join("\n")).toBeNull();

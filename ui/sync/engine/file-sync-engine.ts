@@ -164,6 +164,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { engine, loop } = this;
     const { manifest, vault, outbox, incoming } = engine;
     return loop.do(async () => {
+      // Once the folder is shared no longer, the vault tells where its notes lie, and this one may just have left.
+      if (!engine.isShared(to)) return false;
       const entry = manifest.get(file);
       const path = entry?.path ?? null;
       const isElsewhere = path !== null && path !== to && !engine.isShared(path) && entry!.noteId === noteId;
