@@ -752,6 +752,17 @@ it.each<readonly [string, number, readonly Step[]]>([
       [1, "work", 1111928061],
     ],
   ],
+  [
+    "deletes a note and has only just started again",
+    3,
+    [
+      [1, "rest", 1612396175],
+      [1, "create", 1593891714],
+      [1, "work", 793698836],
+      [0, "delete", 194713756],
+      [0, "kill", 1979973549],
+    ],
+  ],
 ])("a folder that its owner shares no longer stays the same on all devices while one %s", async (_, devices, steps) => {
   const { problem, log } = await play(stoppingSync, { devices }, steps);
   expect(problem, log.join("\n")).toBeNull();

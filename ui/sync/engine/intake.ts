@@ -145,6 +145,10 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   }
   if (await isBroughtHere(engine, received, opened.revision)) return engine.lookNow([path]);
   const agreedBefore = await whatWasAgreedBefore(engine, opened.revision);
+  if (agreedBefore === "later") {
+    await engine.setAside.refuse(received, "path", "moved-to-share");
+    return incoming.remove(item);
+  }
   // Another device may be about to tell. And a file that is gone may turn up elsewhere.
   const isGone = agreedBefore?.isGone || (await isLeavingShare(engine, opened.revision));
   const tries = agreedBefore?.theirs === "unknown" ? MAX_TRIES : isGone ? 2 : 0;

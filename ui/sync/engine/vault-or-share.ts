@@ -115,11 +115,14 @@ export async function isPrivateAway({ options }: EngineInternals, { path, bytes 
   return noteId !== null && ((await options.before?.isPrivateAway(noteId)) ?? false);
 }
 
-/** Nobody asks for a file that is the same here, or that this engine knows. */
+/**
+ * Nobody asks for a file that is the same here, or that this engine knows. "later" while the folder's share isn't open, and
+ * nobody can tell.
+ */
 export async function whatWasAgreedBefore(
   engine: EngineInternals,
   revision: IncomingRevision,
-): Promise<AgreedBefore | null> {
+): Promise<AgreedBefore | "later" | null> {
   const { manifest, options } = engine;
   const { path, bytes, meta } = revision;
   const { file, contentHash } = meta;
@@ -136,13 +139,19 @@ async function agreedInShare(
   { remote, manifest, vault }: EngineInternals,
   { path, meta: { file, contentHash: theirs } }: IncomingRevision,
   noteId: string | null,
-): Promise<AgreedBefore | null> {
-  const bytes = remote.hasShares && !remote.isInSharedFolder(path) ? await remote.sharedContent(path) : null;
+): Promise<AgreedBefore | "later" | null> {
+  if (!remote.hasShares || remote.isInSharedFolder(path)) return null;
+  if (remote.placeInShare(path, null) === undefined) return "later";
+  const bytes = await remote.sharedContent(path);
   // Another note may have had the name there.
   if (!bytes || areOtherNotes(noteIdIn(path, bytes), noteId)) return null;
-  const contentHash = await hashOf(bytes);
   // One that was moved here meanwhile has the number that all devices know from the share.
-  const isGone = manifest.get(file)?.path == null && (await vault.fs.stat(path)) === null;
+  const here = manifest.get(file)?.path ?? null;
+  const isStillThere = (await vault.fs.stat(path)) !== null;
+  // What was agreed on is another file than this one.
+  if (isStillThere && here !== null && here !== path) return null;
+  const contentHash = await hashOf(bytes);
+  const isGone = here === null && !isStillThere;
   const agreed = { contentHash, bytes: null, place: path, isGone };
   if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
   const { versions } = await remote.historyAt(path).catch(() => NO_HISTORY);

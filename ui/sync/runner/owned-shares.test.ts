@@ -11,7 +11,7 @@ import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspac
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { SocketConnection, SocketConnector } from "../account/socket-connector";
 import { keepSharedCopies } from "../screens/share/shared-copies";
-import { OwnerShares } from "../share/owner-shares";
+import { OWNER_SHARES_PATH, OwnerShares } from "../share/owner-shares";
 import { createShareRouteTable } from "../share/route-table";
 import { stopBlockers } from "../share/stop-blockers";
 import { readSharedWorkspaceMetadata } from "../share/workspace-metadata";
@@ -67,13 +67,14 @@ async function openOn(
   const vault = await openTestVault(files);
   const { data, fs } = vault;
   const options = optionsOf(core, olga, { data, vaultId: "v", network });
+  const routes = createShareRouteTable();
   const start = (localStateId = "olga") => {
     const shares = new OwnedShares(options, {
       ...{ localStateId, records: olga.state, vault: createSyncedVault(fs, data), handwriting },
       ...{
         askForDeletions: async () => "delete" as const,
         onProgress: () => {},
-        routes: createShareRouteTable(),
+        routes,
         before: {
           numberOf: async () => null,
           bring: async () => false,
@@ -97,7 +98,7 @@ async function openOn(
   });
   const { people, share } = ownerToolsOf(options);
   return {
-    ...{ ...vault, olga, people, share },
+    ...{ ...vault, olga, people, share, routes },
     engines: () => shares.engines(),
     refresh: () => shares.refresh(),
     stop: () => shares.stop(),
@@ -484,6 +485,21 @@ it("has the vault carry a folder again whose share the server has lost", async (
     return shares.find(shareSpaceId);
   };
   await expect.poll(look).toBeNull();
+});
+
+it("has the vault go on without a stopped share that a device can't open", async () => {
+  const core = createTestCore();
+  const laptop = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  const shareSpaceId = await laptop.share({ sourcePath: "Projects", name: "Projects" });
+  await laptop.stop();
+  await new OwnerShares(laptop.data).stop(shareSpaceId);
+  // The share's keys aren't there.
+  const document = { [OWNER_SHARES_PATH]: laptop.fs.texts()[OWNER_SHARES_PATH]! };
+  const { routes, refresh } = await openOn(core, await laptop.olga.another(), document);
+  refresh();
+  const isGivenBack = () => routes.routes().some(({ state }) => state === "moving-out");
+  await expect.poll(isGivenBack).toBe(true);
+  await expect.poll(() => routes.placeOf("Projects/Plan.md", null)).toBeNull();
 });
 
 it("ends a stopped share once both versions of each file are kept, and lets nobody write there meanwhile", async () => {

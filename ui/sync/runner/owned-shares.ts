@@ -8,6 +8,7 @@ import { orWithhold } from "../share/or-withhold";
 import { OwnedShareRecords } from "../share/owned-state";
 import { isGivenBack, isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from "../share/owner-shares";
 import { OwnerSharingError } from "../share/owner-sharing-error";
+import { NO_HOLDINGS } from "../share/route-table";
 import type { ShareEndpoint } from "../share/share-endpoint";
 import { stageShareState } from "../share/stage-state";
 import { stopBlockers } from "../share/stop-blockers";
@@ -245,6 +246,8 @@ export class OwnedShares implements RunningShares {
     // Without the share's key, nothing but the vault can carry the folders.
     const isLeft = isStopping(entry) && !isGivenBack(entry) && isErrorNamed(error, "OwnerSharingError");
     if (isLeft) await this.tools.shares.giveBack(shareSpaceId);
+    // The vault waits to hear what the share has of its files, and must not do so for ever.
+    if (isGivenBack(entry)) this.ports.routes.setHoldings(shareSpaceId, NO_HOLDINGS);
   }
 
   /** The server has no such share. */

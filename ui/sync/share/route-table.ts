@@ -12,6 +12,18 @@ export function createShareRouteTable(): ShareRouteTable {
   return new RouteTable();
 }
 
+/** What is known of a share that can't be opened. */
+export const NO_HOLDINGS: ShareHoldings = {
+  holds: () => false,
+  hasLike: () => false,
+  numberOf: async () => null,
+  joinMoved: async () => false,
+  placeOf: () => null,
+  refused: () => false,
+  sharedContent: async () => null,
+  holdBack() {},
+};
+
 class RouteTable implements ShareRouteTable {
   /** The innermost folder first. */
   private current: readonly ShareRoute[] = [];
@@ -71,7 +83,8 @@ class RouteTable implements ShareRouteTable {
       const place = holdings.placeOf(path, noteId);
       if (place !== null) return place;
     }
-    const isClosed = this.routeFor(path) !== null && !this.holdingsFor(path);
+    const route = this.routeFor(path);
+    const isClosed = route !== null && travelsInShare(inside(route, path)) && !this.holdingsFor(path);
     this.isAwaited ||= isClosed;
     return isClosed ? undefined : null;
   }
