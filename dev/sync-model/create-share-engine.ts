@@ -207,6 +207,7 @@ class ModelOwnerEngine implements ModelEngine {
         agreedOn: (...version) => this.vault.agreedOn(...version),
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
         hideSuccessor: (path) => this.vault.hideSuccessor(path),
+        followMove: (...move) => this.vault.followMove(...move),
         isPrivateElsewhere: (...file) => this.vault.isPrivateElsewhere(...file),
       },
       livesElsewhere: (file) => this.vault.hasLike(file),

@@ -457,6 +457,43 @@ it.each<readonly [string, readonly Step[], readonly number[]]>([
     ],
     [],
   ],
+  [
+    "is private on all of their devices, also where it has another name than before the folder was shared",
+    [
+      [0, "create", 1779366553],
+      [0, "connect", 23758],
+      [0, "move", 2041753611],
+      [0, "hide", 696032264],
+      [0, "kill", 23761],
+      [1, "connect", 23762],
+      [1, "work", 23763],
+    ],
+    [],
+  ],
+  [
+    "is private on all of their devices or on none, also if another one takes the mark out as soon as it comes",
+    [
+      [0, "create", 1318316416],
+      [1, "rest", 1464940890],
+      [1, "hide", 39597],
+      [1, "pause", 39598],
+      [1, "work", 39599],
+      [1, "work", 39600],
+      [0, "show", 39601],
+    ],
+    [],
+  ],
+  [
+    "is private on none of their devices once they publish it, also if they give it another name right after",
+    [
+      [0, "create", 1318316416],
+      [0, "hide", 1509541420],
+      [1, "rest", 31678],
+      [1, "show", 31679],
+      [1, "move", 31680],
+    ],
+    [],
+  ],
 ])("a note that somebody makes private in a shared folder %s", async (_, steps, folding) => {
   const { problem, log } = await play(ownerSync, { devices: 3, folding }, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -2,6 +2,7 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
+import { movedAside } from "../apply/arrival";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
 import { PrivatePlaces } from "../apply/private-places";
@@ -230,6 +231,20 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     if (privatePlaces.has(path) && (await hideHere(this.engine, path, null))) await privatePlaces.settle(path);
   }
 
+  followMove(from: string, to: string): void {
+    const { engine, loop } = this;
+    const { manifest, missing, keptForShare } = engine;
+    const follow = async () => {
+      const entry = manifest.at(from);
+      // Files that no share carries are looked at here anyway.
+      if (!entry || manifest.at(to) || !isElsewhere(engine, entry)) return;
+      await manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
+      missing.delete(entry.file);
+      keptForShare.delete(entry.file);
+    };
+    loop.do(follow).catch(engine.options.onError);
+  }
+
   /** Whether the note lies in this vault, or a file with this content. */
   hasLike({ noteId, baseHash }: FileTraits): boolean {
     return this.engine.manifest.hasLike(noteId, baseHash);
@@ -399,7 +414,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isAll = places.includes(ROOT);
     if (isAll) await engine.ignoreRules.load(engine.vault.fs);
     engine.handedOver = await filesHandedOver(engine);
-    loop.look(isAll ? await scan(engine) : places);
+    // Where files lie by now tells which of the revisions below are the vault's.
+    await loop.lookAtOnce(isAll ? await scan(engine) : places);
     for (const { path, reason } of engine.setAside.list()) {
       const isRule = reason === "custom-ignore" || reason === "moved-to-share" || reason === "made-private";
       const last = engine.manifest.get(engine.manifest.head(path)?.file ?? "");
@@ -447,7 +463,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { vaultId, vault, state, handwriting, now, setTimer = setTimeout } = options;
     const manifest = new StoredManifest(state, vaultId);
     // It hears of each change before those who then ask how things stand.
-    const worklist = new Worklist(manifest);
+    const worklist = new Worklist(manifest, (from, to) => options.before?.followMove(from, to));
     const remote = createRemote(manifest);
     const outbox: FileOutbox = new FileOutbox({
       ...options,

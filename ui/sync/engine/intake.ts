@@ -129,7 +129,11 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   if (taken === "wait" && resting.add(revId).failures < MAX_TRIES) return;
   if (taken !== "done") {
     if (taken === "wait") passOver(engine, received, "cannot-be-written");
-    else await engine.setAside.refuse(received, "path", "made-private");
+    else {
+      await engine.setAside.refuse(received, "path", "made-private");
+      // If the file loses its mark again before the share has looked, nobody else would ask for the revision.
+      engine.fetchLater(path, PASSED_OVER_MS);
+    }
     return incoming.remove(item);
   }
   if (engine.isShared(path) && (await isLeftToShare(engine, opened.revision))) {

@@ -52,6 +52,12 @@ export class EngineLoop {
     this.wake();
   }
 
+  /** The same at once, for work that begins with `do` and has to know what lies there. */
+  lookAtOnce(paths: Iterable<string>): Promise<void> {
+    this.look(paths);
+    return this.due.size > 0 ? this.observe(new Map(this.due)) : Promise.resolve();
+  }
+
   /** Does something that a person asked for, before anything else. */
   do<T>(work: () => Promise<T>): Promise<T> {
     if (this.isStopped) return Promise.reject(new Error("Sync has ended."));

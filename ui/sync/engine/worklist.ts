@@ -28,7 +28,11 @@ export class Worklist {
   /** Paths on the server with the file that it has there, whatever that file's entry says. */
   private readonly claims = new Map<string, string>();
 
-  constructor(private readonly manifest: ManifestStore) {
+  constructor(
+    private readonly manifest: ManifestStore,
+    /** Told of each file that lies under another name here than before. */
+    private readonly onMove: (from: string, to: string) => void = () => {},
+  ) {
     manifest.onChange((change) => this.take(change));
   }
 
@@ -107,7 +111,10 @@ export class Worklist {
     const before = this.places.get(file);
     if (place !== null) this.places.set(file, place);
     else this.places.delete(file);
-    if (before !== undefined && before !== place) this.nameFreed(before);
+    if (before !== undefined && before !== place) {
+      this.nameFreed(before);
+      if (place !== null) this.onMove(before, place);
+    }
     if (entry && entry.serverRevId !== null && entry.serverPath === null) this.homeless.add(file);
     else this.homeless.delete(file);
   }

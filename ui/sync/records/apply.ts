@@ -105,6 +105,8 @@ export interface SyncedBefore {
   isPrivateElsewhere(file: string, path: string, noteId: string | null): Promise<boolean>;
   /** Makes a new file private in which a program goes on with a private note that another device has moved or deleted. */
   hideSuccessor(path: string): Promise<void>;
+  /** The folder has given a file another name here, of which the vault may still have to let go. Never waits. */
+  followMove(from: string, to: string): void;
 }
 
 export interface RevisionAncestor {

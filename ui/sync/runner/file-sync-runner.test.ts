@@ -118,6 +118,7 @@ function openFolder() {
             isPrivateAway: async () => false,
             isPrivateElsewhere: async () => false,
             hideSuccessor: async () => {},
+            followMove: () => {},
             agreedOn: async () => null,
             hasLike: () => false,
             setConnected() {},

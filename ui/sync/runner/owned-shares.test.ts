@@ -83,6 +83,7 @@ async function openOn(
           isPrivateAway: async () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
+          followMove: () => {},
         },
         livesElsewhere: () => false,
         onSettled() {},

@@ -87,6 +87,7 @@ export class MountedVault implements SyncedVault {
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
       hideSuccessor: (path) => before.hideSuccessor(this.outside(path)),
+      followMove: (from, to) => before.followMove(this.outside(from), this.outside(to)),
       isPrivateElsewhere: (file, path, noteId) => before.isPrivateElsewhere(file, this.outside(path), noteId),
       agreedOn: async (file, path, theirs) => {
         const agreed = await before.agreedOn(file, this.outside(path), theirs);
