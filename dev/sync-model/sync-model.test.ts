@@ -484,6 +484,19 @@ it.each<readonly [string, readonly Step[], readonly number[]]>([
     [],
   ],
   [
+    "is private on none of their devices once they publish it, also on one that has only just got it",
+    [
+      [2, "rest", 1293241512],
+      [0, "create", 157896125],
+      [0, "hide", 891858668],
+      [2, "move", 868355287],
+      [1, "delete", 507168946],
+      [2, "delete", 606001932],
+      [1, "show", 232779056],
+    ],
+    [],
+  ],
+  [
     "is private on none of their devices once they publish it, also if they give it another name right after",
     [
       [0, "create", 1318316416],

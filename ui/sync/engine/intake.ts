@@ -4,6 +4,7 @@ import type { ApplyResult, IncomingRevision } from "../records/apply";
 import { areAlike, syncedFileKind } from "../records/path-kinds";
 import { DISK_FULL } from "../records/sync-status";
 import { addressesOf } from "../safety/file-outbox";
+import { isElsewhere } from "./handover";
 import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { followOut } from "./moved-out";
@@ -184,6 +185,9 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     incoming.remove(item);
     resting.delete(revId);
     await engine.setAside.release(path);
+    // A private note, which its owner may publish before the share has seen it.
+    const applied = manifest.get(opened.revision.meta.file);
+    if (applied && isElsewhere(engine, applied)) engine.handedOver.add(applied.file);
     // One that was made private here meanwhile stays with the vault, which knows nothing of it now.
     if (opened.revision.meta.moved) engine.lookNow([path, place]);
   } catch (error) {
