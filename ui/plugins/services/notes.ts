@@ -1,4 +1,5 @@
 import { joinPath, utf8Length, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { changedTags, type TagChange } from "../../editor/pane/note-tags";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { bodyRevisionOf, propertiesRevisionOf } from "../../vault/data-layer/notes/revisions";
 import type {
@@ -95,19 +96,10 @@ export const notesService: PluginService = (context) => {
     },
     async "notes.addTag"(id, tag) {
       const wanted = requireTag(tag);
-      const changes = (header: NoteFrontmatter) => {
-        const tags = tagsOf(header);
-        return tags.includes(wanted) ? {} : { tags: [...tags, wanted] };
-      };
-      return change("add-tag", { id, changes });
+      return change("add-tag", { id, changes: tagChanges({ added: [wanted], removed: [] }) });
     },
     async "notes.removeTag"(id, tag) {
-      const changes = (header: NoteFrontmatter) => {
-        const tags = tagsOf(header);
-        const at = tags.indexOf(tag);
-        return at < 0 ? {} : { tags: tags.toSpliced(at, 1) };
-      };
-      return change("remove-tag", { id, changes });
+      return change("remove-tag", { id, changes: tagChanges({ added: [], removed: [tag.trim()] }) });
     },
     async "notes.rename"(id, title) {
       const wanted = requireTitle(title);
@@ -168,8 +160,11 @@ function resultOf(id: string, outcome: PluginPropertyOutcome): PluginPropertyMut
   return { id, status, error: { code, message: failure.message, retryable } };
 }
 
-function tagsOf({ tags }: NoteFrontmatter): readonly string[] {
-  return Array.isArray(tags) ? tags.filter((tag) => typeof tag === "string") : [];
+function tagChanges(change: TagChange): PluginPropertyChange["changes"] {
+  return ({ tags: stored }) => {
+    const tags = changedTags(stored, change);
+    return tags ? { tags } : {};
+  };
 }
 
 function requireTag(tag: string): string {

@@ -92,7 +92,7 @@ it("gives a plug-in room of its own, which goes only as somebody has seen it", a
 
 it("reads and changes notes as everybody does, and can't tell a private one from none", async () => {
   const { methods, text, navigation } = await openServices({
-    "A.md": noteText("a", "A", "Text\n", "area: x\n"),
+    "A.md": noteText("a", "A", "Text\n", "area: x\ntags: [2024]\n"),
     "B.md": noteText("b", "B", "[[A]]\n"),
     "C.md": noteText("c", "C", "Secret\n", "private: true\n"),
   });
@@ -110,7 +110,7 @@ it("reads and changes notes as everybody does, and can't tell a private one from
   expect((await methods["notes.rename"]("a", "Road")).status).toBe("updated");
   expect((await methods["notes.move"]("a", "Trips")).status).toBe("updated");
   expect([await text("Trips/Road.md"), await text("B.md")]).toEqual([
-    expect.stringContaining("red"),
+    expect.stringContaining("tags: [2024, red]"),
     expect.stringContaining("[[Road]]"),
   ]);
   const stale = { changes: { area: null }, expectedPropertiesRevision: note!.propertiesRevision };
