@@ -16,9 +16,11 @@ export type LivePluginChange =
   | { readonly status: "not-found" }
   | { readonly status: "stale"; readonly expectedRevision: string; readonly actualRevision: string };
 
+/** A file that somebody has damaged has no revision. */
 export type LivePluginDeletion =
-  | { readonly status: "deleted"; readonly previousRevision: string }
-  | Extract<LivePluginChange, { readonly status: "not-found" | "stale" }>;
+  | { readonly status: "deleted"; readonly previousRevision: string | null }
+  | { readonly status: "not-found" }
+  | { readonly status: "stale"; readonly expectedRevision: string | null; readonly actualRevision: string | null };
 
 interface Target {
   readonly pluginId: string;
@@ -45,7 +47,11 @@ export interface LivePluginOperations {
   ): Promise<LivePluginChange>;
   /** Puts a version that came another way among those that can be taken back. */
   keepLivePluginRevision(bundle: LivePluginBundle): Promise<void>;
-  deleteLivePlugin(request: Target): Promise<LivePluginDeletion>;
+  /** With null, it deletes only a file that can't be read as a plug-in. */
+  deleteLivePlugin(request: {
+    readonly pluginId: string;
+    readonly expectedRevision: string | null;
+  }): Promise<LivePluginDeletion>;
 
   /** What the person wants of all their devices. Whether a plug-in may run, each device decides for itself. */
   getLivePluginEnabledIntents(): Promise<LiveEnabledIntents>;

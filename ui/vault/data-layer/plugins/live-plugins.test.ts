@@ -43,6 +43,16 @@ it("deletes a live plug-in with its revisions, and nothing beside them", async (
   expect(await data.deleteLivePlugin({ pluginId: "hello", expectedRevision })).toEqual({ status: "not-found" });
 });
 
+it("deletes a live plug-in that was damaged, and nothing else, for whoever saw no revision", async () => {
+  const { data, text, fs } = await open();
+  await data.createLivePlugin({ pluginId: "hello", content: content("1") });
+  const request = { pluginId: "hello", expectedRevision: null };
+  expect(await data.deleteLivePlugin(request)).toMatchObject({ status: "stale" });
+  await fs.write(FILE, new TextEncoder().encode((await text(FILE))!.replace('"1"', '"2"')));
+  expect(await data.deleteLivePlugin(request)).toEqual({ status: "deleted", previousRevision: null });
+  expect(await text(FILE)).toBeNull();
+});
+
 it("takes the place of no package, and reads no file that says it is another plug-in", async () => {
   const { data, text, fs } = await open({ ".quimbel/plugins/hello/manifest.json": "{}" });
   const request = { pluginId: "hello", content: content("1") };

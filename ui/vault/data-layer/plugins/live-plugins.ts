@@ -15,7 +15,7 @@ import {
   encodeLivePluginBundle,
   type LivePluginBundle,
 } from "../../../plugins/plugin-api/records/live-bundle";
-import type { LivePluginProvenance } from "../../../plugins/plugin-api/records/live-content";
+import { LivePluginContractError, type LivePluginProvenance } from "../../../plugins/plugin-api/records/live-content";
 import { summarizeLivePluginRevision } from "../../../plugins/plugin-api/records/live-records";
 import { isCanonicalPluginId, isSha256Revision } from "../../../plugins/plugin-api/records/text-rules";
 import type { DataLayerInternals } from "../internals";
@@ -281,16 +281,26 @@ class LivePluginStore {
     });
   }
 
+  private async revisionIn(pluginId: string, bytes: Uint8Array): Promise<string | null> {
+    try {
+      return (await this.decode(pluginId, bytes))?.revision ?? null;
+    } catch (error) {
+      if (error instanceof LivePluginContractError) return null;
+      throw error;
+    }
+  }
+
   /** What it stored stays, as that of any plug-in. */
-  remove(pluginId: string, expectedRevision: string): Promise<LivePluginDeletion> {
+  remove(pluginId: string, expectedRevision: string | null): Promise<LivePluginDeletion> {
     this.assertId(pluginId);
     const path = bundlePathOf(pluginId);
     const { data } = this;
     return data._lockedVaultConfigWrite(path, async () => {
       const answer = await untilReplaced<LivePluginDeletion>(path, async () => {
         const bytes = await readOrNull(data.fs, path);
-        const refused = refuseOthers(await this.decode(pluginId, bytes), expectedRevision);
-        if (refused || !bytes) return refused ?? { status: "not-found" };
+        if (!bytes) return { status: "not-found" };
+        const actualRevision = await this.revisionIn(pluginId, bytes);
+        if (actualRevision !== expectedRevision) return { status: "stale", expectedRevision, actualRevision };
         const condition = await ifStill(bytes);
         await data._mutateSynced([path], () => data.fs.delete(path, condition));
         return { status: "deleted", previousRevision: expectedRevision };
