@@ -11,12 +11,14 @@ import { followVisibility } from "../shell/kit/page-hide";
 import { showToast } from "../shell/kit/toast";
 import { ShellNavigationModel } from "../shell/navigation-model";
 import type { ShortcutRegistry } from "../shell/shortcuts/shortcut-registry";
+import { resolveOpenTarget } from "../shell/workspace-renderer/open-targets";
 import { type CorePageEntry, isPluginPage, type PluginPageEntry } from "../shell/workspace-renderer/records/core-pages";
 import type { PageParams } from "../shell/workspace-renderer/records/layout";
 import type { PageModule } from "../shell/workspace-renderer/records/page-context";
 import { shellActions } from "../shell/workspace-renderer/records/shell-actions";
 import { workspaceState } from "../shell/workspace-renderer/records/workspace-state";
 import type { Workspace } from "../shell/workspace-renderer/workspace-contract";
+import { workspaceVault } from "../shell/workspace-vault";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { requireVaultData, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
 import { chooseSecretStore } from "../vault/fs/device-secrets";
@@ -93,7 +95,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
     pages: () => workspaceState.pages,
     openInActiveLeaf: (pageId, params) => shellActions.shellNavigate?.(pageId, params),
     openInNewTab: (pageId, params, options) => shell.workspace()?.openInNewTab(pageId, params, null, options),
-    assetRoute: builtAssetPageRoute,
+    route: (target) => resolveOpenTarget({ vault: workspaceVault, assetRoute: builtAssetPageRoute }, target),
   });
   const model = new ShellNavigationModel({
     corePages: workspaceState.pages.filter((page): page is CorePageEntry => !isPluginPage(page)),

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { resolveOpenTarget } from "../../shell/workspace-renderer/open-targets";
 import type { PluginPageEntry } from "../../shell/workspace-renderer/records/core-pages";
 import type { PageParams } from "../../shell/workspace-renderer/records/layout";
 import type { PageContext, PageInstance } from "../../shell/workspace-renderer/records/page-context";
@@ -9,6 +10,8 @@ import { PluginNavigation } from "./plugin-navigation";
 import { PLATFORM_TIMERS } from "./timers";
 
 const page: PluginPageEntry = { id: "a:panel", title: "Panel", pluginView: true, pluginId: "a" };
+const vault = { getMetaById: (id: string) => ({ id, type: id === "board" ? "canvas" : "note" }) };
+const assetRoute = (path: string) => ({ pageId: "file-preview", params: { path } });
 
 /** A view that stands in a pane, through versions of its plug-in. */
 async function openView(initialParams: PageParams = {}) {
@@ -29,7 +32,7 @@ async function openView(initialParams: PageParams = {}) {
       pages: () => [page],
       openInActiveLeaf: (id, params) => log.push(`open ${id} ${JSON.stringify(params)}`),
       openInNewTab: (id, params) => log.push(`tab ${id} ${JSON.stringify(params)}`),
-      assetRoute: (path) => ({ pageId: "file-preview", params: { path } }),
+      route: (target) => resolveOpenTarget({ vault, assetRoute }, target),
     }),
     async createView(_page, context, container) {
       contexts.push(context);
@@ -110,10 +113,12 @@ it("leads to notes, files and the plug-in's other views, and not to those of oth
   const { contexts, log } = await openView();
   const context = contexts[0]!;
   context.openNote("n", { newPane: true });
+  context.openNote("board");
   context.openAsset("a.png");
   context.openView("panel", { at: "x" });
   expect(log).toEqual([
     'tab notes {"noteId":"n"}',
+    'open canvases {"canvasId":"board"}',
     'open file-preview {"path":"a.png"}',
     'tab a:panel {"pluginViewState":{"at":"x"}}',
   ]);

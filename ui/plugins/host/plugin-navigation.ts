@@ -1,6 +1,7 @@
 import type { PluginPageEntry } from "../../shell/workspace-renderer/records/core-pages";
 import { isPluginPage, type PageEntry } from "../../shell/workspace-renderer/records/core-pages";
 import type { PageParams, PageRequest } from "../../shell/workspace-renderer/records/layout";
+import type { OpenTarget } from "../../shell/workspace-renderer/records/page-context";
 import { PluginHostError } from "../contracts/errors";
 import type { JsonValue } from "../plugin-api/records/shapes";
 import { checkPluginViewState } from "./view-state";
@@ -9,8 +10,8 @@ export interface PluginNavigationPorts {
   pages(): readonly PageEntry[];
   openInActiveLeaf(pageId: string, params: PageParams): void;
   openInNewTab(pageId: string, params: PageParams, options?: { readonly allowDuplicate?: boolean }): void;
-  /** The page that shows a file; null for files that none shows. */
-  assetRoute(path: string): PageRequest | null;
+  /** The page that shows a note or a file: canvases and drawings have their own. Null for what none shows. */
+  route(target: OpenTarget): PageRequest | null;
 }
 
 interface PlaceOptions {
@@ -22,12 +23,11 @@ export class PluginNavigation {
   constructor(private readonly ports: PluginNavigationPorts) {}
 
   openNote(noteId: string, options?: PlaceOptions): void {
-    this.open({ pageId: "notes", params: { noteId } }, options);
+    this.open({ kind: "meta", id: noteId }, options);
   }
 
   openAsset(path: string, options?: PlaceOptions): void {
-    const route = this.ports.assetRoute(path);
-    if (route) this.open(route, options);
+    this.open({ kind: "asset", path }, options);
   }
 
   /** Opens another view of the same plug-in, by its own id or by its global one. */
@@ -54,8 +54,10 @@ export class PluginNavigation {
       .filter((page) => page.pluginId === pluginId);
   }
 
-  private open({ pageId, params }: PageRequest, options?: PlaceOptions): void {
-    if (options?.newPane) this.ports.openInNewTab(pageId, params);
-    else this.ports.openInActiveLeaf(pageId, params);
+  private open(target: OpenTarget, options?: PlaceOptions): void {
+    const route = this.ports.route(target);
+    if (!route) return;
+    if (options?.newPane) this.ports.openInNewTab(route.pageId, route.params);
+    else this.ports.openInActiveLeaf(route.pageId, route.params);
   }
 }
