@@ -20,6 +20,7 @@ function register(api: PluginActivationApiV1): void {
   api.views!.register({ ...contributes.views[0]!, create: () => ({}) });
   api.commands!.register(contributes.commands[0]!, async (input) => {
     if (input === "broken") throw new Error("broken");
+    if (input === "again") throw new PluginHostError("conflict", "This command is still running.");
     return input;
   });
 }
@@ -252,6 +253,7 @@ describe("a command", () => {
     await settled();
     expect(await runtime.invokeCommand("a:say", "hello")).toBe("hello");
     await expect(runtime.invokeCommand("a:nothing")).rejects.toMatchObject({ code: "command.not-found" });
+    await expect(runtime.invokeCommand("a:say", "again")).rejects.toMatchObject({ code: "conflict" });
     expect(states()).toEqual(["a active"]);
     await expect(runtime.invokeCommand("a:say", "broken")).rejects.toThrow("broken");
     await settled();

@@ -210,7 +210,9 @@ export class PackagedPluginRuntime implements PackageRuntime {
     try {
       return await result;
     } catch (error) {
-      if (record) await this.failCommand(record, error);
+      // Pressed twice, it is still at the first time, and goes on.
+      const isBusy = isHostError(error) && error.code === "conflict";
+      if (record && !isBusy) await this.failCommand(record, error);
       throw error;
     }
   }

@@ -77,7 +77,7 @@ export class SandboxStream {
   /** Has the other end run something, and answers when it says that it has ended. */
   invoke(payload: object, signal: AbortSignal, checkpoint: Checkpoint | null = null): Promise<void> {
     if (this.isDisposed || signal.aborted) return Promise.reject(pluginError("cancelled"));
-    if (this.invocation) return Promise.reject(pluginError("conflict"));
+    if (this.invocation) return Promise.reject(pluginError("conflict", "This command is still running."));
     return new Promise((resolve, reject) => {
       const id = crypto.randomUUID();
       const cancel = () => {
