@@ -5,6 +5,7 @@ import type { PackageRuntime } from "../contracts/runtime";
 import type { PluginDataReview, PluginStorageService, StorageSession } from "../contracts/sessions";
 import type { PluginManager } from "../host/plugin-manager";
 import type { ThrownError, ThrownErrors } from "../host/thrown-errors";
+import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import type { SettingField, SettingsDeclaration } from "../plugin-api/records/settings";
 import type { NetworkApprovalCandidate } from "../services/network/approvals";
 import type { PluginServices } from "../services/plugin-services";
@@ -128,6 +129,11 @@ export class PluginManagementController {
     const { digest = "", version = "", runtime = "", permissions = [] } = shown;
     const review: PluginReview = { digest, version, runtime, permissions };
     await this.manager.approve(pluginId, review);
+    const manifest = this.manager.getValidatedManifest(pluginId);
+    // Where a live plug-in connects to is a part of what was shown. Packages ask for each address by itself.
+    if (runtime === "live-sandboxed" && manifest && this.find(pluginId)?.digest === digest) {
+      await this.services.approvals.approveNamed(this.networkCandidateOf(manifest, digest));
+    }
     await this.runtimeOf(pluginId)?.start(pluginId);
   }
 
@@ -181,7 +187,11 @@ export class PluginManagementController {
     const manifest = this.runtimeOf(pluginId)?.activeManifest(pluginId);
     const digest = this.find(pluginId)?.activeSnapshot?.digest;
     if (!manifest || !digest) throw new PluginHostError("plugin.not-active", "The plugin doesn’t run.");
-    const { vaultIdentity, settings } = this.storage.open(pluginId, manifest.contributes.settings ?? null);
+    return this.networkCandidateOf(manifest, digest);
+  }
+
+  private networkCandidateOf(manifest: PluginManifestV2, digest: string): NetworkApprovalCandidate {
+    const { vaultIdentity, settings } = this.storage.open(manifest.id, manifest.contributes.settings ?? null);
     return { plugin: { ...manifest, digest }, manifest, vaultIdentity, settings };
   }
 

@@ -10,7 +10,7 @@ const TEXTS: Readonly<Record<PluginPermission, string>> = {
   "search.query": "Search your notes",
   "metadata.read": "See titles, properties and links of your notes",
   "secrets.use": "Use secrets that you give it, without reading them",
-  "network.request": "Connect to addresses that you allow one by one",
+  "network.request": "Connect to addresses that you allow",
   "jobs.schedule": "Run by itself, at set times and when notes change",
   "ui.editor.embed": "Show notes to edit inside its own views",
   "ui.editor.extension": "Add to the editor in which you write",

@@ -12,7 +12,7 @@ import { PluginNetworkError } from "./network-error";
 
 /** A plug-in as somebody approves its connections. */
 export interface NetworkApprovalCandidate {
-  readonly plugin: Pick<PluginIdentity, "id" | "digest" | "permissions">;
+  readonly plugin: Pick<PluginIdentity, "id" | "runtime" | "digest" | "permissions">;
   readonly manifest: Pick<PluginManifestV2, "network">;
   readonly vaultIdentity: string;
   readonly settings: Pick<StorageSession["settings"], "get">;
@@ -78,7 +78,7 @@ export class PluginNetworkApprovalController {
   /** What a person is to be shown before they approve the connection. */
   async prepare(candidate: NetworkApprovalCandidate, connectionId: string): Promise<NetworkConnectionReview> {
     const binding = await resolveBinding(candidate, connectionId);
-    return Object.freeze({ ...binding, approved: await this.isCurrent(binding) });
+    return Object.freeze({ ...binding, approved: await this.isCurrent(binding, candidate) });
   }
 
   /** Approves exactly what was shown. If anything changed meanwhile, the answer is no. */
@@ -97,10 +97,17 @@ export class PluginNetworkApprovalController {
     return Object.freeze({ ...binding, approved: true });
   }
 
+  /** Approves the addresses that the manifest names, once somebody has read them with all that the plug-in asks for. */
+  async approveNamed(candidate: NetworkApprovalCandidate): Promise<void> {
+    for (const { id, origin } of candidate.manifest.network ?? []) {
+      if (origin !== undefined) await this.approve(candidate, id, await this.prepare(candidate, id));
+    }
+  }
+
   /** What a request needs: where the connection leads, approved as it is now. */
   async requireCurrent(candidate: NetworkApprovalCandidate, connectionId: string): Promise<NetworkConnectionBinding> {
     const binding = await resolveBinding(candidate, connectionId);
-    if (await this.isCurrent(binding)) return binding;
+    if (await this.isCurrent(binding, candidate)) return binding;
     const message = "This exact plugin connection origin is not approved on this device.";
     throw new PluginNetworkError("permission-denied", "origin-approval-required", message);
   }
@@ -153,13 +160,18 @@ export class PluginNetworkApprovalController {
   }
 
   /** Whether the connection is approved as it is. An approval of anything else goes. */
-  private async isCurrent(binding: NetworkConnectionBinding): Promise<boolean> {
-    const { connectionId } = binding;
+  private async isCurrent(
+    binding: NetworkConnectionBinding,
+    { plugin }: Pick<NetworkApprovalCandidate, "plugin">,
+  ): Promise<boolean> {
+    const { connectionId, digest } = binding;
     const state = await this.change(binding, (all) => {
       const stored = all.get(connectionId);
       if (stored === undefined) return "absent";
       const { approvedAt: _, ...approved } = isPlainObject(stored) ? stored : {};
-      if (jsonEqual(approved, binding)) return "current";
+      // A live plug-in goes on with its next version by itself only if that one asks for nothing new.
+      const known = plugin.runtime === "live-sandboxed" ? { ...approved, digest } : approved;
+      if (jsonEqual(known, binding)) return "current";
       all.delete(connectionId);
       return "stale";
     });

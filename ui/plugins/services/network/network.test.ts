@@ -43,7 +43,10 @@ async function openNetwork(serve: Server, { approve = ["api"] } = {}) {
   const listeners = new Set<(keys: readonly string[]) => void>();
   const secret = new TextEncoder().encode("key");
   const session = (change: Partial<NetworkSession["plugin"]> = {}): NetworkSession => ({
-    plugin: { id: "hello", digest: "sha256:1", permissions: ["network.request", "secrets.use"], ...change },
+    plugin: {
+      ...{ id: "hello", runtime: "native", digest: "sha256:1", permissions: ["network.request", "secrets.use"] },
+      ...change,
+    },
     manifest: {
       network: [
         { id: "api", origin: "https://api.example.com" },
@@ -209,6 +212,16 @@ describe("an approval", () => {
       ["own", "approved"],
       ["own", "stale-approval-revoked"],
     ]);
+  });
+
+  it("of a live plug-in goes on with its next version, as long as that one asks for nothing new", async () => {
+    const { approvals, session } = await openNetwork(() => ({}), { approve: [] });
+    const live = (change: Partial<NetworkSession["plugin"]>) => session({ runtime: "live-sandboxed", ...change });
+    await approvals.approveNamed(live({}));
+    const isApproved = [{ approved: true }, { approved: false }];
+    expect(await approvals.inspectAll(live({ digest: "sha256:2" }))).toMatchObject(isApproved);
+    const more = live({ permissions: ["network.request", "secrets.use", "notes.read"] });
+    expect(await approvals.inspectAll(more)).toMatchObject([{ approved: false }, { approved: false }]);
   });
 
   it("goes with the setting that holds its address, and requests to it as well", async () => {
