@@ -75,7 +75,12 @@ test("says what is wrong with a value, and leaves it in its field to be mended",
   const form = open({ required: true });
   await form.ready;
   form.type("bad");
+  // The field was left by a press, which a new line would take from whatever is pressed.
+  const press = vi.spyOn(document.documentElement, "matches").mockReturnValue(true);
   form.commit();
+  await vi.waitFor(() => expect(press).toHaveBeenCalled());
+  expect(form.text()).not.toContain("better");
+  press.mockRestore();
   await vi.waitFor(() => expect(form.text()).toContain("Name must be better."));
   expect(form.input().value).toBe("bad");
   form.type("");

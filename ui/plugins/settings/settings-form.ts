@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { jsonEqual } from "../../../shared/json/values";
 import { buildElement } from "../../shell/kit/build-element";
+import { whenReleased } from "../../shell/kit/pressed";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
 import type { StorageSession } from "../contracts/sessions";
 import type { SettingsDeclaration } from "../plugin-api/records/settings";
@@ -82,6 +83,7 @@ class SettingRow {
 
   async load(): Promise<void> {
     try {
+      await whenReleased(document.documentElement);
       const value = await this.values.get(this.key);
       if (this.signal.aborted || this.isTyping) return;
       if (!jsonEqual(value, this.shown)) this.show(value);
@@ -120,6 +122,8 @@ class SettingRow {
     this.saves += 1;
     const turn = this.saves;
     const problem = await this.store(value);
+    // Whoever leaves the field by a press means what stands under the mouse, which this line would move.
+    await whenReleased(document.documentElement);
     // Of several in a row, the last one tells.
     if (turn !== this.saves || this.signal.aborted) return;
     this.status.textContent = problem ?? "";
