@@ -154,6 +154,10 @@ export class PluginSettingsSection implements PluginsTabView {
     }
     this.busy = null;
     this.render();
+    if (!this.error && !this.notice) return;
+    // It stands above everything, and the button that was pressed may be far below.
+    const outcome = this.parts.element("outcome") ?? this.parts.element("notice");
+    outcome?.scrollIntoView({ block: "nearest" });
   }
 
   async turnOn(candidate: PluginCandidate): Promise<void> {
