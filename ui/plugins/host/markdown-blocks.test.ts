@@ -18,6 +18,7 @@ async function showBlock(render: Render) {
   const { data } = await openTestVault(
     {
       "A.md": noteText("a", "A"),
+      "B.md": noteText("b", "B"),
       "A.blocks.json": JSON.stringify({ version: 1, blocks: { b: stored } }),
     },
     { personalVaultIdentity: "vault" },
@@ -33,15 +34,19 @@ async function showBlock(render: Render) {
     reportError: () => undefined,
     timers: PLATFORM_TIMERS,
   });
-  const element = document.createElement("div");
-  const mounted = await blocks.mount(element, {
-    ...{ rawBody: '{"id":"b"}', sourceNote: { id: "a" }, workspaceContext: null },
-    ...{ readOnly: false, interactive: true },
-  });
+  const mountIn = async (noteId: string) => {
+    const element = document.createElement("div");
+    const mounted = await blocks.mount(element, {
+      ...{ rawBody: '{"id":"b"}', sourceNote: { id: noteId }, workspaceContext: null },
+      ...{ readOnly: false, interactive: true },
+    });
+    return { element, mounted };
+  };
+  const { element, mounted } = await mountIn("a");
   const properties = { text: { type: "string" } } as const;
   const configSchema = { version: 1, type: "object", properties, additionalProperties: false } as const;
   return {
-    ...{ data, element, mounted },
+    ...{ data, element, mounted, mountIn },
     turnOn(next: Render = render) {
       record = { pluginId: "cards", globalId: "cards:card", title: "Card", configSchema, render: next };
       blocks.refresh();
@@ -91,6 +96,14 @@ it("shows what was set elsewhere, in the drawing that stands there if that can t
   await vi.waitFor(() => expect(update).toHaveBeenCalledWith({ text: "two" }));
   block.turnOn(draws());
   await vi.waitFor(() => expect(block.element.textContent).toBe("Card: two"));
+});
+
+it("takes its settings along into a note into which it is pasted", async () => {
+  const block = await showBlock(draws());
+  block.turnOn();
+  const pasted = await block.mountIn("b");
+  expect(pasted.element.textContent).toBe("Card: one");
+  expect(await block.data.getNoteBlocks("b")).toMatchObject({ blocks: { b: { type: "cards:card" } } });
 });
 
 it("stores what somebody sets in a block, unless it was changed meanwhile", async () => {

@@ -1,7 +1,8 @@
-import { isPlainObject, jsonEqual } from "../../../shared/json/values";
+import { jsonEqual } from "../../../shared/json/values";
 import type { MarkdownBlockHost, MarkdownBlockRequest, MountedBlock } from "../../editor/kit/preview/ports";
+import { readStoredBlock } from "../../editor/note-editor/stored-blocks/stored-block";
 import { readBlockAnchorBody } from "../../editor/records/block-anchors";
-import { type NoteBlock, normalizeNoteBlock } from "../../editor/records/note-blocks";
+import type { NoteBlock } from "../../editor/records/note-blocks";
 import { buildElement } from "../../shell/kit/build-element";
 import type { ReportPluginError } from "../contracts/errors";
 import type { ContributionLookup, MarkdownBlockRecord } from "../contracts/registry";
@@ -129,11 +130,9 @@ class ShownBlock {
   private async readBlock(): Promise<NoteBlock | null> {
     const { vault, blockId, request } = this;
     if (!vault || blockId === null) return null;
-    const stored = await vault.run((data) => data.getNoteBlocks(request.sourceNote.id)).catch(() => null);
-    const blocks = isPlainObject(stored) ? stored["blocks"] : null;
-    return isPlainObject(blocks) && Object.hasOwn(blocks, blockId)
-      ? normalizeNoteBlock(blocks[blockId], blockId)
-      : null;
+    // Pasted from another note, it takes its settings along.
+    const mayAdopt = request.interactive && !request.readOnly;
+    return vault.run(() => readStoredBlock(request.sourceNote.id, blockId, mayAdopt)).catch(() => null);
   }
 
   private contentOf(block: NoteBlock | null): Content {
