@@ -51,7 +51,6 @@ import { checkLiveContent } from "./live/check-content";
 import { LiveHost } from "./live/live-host";
 import type { LivePluginLoader } from "./live/live-loader";
 import { OtherLiveVersions } from "./live/other-version";
-import { LivePluginContractError } from "./plugin-api/records/live-content";
 import type { SandboxedPageLoader } from "./sandbox/page-loader";
 import { confirmManualJob } from "./services/jobs/confirm-manual";
 import { chooseTransport } from "./services/network/choose-transport";
@@ -282,11 +281,8 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
 async function removePlugin({ id = "", runtime }: PluginCandidate): Promise<void> {
   const data = requireVaultData();
   if (runtime !== "live-sandboxed") return data.removePersonalPluginPackage(id);
-  // Nobody can run one that was damaged by hand, but everybody can remove it.
-  const current = await data.readLivePlugin(id).catch((error: unknown) => {
-    if (error instanceof LivePluginContractError) return null;
-    throw error;
-  });
+  // Nobody can run one that was damaged by hand, but everybody can remove it. One that can be read stays then.
+  const current = await data.readLivePlugin(id).catch(() => null);
   const removed = await data.deleteLivePlugin({ pluginId: id, expectedRevision: current?.revision ?? null });
   if (removed.status !== "stale") return;
   throw new PluginHostError("live.delete-stale", "The plugin changed while it was being removed. Try again.");

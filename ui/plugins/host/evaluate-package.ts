@@ -68,6 +68,7 @@ export async function evaluatePackage(
   try {
     const bytes = await ports.source.readManifest(directoryName, PLUGIN_LIMITS.manifestBytes);
     if (bytes || !ports.checkLiveContent) return bytes && (await evaluation.run(bytes, selected));
+    evaluation.expectLive();
     const live = await ports.source.readLiveBundle(directoryName, PLUGIN_LIMITS.liveBundleBytes);
     return live && (await evaluation.runLive(live, ports.checkLiveContent, selected));
   } catch (error) {
@@ -135,13 +136,17 @@ class Evaluation {
     return { code, message };
   }
 
+  /** What can't be read then is a live plug-in too, and can be removed as one. */
+  expectLive(): void {
+    this.known = { ...this.known, runtime: "live-sandboxed" };
+  }
+
   /** A plug-in that is one file. Its revision is the digest of all that it holds. */
   async runLive(
     bytes: Uint8Array,
     check: NonNullable<EvaluationPorts["checkLiveContent"]>,
     selected: boolean,
   ): Promise<EvaluatedPackage> {
-    this.known = { ...this.known, runtime: "live-sandboxed" };
     let bundle: LivePluginBundle;
     try {
       bundle = await decodeLivePluginBundle(bytes);

@@ -152,6 +152,13 @@ it("turns off all live plug-ins of this device at once, but for those that are a
   expect(statuses()).toEqual(both);
 });
 
+it("knows a live plug-in also by a file that is too large for one", async () => {
+  const { manager, statuses } = await openPackages({ big: { "plugin.live.json": " ".repeat(2 ** 21 + 1) } });
+  await manager.discover();
+  expect(statuses()).toEqual(["big invalid package.size-limit"]);
+  expect(manager.inventory.candidates[0]).toMatchObject({ id: "big", runtime: "live-sandboxed" });
+});
+
 it("asks about a live plug-in of another device, and follows when it is turned off on all of them", async () => {
   const device = deviceStorage();
   const { manager, statuses, vault } = await openPackages({}, device);

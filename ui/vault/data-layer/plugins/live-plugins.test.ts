@@ -50,6 +50,8 @@ it("deletes a live plug-in that was damaged, and nothing else, for whoever saw n
   expect(await data.deleteLivePlugin(request)).toMatchObject({ status: "stale" });
   await fs.write(FILE, new TextEncoder().encode((await text(FILE))!.replace('"1"', '"2"')));
   expect(await data.deleteLivePlugin(request)).toEqual({ status: "deleted", previousRevision: null });
+  await fs.write(FILE, new Uint8Array(2 ** 21 + 1));
+  expect(await data.deleteLivePlugin(request)).toEqual({ status: "deleted", previousRevision: null });
   expect(await text(FILE)).toBeNull();
 });
 
