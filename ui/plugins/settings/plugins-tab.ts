@@ -118,12 +118,12 @@ export class PluginSettingsSection implements PluginsTabView {
     const { notice } = this;
     if (notice && !notice.offersReload && this.isOn(notice.pluginId) !== this.wasOn) this.notice = null;
     const open = this.inventory.candidates.find(({ directoryName }) => directoryName === this.openFolder);
-    if (this.openFolder !== null && !open) {
-      // It may still be looked for.
-      if (this.root.childElementCount > 0) {
-        this.showDetails(null);
-        return;
-      }
+    const isDrawn = this.root.childElementCount > 0;
+    const showsDetails = this.parts.element("back") !== null;
+    // It has gone, or was still looked for until now. Meanwhile the list stands here.
+    if (isDrawn && this.openFolder !== null && showsDetails !== (open !== undefined)) {
+      this.showDetails(open ? this.openFolder : null, this.settingsAt);
+      return;
     }
     if (open) drawPackageDetails(this.parts, this, open);
     else drawPluginList(this.parts, this);
