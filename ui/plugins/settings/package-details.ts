@@ -49,7 +49,9 @@ export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, cand
     permissions.length > 0 ? createList("What it asks for", permissions.map(permissionText)) : null,
   );
   const settings = (candidate.enabled && id !== undefined && ports.controller.getSettingsContribution(id)) || null;
-  parts.draw("settings", settings, (signal) => settings && createSettings(view, id!, settings, signal));
+  parts.draw("settings", settings, (signal) => settings && createSettings(view, candidate, settings, signal));
+  // Nobody is led there twice.
+  view.settingsAt = null;
   const running = isRunning ? candidate.activeSnapshot : undefined;
   parts.draw("connections", running, (signal) =>
     running?.permissions.includes("network.request") ? createPluginConnections(view, id!, signal) : null,
@@ -104,7 +106,7 @@ function drawVersions(parts: DrawnParts, view: PluginsTabView, candidate: Plugin
 
 function createSettings(
   { ports, settingsAt }: PluginsTabView,
-  pluginId: string,
+  { id: pluginId = "", status }: PluginCandidate,
   declaration: SettingsDeclaration,
   signal: AbortSignal,
 ): HTMLElement {
@@ -112,7 +114,8 @@ function createSettings(
   const confirm = (options: ConfirmDialogOptions) => ports.showConfirmDialog(options);
   const { secrets } = ports.controller.services;
   const { element, ready } = createSettingsForm({ pluginId, declaration, openValues, secrets, confirm, signal });
-  if (settingsAt !== null) {
+  // Whoever comes because of an update or a failure looks at what is said of it above.
+  if (settingsAt || (settingsAt === "" && status === "admitted")) {
     void ready.then(() => {
       const section = settingsAt ? `[data-section="${CSS.escape(settingsAt)}"]` : "[data-section]";
       const target = element.querySelector(section);

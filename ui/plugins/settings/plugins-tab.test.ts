@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it } from "vitest";
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import { openPackages, packageFiles } from "../host/test-packages";
 import { PluginManagementController, type PluginManagementOptions } from "./controller";
@@ -8,20 +9,46 @@ import type { PluginsTabPorts } from "./tab-view";
 
 afterEach(() => installActiveDataLayer(null));
 
-it("goes to the plug-in that it was opened at once its package is found", async () => {
-  const { manager, listeners } = await openPackages({ hello: packageFiles() });
+const field = { key: "name", type: "text", title: "Name", storage: "synced" };
+const settings = { sections: [{ id: "main", title: "Main", fields: [field] }] };
+
+async function openVault() {
+  const { manager, listeners } = await openPackages({ hello: packageFiles(undefined, { contributes: { settings } }) });
   const revisions = { findChoice: () => null, onChoiceChange: () => () => undefined };
+  const values = { get: async () => null, subscribe: () => ({ dispose() {} }) };
   const controller = new PluginManagementController({
-    ...{ manager, runtimes: [], revisions: () => revisions },
+    ...{ manager, runtimes: [], services: {}, storage: { open: () => ({ settings: values }) } },
+    revisions: () => revisions,
   } as unknown as PluginManagementOptions);
   listeners.push(() => controller.publish(manager.inventory));
-  const section = new PluginSettingsSection(document.body, { controller } as unknown as PluginsTabPorts, {
-    pluginId: "hello",
-    settingsAt: "",
-  });
+  document.body.replaceChildren();
+  const openAtPlugin = () =>
+    new PluginSettingsSection(document.body, { controller } as unknown as PluginsTabPorts, {
+      pluginId: "hello",
+      settingsAt: "",
+    });
+  return { manager, openAtPlugin };
+}
+
+it("goes to the plug-in that it was opened at once its package is found", async () => {
+  const { manager, openAtPlugin } = await openVault();
+  openAtPlugin();
   const headings = () => [...document.querySelectorAll("h2")].map(({ textContent }) => textContent);
   expect(headings()).toContain("Plugins");
   await manager.discover();
   expect(headings()).toEqual(["Hello"]);
-  section.destroy();
+});
+
+it.each([
+  ["its settings", true, "INPUT"],
+  ["what is said of an update, before its settings", false, "BUTTON"],
+])("leads whoever opens a plug-in to %s", async (_, isApproved, focused) => {
+  const { manager, openAtPlugin } = await openVault();
+  await manager.discover();
+  await manager.setEnabled("hello", true);
+  if (isApproved) await manager.approve("hello");
+  openAtPlugin();
+  await nextTurn();
+  expect(document.querySelector(".plugin-settings input")).not.toBeNull();
+  expect(document.activeElement?.tagName).toBe(focused);
 });

@@ -50,7 +50,8 @@ export interface PluginsTabView {
   readonly busy: RunningOperation | null;
   readonly error: Outcome | null;
   readonly notice: Outcome | null;
-  readonly settingsAt: PluginPlace["settingsAt"] | null;
+  /** Where the settings of the plug-in that is shown are still to lead somebody. */
+  settingsAt: PluginPlace["settingsAt"] | null;
   showDetails(folder: string | null): void;
   turnOn(candidate: PluginCandidate): void;
   turnOff(candidate: PluginCandidate): void;
