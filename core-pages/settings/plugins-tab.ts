@@ -36,6 +36,8 @@ export const pluginsTab: SettingsTabContent = {
       navigate(next) {
         const place = placeOf(next);
         if (place) section.showDetails(place.pluginId, place.settingsAt);
+        // As by Back. Whoever only returns to the tab finds it as they left it.
+        else if (next["section"] === "plugins") section.showDetails(null);
       },
       destroy: () => section.destroy(),
     };
