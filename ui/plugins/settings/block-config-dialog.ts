@@ -93,9 +93,10 @@ function createControl(field: BlockConfigField, value: BlockConfigValue | undefi
     }
     const { maxLength } = field;
     const isLong = maxLength === undefined || maxLength >= LONG_TEXT;
+    const attributes = { class: "kit-input", maxlength: maxLength };
     const input = isLong
-      ? buildElement("textarea", { class: "kit-input", rows: 3 })
-      : buildElement("input", { type: "text", class: "kit-input" });
+      ? buildElement("textarea", { ...attributes, rows: 3 })
+      : buildElement("input", { ...attributes, type: "text" });
     input.value = text;
     return { control: input, read: () => input.value || undefined };
   }
