@@ -40,6 +40,8 @@ export class SecretRow {
   private readonly saveButton = createButton({ label: "Add", small: true, onClick: () => void this.save() });
   private readonly removeButton = createButton({ label: "Remove", small: true, onClick: () => void this.remove() });
   private isSet = false;
+  /** It is the reason for what stands in `problem`. */
+  private hasFailedToLoad = false;
 
   constructor(
     private readonly field: SecretSetting,
@@ -68,9 +70,12 @@ export class SecretRow {
     const { pluginId, secrets, signal } = this.ports;
     const presence = await secrets.inspect(pluginId, this.key).catch((error: unknown) => {
       this.fail(error, "loaded");
+      this.hasFailedToLoad = true;
       return null;
     });
     if (!presence || signal.aborted) return;
+    if (this.hasFailedToLoad) this.problem.textContent = "";
+    this.hasFailedToLoad = false;
     const { present, corrupt } = presence;
     this.isSet = present || corrupt;
     this.saveButton.textContent = this.isSet ? "Replace" : "Add";
@@ -122,6 +127,7 @@ export class SecretRow {
   private async whileBusy(verb: string, work: () => Promise<void>): Promise<void> {
     const controls = [this.input, this.saveButton, this.removeButton];
     this.problem.textContent = "";
+    this.hasFailedToLoad = false;
     for (const control of controls) control.disabled = true;
     try {
       await work();

@@ -24,22 +24,31 @@ function open(field: Partial<TextSetting> | SecretSetting = {}) {
   const fields = [{ key: "name", type: "text", title: "Name", storage: "synced", ...field }] as const;
   const declaration: SettingsDeclaration = { sections: [{ id: "main", title: "Main", fields }] };
   const secrets = new Map<string, string>();
+  const inspect = vi.fn(async (_: string, key: string) => {
+    return { present: secrets.has(key), corrupt: false, storage: "device-local" } as const;
+  });
+  let tellSecrets = () => {};
   const confirm = vi.fn(async () => true);
   const end = new AbortController();
   const { element, ready } = createSettingsForm({
     ...{ pluginId: "shelf", declaration, openValues: () => values, confirm, signal: end.signal },
     secrets: {
-      inspect: async (_, key) => ({ present: secrets.has(key), corrupt: false, storage: "device-local" }),
+      inspect,
       getStorageState: () => ({ ...UNAVAILABLE, mode: "device-local" }),
       put: async (_, key, value) => void secrets.set(key, new TextDecoder().decode(value)),
       remove: async (_, key) => void secrets.delete(key),
-      subscribe: () => () => undefined,
+      subscribe(listener) {
+        tellSecrets = listener;
+        return () => undefined;
+      },
     },
   });
   document.body.replaceChildren(element);
   return {
     stored,
     secrets,
+    inspect,
+    tellSecrets: () => tellSecrets(),
     confirm,
     end,
     ready,
@@ -119,6 +128,12 @@ test("takes a secret without ever showing it, and replaces or removes it only wh
   expect(form.secrets.get("token")).toBe("sesame");
   press("Remove");
   await vi.waitFor(() => expect(form.text()).toContain("Secret is not set."));
+
+  form.inspect.mockRejectedValueOnce(new Error("Locked"));
+  form.tellSecrets();
+  await vi.waitFor(() => expect(form.text()).toContain("could not be loaded"));
+  form.tellSecrets();
+  await vi.waitFor(() => expect(form.text()).not.toContain("could not be loaded"));
   form.type("half a");
   form.end.abort();
   expect(form.secrets.size).toBe(0);
