@@ -26,12 +26,10 @@ export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
       openFolder && createButton({ label: "Open folder", icon: "folder-open", onClick: () => void openFolder() }),
     ]),
   );
-  if (!isPersonal) {
-    parts.draw("workspace", null, () =>
-      buildElement("p", { class: "settings-hint", text: "Open a personal vault to manage vault plugins." }),
-    );
-    return;
-  }
+  const needsVault = () =>
+    buildElement("p", { class: "settings-hint", text: "Open a personal vault to manage vault plugins." });
+  parts.draw("workspace", isPersonal, () => !isPersonal && needsVault());
+  if (!isPersonal) return;
   // What goes on with a plug-in stands in its row.
   const progress = busy && !inventory.candidates.some(({ id }) => id === busy.pluginId) ? busy.progress : null;
   parts.draw("notice", [notice, error, progress], () => [

@@ -2,6 +2,7 @@
 import { afterEach, expect, it } from "vitest";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { createPersonalPluginPackageSource } from "../host/package-source";
 import { openPackages, packageFiles } from "../host/test-packages";
 import { PluginManagementController, type PluginManagementOptions } from "./controller";
 import { PluginSettingsSection } from "./plugins-tab";
@@ -37,6 +38,15 @@ it("goes to the plug-in that it was opened at once its package is found", async 
   expect(headings()).toContain("Plugins");
   await manager.discover();
   expect(headings()).toEqual(["Hello"]);
+});
+
+it("asks for a vault only until one is open", async () => {
+  const { manager, openAtPlugin } = await openVault();
+  manager.clearWorkspace();
+  openAtPlugin();
+  expect(document.body.textContent).toContain("Open a personal vault");
+  manager.setWorkspace(createPersonalPluginPackageSource());
+  expect(document.body.textContent).not.toContain("Open a personal vault");
 });
 
 it.each([
