@@ -53,6 +53,9 @@ const TEXT_VIEWER = lookupAssetViewers({ path: "a.txt" }).viewer;
 /** How long a file has to rest before the reader is told that it changed. Copying a large one takes many writes. */
 const CHANGE_REST_MS = 300;
 
+/** How often the state of a plug-in's viewer is stored while it changes, as while somebody scrolls. */
+const KEEP_STATE_MS = 100;
+
 export class FilePreviewPage implements PageInstance {
   private params: FilePreviewParams;
   private current: Render | null = null;
@@ -60,6 +63,7 @@ export class FilePreviewPage implements PageInstance {
   private handle: PreviewRendererHandle | null = null;
   private destroyed = false;
   private stopWatching = () => {};
+  private keeping: ReturnType<typeof setTimeout> | undefined;
   private readonly stopListening: () => void;
   private readonly actions: FileActions;
   private readonly headerActions = buildElement("div", { class: "file-preview-path-actions" });
@@ -117,6 +121,7 @@ export class FilePreviewPage implements PageInstance {
     this.current?.controller.abort("file-viewer-destroyed");
     this.current = null;
     this.stopWatching();
+    clearTimeout(this.keeping);
     const { handle } = this;
     this.handle = null;
     await handle?.destroy();
@@ -364,7 +369,9 @@ export class FilePreviewPage implements PageInstance {
         selection: pluginViewerSelection,
         signal: render.controller.signal,
         publishState: (state) => {
-          if (isShown()) this.params = { ...this.params, pluginViewerState: state };
+          if (!isShown()) return;
+          this.params = { ...this.params, pluginViewerState: state };
+          this.keepState();
         },
         setTitle: (title) => {
           if (isShown()) this.ctx.setTitle(title);
@@ -385,6 +392,14 @@ export class FilePreviewPage implements PageInstance {
       this.showStatus(explain(error, "The file viewer failed."));
       return false;
     }
+  }
+
+  /** Keeps the state of a plug-in's viewer with the pane: Back and a restart show the file as it was. */
+  private keepState(): void {
+    this.keeping ??= setTimeout(() => {
+      this.keeping = undefined;
+      if (this.params.pluginViewerId !== null) this.ctx.keepNav?.({ ...this.params });
+    }, KEEP_STATE_MS);
   }
 
   /** Tells when another program changes the file. The reader decides when to see it: they would lose their place. */

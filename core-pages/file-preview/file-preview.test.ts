@@ -30,6 +30,7 @@ function openPage(initialParams: PageParams, files: Readonly<Record<string, Uint
   const ctx = {
     initialParams,
     navigate: vi.fn(),
+    keepNav: vi.fn(),
     setTitle: vi.fn(),
     setContext: vi.fn(),
     onNavigate: (listener: typeof navigate) => {
@@ -133,12 +134,14 @@ it("shows a plug-in's viewer with the state it had, and the built-in one when th
     },
   });
   const params = { path: "a.txt", pluginViewerId: "p:v", pluginViewerState: { row: 1 } };
-  const { page, rendered, container, reads, navigate } = openPage(params, { "a.txt": bytes("plain") });
+  const { page, rendered, container, reads, ctx, navigate } = openPage(params, { "a.txt": bytes("plain") });
   await rendered;
   expect(container.textContent).toContain('plug-in at {"row":1}');
   expect(page.getState()).toEqual({ pluginViewerId: "p:v", pluginViewerState: { row: 2 } });
   navigate({ path: "a.txt", pluginViewerId: "p:v", pluginViewerState: null });
   expect(page.getState()?.pluginViewerState).toEqual({ row: 2 });
+  const kept = { ...params, pluginViewerSelection: "explicit", pluginViewerState: { row: 2 } };
+  await vi.waitFor(() => expect(ctx.keepNav).toHaveBeenCalledWith(kept));
 
   withdraw();
   invalidate();
