@@ -34,7 +34,7 @@ export function drawPackageDetails(parts: DrawnParts, view: PluginsTabView, cand
       "Plugins",
     ),
   );
-  parts.draw("header", [candidate, own(busy), ports.controller.allowsLive], () =>
+  parts.draw("header", [candidate, own(busy), statusOf(view, candidate)], () =>
     createHeader(view, candidate, name, own(busy) !== null),
   );
   parts.draw("outcome", [own(notice), own(error)], () => [own(notice) && createNotice(view), createError(own(error))]);

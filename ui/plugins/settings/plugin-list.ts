@@ -41,7 +41,9 @@ export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
     inventory.diagnostics.map(({ message }) => createFinding(message)),
   );
   const choices = inventory.candidates.map(({ id }) => id !== undefined && ports.controller.revisions.findChoice(id));
-  parts.draw("list", [inventory.candidates, choices, busy, ports.controller.allowsLive], () =>
+  // Another device may have turned one off on all of them that was off here before.
+  const statuses = inventory.candidates.map((candidate) => statusOf(view, candidate));
+  parts.draw("list", [inventory.candidates, choices, busy, statuses], () =>
     inventory.candidates.length > 0
       ? buildElement(
           "ul",
