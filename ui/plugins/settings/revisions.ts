@@ -87,26 +87,36 @@ export function createVersionChoice(
 ): HTMLElement {
   const here = () => revisions.read(pluginId, revision);
   const other = () => revisions.readOther(pluginId);
-  return createSettingsSection(
-    "Two versions, choose one",
-    createSettingsRow(
-      "Version on this device",
-      "Current",
-      createButtons(
-        { label: "Try it", onClick: () => actions.tryOut(here) },
-        { label: "Keep this version", onClick: () => actions.keep(choice, "here") },
-      ),
-    ),
-    createSettingsRow(
-      "Version from another device",
-      "",
-      createButtons(
-        { label: "Compare", onClick: () => actions.compare(other) },
-        { label: "Try it", onClick: () => actions.tryOut(other) },
-        { label: "Keep this version", onClick: () => actions.keep(choice, "other") },
-      ),
+  const rowHere = createSettingsRow(
+    "Version on this device",
+    "Current",
+    createButtons(
+      { label: "Try it", onClick: () => actions.tryOut(here) },
+      { label: "Keep this version", onClick: () => actions.keep(choice, "here") },
     ),
   );
+  const rowOther = createSettingsRow(
+    "Version from another device",
+    "Doesn’t run here",
+    createButtons(
+      { label: "Compare", onClick: () => actions.compare(other) },
+      { label: "Try it", onClick: () => actions.tryOut(other) },
+      { label: "Keep this version", onClick: () => actions.keep(choice, "other") },
+    ),
+  );
+  const known = revisions.list(pluginId).then((all) => all.find((each) => each.revision === revision));
+  void tellTime(rowHere, known);
+  void tellTime(
+    rowOther,
+    other().then((bundle) => bundle?.provenance),
+  );
+  return createSettingsSection("Two versions, choose one", rowHere, rowOther);
+}
+
+/** Adds when a version was written. Without that, the choice can be made all the same. */
+async function tellTime(row: HTMLElement, version: Promise<{ readonly authoredAt: string } | undefined>) {
+  const { authoredAt } = (await version.catch(() => undefined)) ?? {};
+  if (authoredAt) row.querySelector(".settings-label-desc")!.append(` · written ${formatVersionTime(authoredAt)}`);
 }
 
 function createButtons(...buttons: readonly ButtonOptions[]): HTMLElement {
