@@ -193,7 +193,7 @@ export const GUIDE: readonly GuideSection[] = [
     html: `<p>With an account, your notes are the same on all your devices. They are encrypted before they leave this one: the server can’t read them.</p>
 <h4>The account server</h4><p>An account lives on a server, whose address you enter under Settings, Sync. Whoever runs the server tells it to you. It can also be one of your own.</p>
 <h4>The first device</h4><p>Under Settings, Sync, choose “Create account”. Then “Choose or create a vault” and “Create new vault”. The new vault takes in what your folder holds, and the folder stays where it is.</p>
-<h4>The passphrase</h4><p>It encrypts the vault. Keep it in a safe place: nobody can restore it for you.</p>
+<h4>The passphrase</h4><p>It encrypts the vault. Keep it in a safe place: nobody can restore it for you. You can change it under Settings → Sync.</p>
 <h4>Another device</h4><p>Open an empty folder there. Choose “Sign in” under Settings, Sync, then “Choose or create a vault”, and the vault.</p>
 <h4>How it goes</h4><p>The dot above Help is green while everything is in sync. Press it for more.</p>`,
   },

@@ -19,7 +19,7 @@ import { AccountError } from "./account-error";
 import { DeviceSessionStore } from "./auth-session-store";
 import { HttpRequester } from "./http-requester";
 import { chooseServer, getDefaultServerUrl } from "./server-choice";
-import { createVaultKey, redeemPairingCode, unlockVaultKey } from "./vault-keys";
+import { changeVaultPassphrase, createVaultKey, redeemPairingCode, unlockVaultKey } from "./vault-keys";
 
 /** As good as the real one for telling passwords apart, and a thousand times quicker. */
 const derive: DerivePasswordKey = async ({ password, salt }) => sha256(utf8ToBytes(password + salt.join()));
@@ -78,6 +78,46 @@ it("signs up, makes a vault, and opens it on a second device with the right pass
   const pairing = { pairingCode: code.toLowerCase(), passphrase: "correct horse battery", admit: async () => {} };
   expect(await redeemPairingCode(tablet, pairing)).toBe(vaultId);
   expect(vaultCredential(tablet.secrets.entries.get(`vault-key:${vaultId}`)!)).toBe(vaultCredential(key));
+});
+
+it("gives a vault another passphrase, and says after each failure which one opens it", async () => {
+  const { client, ...laptop } = device();
+  await laptop.session.saveSession(await client.register({ email: "mae@example.org", password: "violet tram 9" }));
+  const [vaultId, old, next] = ["vault-mae", "correct horse battery", "seven quiet lamps"];
+  await createVaultKey({ ...laptop, client }, { vaultId, name: "Personal", passphrase: old });
+  const key = laptop.secrets.entries.get(`vault-key:${vaultId}`)!;
+  /** Whether the server heard of the change is up to each answer. */
+  const change = (current: string, to: string, ...answers: (AccountError | "lost" | "arrives")[]) => {
+    const replaceVaultWrapping: typeof client.replaceVaultWrapping = async (...call) => {
+      const answer = answers.shift() ?? "arrives";
+      if (answer instanceof AccountError) throw answer;
+      await client.replaceVaultWrapping(...call);
+      if (answer === "lost") throw new AccountError("AccountTransportError", "timeout");
+      return null;
+    };
+    const getVaultWrapping = client.getVaultWrapping.bind(client);
+    const ports = { ...laptop, client: { getVaultWrapping, replaceVaultWrapping } };
+    return changeVaultPassphrase(ports, { vaultId, current, next: to });
+  };
+  const opens = async (passphrase: string) => {
+    const phone = { ...laptop, client, secrets: new MemorySecretStore() };
+    await unlockVaultKey(phone, { vaultId, passphrase });
+    expect(phone.secrets.entries.get(`vault-key:${vaultId}`)).toEqual(key);
+  };
+  await expect(change("correct house", next)).rejects.toMatchObject({ code: "wrong" });
+  const busy = new AccountError("AccountRateLimitError", "rate_limited", "Please wait.");
+  await expect(change(old, next, busy)).rejects.toThrow("Please wait. The old passphrase still opens the vault.");
+  await opens(old);
+
+  const away = new AccountError("AccountTransportError", "unreachable");
+  await expect(change(old, next, "lost", away)).rejects.toThrow("keep both, and try again");
+  await opens(next);
+  // Nobody could know that, and the same words work again.
+  await change(old, next);
+  await opens(next);
+  await change(next, old, away, "arrives");
+  await opens(old);
+  await expect(opens(next)).rejects.toMatchObject({ code: "wrong" });
 });
 
 it("takes a new password by the link of the e-mail, and every other device is signed out", async () => {

@@ -1,6 +1,7 @@
 import type { VaultKeyWrapping } from "../../../shared/account/calls";
 import { MIN_PASSPHRASE_LENGTH, vaultCredential, vaultKeyHash } from "../../../shared/account/credentials";
 import { fromBase64, toBase64 } from "../../../shared/base64";
+import { messageOf } from "../../../shared/error-message";
 import type { SecretStore } from "../../platform/secrets/secret-store";
 import {
   ARGON2ID_DEFAULTS,
@@ -12,7 +13,7 @@ import {
 import { openEnvelope, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
 import type { AuthSessionStore } from "../records/auth-session";
 import type { AccountApiClient } from "./account-client";
-import { isAccountError } from "./account-error";
+import { AccountError, type AccountErrorName, isAccountError } from "./account-error";
 import { VAULT_KEY_ENTRY } from "./constants";
 
 const VAULT_KEY_BYTES = 32;
@@ -24,11 +25,15 @@ export interface VaultKeyPorts {
   readonly derive: DerivePasswordKey;
 }
 
+export interface PassphraseChangePorts extends Pick<VaultKeyPorts, "session" | "derive"> {
+  readonly client: Pick<AccountApiClient, "getVaultWrapping" | "replaceVaultWrapping">;
+}
+
 export class PassphraseError extends Error {
   override readonly name = "PassphraseError";
 
   constructor(
-    readonly code: "wrong" | "too-short" | "unsafe",
+    readonly code: "wrong" | "too-short" | "unsafe" | "unconfirmed",
     options?: ErrorOptions,
   ) {
     super(PASSPHRASE_REFUSALS[code], options);
@@ -39,6 +44,8 @@ const PASSPHRASE_REFUSALS = {
   wrong: "This passphrase doesn’t open the vault. Check it and try again.",
   "too-short": `A passphrase needs at least ${MIN_PASSPHRASE_LENGTH} characters. A few words make a good one.`,
   unsafe: "The server gave a key that isn’t protected well enough. Nothing was opened; ask whoever runs the server.",
+  unconfirmed:
+    "The account server didn’t confirm the new passphrase. The vault opens with the old one or with the new one: keep both, and try again.",
 } as const;
 
 export interface VaultToCreate {
@@ -93,6 +100,62 @@ export async function redeemPairingCode(
   await admit(vaultId);
   await keep(ports, vaultId, wrapping, passphrase);
   return vaultId;
+}
+
+export interface PassphraseChange {
+  readonly vaultId: string;
+  readonly current: string;
+  readonly next: string;
+}
+
+/**
+ * Has another passphrase open the vault from now on. Its key stays, so that devices that have it go on. Whoever was told
+ * that nobody confirmed it can do the same again, whichever of the two opens the vault by then.
+ */
+export async function changeVaultPassphrase(
+  { client, session, derive }: PassphraseChangePorts,
+  { vaultId, current, next }: PassphraseChange,
+): Promise<void> {
+  const old = await session.withSession((token) => client.getVaultWrapping(token, vaultId));
+  const unwrap = (passphrase: string) => unwrapVaultKey(old, vaultId, passphrase, derive);
+  let key: Uint8Array;
+  try {
+    key = await unwrap(current);
+  } catch (error) {
+    // An earlier try may have arrived without an answer.
+    const arrived = await unwrap(next).catch(() => null);
+    if (!arrived) throw error;
+    arrived.fill(0);
+    return;
+  }
+  try {
+    const wrapping = { ...(await wrapVaultKey(key, vaultId, next, derive)), vaultKey: vaultCredential(key) };
+    await replaceWrapping(() => session.withSession((token) => client.replaceVaultWrapping(token, vaultId, wrapping)));
+  } finally {
+    key.fill(0);
+  }
+}
+
+/** Says of each failure which passphrase opens the vault. */
+async function replaceWrapping(send: () => Promise<unknown>): Promise<void> {
+  try {
+    await send();
+  } catch (error) {
+    if (!mayHaveArrived(error)) {
+      throw new Error(`${messageOf(error)} The old passphrase still opens the vault.`, { cause: error });
+    }
+    // The same once more changes nothing, but for what is known of it.
+    await send().catch((cause: unknown) => {
+      throw new PassphraseError("unconfirmed", { cause });
+    });
+  }
+}
+
+const UNCERTAIN: readonly AccountErrorName[] = ["AccountTransportError", "AccountServerError", "AccountAnswerError"];
+
+/** Whether the server may have done what a failed call asked for. */
+function mayHaveArrived(error: unknown): boolean {
+  return error instanceof AccountError && UNCERTAIN.includes(error.name) && error.code !== "storage_full";
 }
 
 export async function wrapVaultKey(

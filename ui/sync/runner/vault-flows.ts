@@ -1,5 +1,5 @@
 import type { DerivePasswordKey } from "../../vault/locked/records/password-derivation";
-import { createVaultKey, redeemPairingCode, unlockVaultKey } from "../account/vault-keys";
+import { changeVaultPassphrase, createVaultKey, redeemPairingCode, unlockVaultKey } from "../account/vault-keys";
 import type { SyncBinding } from "../records/sync-binding";
 import { readSyncBinding } from "./binding-file";
 import type { SyncController } from "./sync-controller";
@@ -71,9 +71,19 @@ export class VaultFlows {
   /** A code by which another device of the account gets to this vault, with the passphrase. */
   async mintPairingCode(): Promise<string> {
     const { session, client } = this.controller.deps;
+    const vaultId = this.requireVaultId();
+    return (await session.withSession((token) => client.mintPairingCode(token, vaultId))).code;
+  }
+
+  /** Has another passphrase open this vault. Devices that sync it already go on. */
+  async changePassphrase(current: string, next: string): Promise<void> {
+    await changeVaultPassphrase(this.keyPorts(), { vaultId: this.requireVaultId(), current, next });
+  }
+
+  private requireVaultId(): string {
     const vaultId = this.controller.currentVaultId();
     if (vaultId === null) throw new Error("No synced vault is active");
-    return (await session.withSession((token) => client.mintPairingCode(token, vaultId))).code;
+    return vaultId;
   }
 
   private keyPorts() {

@@ -9,7 +9,7 @@ import { chooseUpdates, sendsUpdates } from "../update-choice";
 import { syncDiagnostics } from "./diagnostics";
 import { heldFiles } from "./held-files";
 import { showPairingCode } from "./pairing-code";
-import { openPassphraseModal } from "./passphrase-modal";
+import { openChangePassphraseModal, openPassphraseModal } from "./passphrase-modal";
 import { describeSyncStatus, needsPassphrase } from "./status-text";
 import { openVaultPicker } from "./vault-picker";
 import type { SyncViewContext } from "./view-context";
@@ -68,6 +68,7 @@ export function connectedView(context: SyncViewContext): readonly HTMLElement[] 
         pair,
         { id: "pair-device", keywords: "phone second computer connect" },
       ),
+      passphraseRow(context),
       createSettingsRow(
         "Send only what changed",
         "Long notes don’t leave this device as a whole with each change. That saves data on slow or costly lines.",
@@ -88,6 +89,28 @@ export function connectedView(context: SyncViewContext): readonly HTMLElement[] 
       accountRow(context, () => [record()?.email, server].filter(Boolean).join(" · "), manage),
     ),
   ];
+}
+
+function passphraseRow({ flows }: SyncViewContext): HTMLElement {
+  const outcome = createSettingsStatus();
+  const change = createButton({
+    label: "Change passphrase",
+    onClick: () => {
+      outcome.textContent = "";
+      openChangePassphraseModal({
+        onSubmit: (current, next) => flows.changePassphrase(current, next),
+        onOutcome: (text) => {
+          outcome.textContent = text;
+        },
+      });
+    },
+  });
+  const row = createSettingsRow("Passphrase", "It opens this vault on further devices.", change, {
+    id: "change-passphrase",
+    keywords: "password encryption key",
+  });
+  row.querySelector(".settings-label")!.append(outcome);
+  return row;
 }
 
 /** The folder remembers its vault, but this device can't open it. */

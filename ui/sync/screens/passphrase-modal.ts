@@ -1,8 +1,9 @@
 import { MIN_PASSPHRASE_LENGTH } from "../../../shared/account/credentials";
+import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton, createField } from "../../shell/kit/controls";
 import { createModalShell } from "../../shell/kit/modal-shell";
-import { createDialogForm, createPasswordField } from "./dialog-form";
+import { createDialogForm, createPasswordField, type PasswordField } from "./dialog-form";
 import "./dialogs.css";
 
 export interface PassphraseModalOptions {
@@ -19,28 +20,79 @@ export function openPassphraseModal({ mode, subtitle, onSubmit, onCancel }: Pass
   const isNew = mode === "create";
   const shell = createModalShell({ testIdPrefix: "passphrase-modal", onCancel: () => onCancel?.() });
   shell.titleEl.textContent = isNew ? "Choose a passphrase" : "Enter the passphrase";
-  const passphrase = createPasswordField("Passphrase", isNew ? "new-password" : "off", {
-    ...(isNew && { hint: `At least ${MIN_PASSPHRASE_LENGTH} characters. Four or five words make a good one.` }),
-  });
+  const passphrase = createPasswordField(
+    "Passphrase",
+    isNew ? "new-password" : "off",
+    isNew ? { hint: NEW_PASSPHRASE_HINT } : {},
+  );
   const repeated = isNew ? createPasswordField("Repeat passphrase", "new-password") : null;
   const form = createDialogForm({
     testId: "passphrase-modal",
     submitLabel: isNew ? "Create vault" : "Connect",
     content: [buildElement("p", { class: "sync-dialog-hint", text: subtitle }), passphrase.element, repeated?.element],
     onSubmit: async () => {
-      const typed = passphrase.input.value;
-      if (typed === "") throw new Error("Enter the passphrase.");
-      if (isNew && typed.length < MIN_PASSPHRASE_LENGTH) {
-        throw new Error(`A passphrase needs at least ${MIN_PASSPHRASE_LENGTH} characters.`);
-      }
-      if (repeated && repeated.input.value !== typed) throw new Error("The passphrases do not match.");
-      await onSubmit(typed);
+      if (passphrase.input.value === "") throw new Error("Enter the passphrase.");
+      await onSubmit(repeated ? readNewPassphrase(passphrase, repeated) : passphrase.input.value);
       shell.close();
     },
   });
   shell.body.append(form.element);
   shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), form.submit);
   passphrase.input.focus();
+}
+
+const NEW_PASSPHRASE_HINT = `At least ${MIN_PASSPHRASE_LENGTH} characters. Four or five words make a good one.`;
+
+function readNewPassphrase(passphrase: PasswordField, repeated: PasswordField): string {
+  const typed = passphrase.input.value;
+  if (typed.length < MIN_PASSPHRASE_LENGTH) {
+    throw new Error(`A passphrase needs at least ${MIN_PASSPHRASE_LENGTH} characters.`);
+  }
+  if (repeated.input.value !== typed) throw new Error("The passphrases do not match.");
+  return typed;
+}
+
+export interface ChangePassphraseModalOptions {
+  /** What it throws is shown, and the dialog stays. */
+  readonly onSubmit: (current: string, next: string) => Promise<void>;
+  /** Told what became of it once the dialog is closed. */
+  readonly onOutcome: (text: string) => void;
+}
+
+/** Asks for the passphrase of a vault and for the one that is to take its place. */
+export function openChangePassphraseModal({ onSubmit, onOutcome }: ChangePassphraseModalOptions): void {
+  const shell = createModalShell({ testIdPrefix: "change-passphrase-modal" });
+  shell.titleEl.textContent = "Change passphrase";
+  const current = createPasswordField("Current passphrase", "off");
+  const next = createPasswordField("New passphrase", "new-password", { hint: NEW_PASSPHRASE_HINT });
+  const repeated = createPasswordField("Confirm new passphrase", "new-password");
+  const form = createDialogForm({
+    testId: "change-passphrase-modal",
+    submitLabel: "Change passphrase",
+    content: [
+      buildElement("p", {
+        class: "sync-dialog-hint",
+        text: "Devices that sync already go on by themselves. Keep the old passphrase until the new one is confirmed. Warning: losing the new one means losing your vault data.",
+      }),
+      current.element,
+      next.element,
+      repeated.element,
+    ],
+    onSubmit: async () => {
+      if (current.input.value === "") throw new Error("Enter the current passphrase.");
+      try {
+        await onSubmit(current.input.value, readNewPassphrase(next, repeated));
+      } catch (error) {
+        if (shell.isClosed()) onOutcome(messageOf(error));
+        throw error;
+      }
+      shell.close();
+      onOutcome("Passphrase updated.");
+    },
+  });
+  shell.body.append(form.element);
+  shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), form.submit);
+  current.input.focus();
 }
 
 export interface JoinModalOptions {
