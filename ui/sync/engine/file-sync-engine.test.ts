@@ -1,9 +1,11 @@
 import { expect, it, vi } from "vitest";
+import { PlainVault } from "../../../dev/sync-model/plain-vault";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
 import { STATE_KEYS } from "../records/constants";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { VaultWire } from "../safety/vault-wire";
+import { createVaultEngine } from "./file-sync-engine";
 
 async function openTwo(files: Readonly<Record<string, string>>) {
   const server = new BenchServer();
@@ -189,6 +191,28 @@ it("names a file that can't be read for long, and sends it once it can", async (
   await expect.poll(() => Object.keys(there.texts())).toEqual(["a.md", "b.pdf"]);
   expect(ours.progress().unreadablePaths).toEqual([]);
   await Promise.all([ours.stop(), theirs.stop()]);
+});
+
+it("says why it can't start yet, and starts once this device gives what it knows", async () => {
+  const state = new MemorySyncStateStore();
+  const damaged = vi.spyOn(state, "entries").mockImplementation(() => {
+    throw new Error("The database is damaged.");
+  });
+  const tryAgain = vi.fn<(work: () => void) => void>();
+  const failures: (string | undefined)[] = [];
+  const engine = createVaultEngine({
+    ...{ vaultId: "v1", deviceId: "a", vaultKey: new Uint8Array(32), state, handwriting: {} as never },
+    vault: new PlainVault(new MemoryVaultFs()),
+    transfer: { upload: async () => {}, download: async () => new Uint8Array() },
+    ...{ send: async () => {}, onError: () => {}, now: Date.now, setTimer: tryAgain },
+    onProgress: () => void failures.push(engine.progress().startFailure),
+  });
+  await expect.poll(() => tryAgain.mock.calls.length).toBe(1);
+  damaged.mockRestore();
+  tryAgain.mock.calls[0]![0]();
+  await engine.started;
+  expect(failures).toEqual(["The database is damaged.", undefined]);
+  await engine.stop();
 });
 
 it("shows both versions of a file in conflict, and only that conflict", async () => {

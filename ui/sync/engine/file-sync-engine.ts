@@ -1,5 +1,6 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
+import { messageOf } from "../../../shared/error-message";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
@@ -69,6 +70,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private toReconsider: Set<string> | null = null;
   /** Files that went to shared folders after another device had moved them there, with what was agreed on. */
   private readonly brought = new Map<string, { readonly entry: ManifestEntry; readonly bytes: Uint8Array | null }>();
+  /** Why the last try to start failed, until one works. */
+  private startFailure: string | null = null;
   /** Once the records of this device are read. */
   readonly started: Promise<void>;
 
@@ -328,7 +331,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { engine, loop, quiet } = this;
     const unseen = quiet.size + loop.unseen + engine.longFiles.unseen;
     const progress = progressOf(engine, { unseen, unread: loop.unread });
-    return loop.isOutOfRoom ? { ...progress, isOutOfRoom: true } : progress;
+    return {
+      ...progress,
+      ...(loop.isOutOfRoom && { isOutOfRoom: true }),
+      ...(this.startFailure !== null && { startFailure: this.startFailure }),
+    };
   }
 
   /** Both versions of a file in conflict, for the person who chooses. */
@@ -448,12 +455,20 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await engine.ignoreRules.load(engine.vault.fs);
         engine.handedOver = await filesHandedOver(engine);
         loop.look(await scan(engine));
+        this.tellStart(null);
         return loop.begin();
       } catch (error) {
         engine.options.onError(error);
+        this.tellStart(messageOf(error));
         await new Promise<void>((resolve) => engine.setTimer(resolve, START_RETRY_MS));
       }
     }
+  }
+
+  private tellStart(failure: string | null): void {
+    if (failure === this.startFailure) return;
+    this.startFailure = failure;
+    this.engine.options.onProgress?.();
   }
 
   private createInternals(

@@ -125,3 +125,9 @@ export type SyncStatus = SyncStatusDetails &
         readonly preimageRecovery?: unknown;
       }
   );
+
+/** Something that sync has to know first can't be read. */
+export function notStarted(reason: string): SyncStatus {
+  const error = `Sync can’t start on this device. What you write stays here until it can. The reason: ${reason}`;
+  return { kind: "error", error, errorCode: "startup-failed" };
+}

@@ -4,6 +4,7 @@ import type { StorageAvailability, VaultWatchEvent } from "../../../shared/fs/ty
 import { createVaultWriterAuthority } from "../../../shared/fs/writer-authority";
 import { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import type { SocketConnection } from "../account/socket-connector";
+import type { EngineProgress } from "../engine/progress";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { isReadingFiles, syncStatusProgress } from "../sync-status";
 import { FileSyncRunner } from "./file-sync-runner";
@@ -162,7 +163,7 @@ function openFolder() {
       endLine: (reason: string) => line!.end(reason),
       storage: (now: StorageAvailability) => storageChanged(now),
       comeBack: () => comeBack(),
-      async progress(now: { pendingLocal: number; unseen: number; unread: number; pendingRemote: number }) {
+      async progress(now: Partial<EngineProgress>) {
         counts = now;
         engines.at(-1)!.onProgress();
         await settle();
@@ -283,11 +284,14 @@ it("says how the line, the key and the storage are", async () => {
   await keyless.runner.start();
   expect(keyless.runner.status()).toMatchObject({ kind: "idle", reason: "missing-key" });
 
-  const { runner, storage, accept, endLine, engines } = openWindow("desk");
+  const { runner, storage, accept, endLine, engines, progress } = openWindow("desk");
   const kinds: string[] = [];
   runner.onStatusChange(({ kind }) => void (kinds.at(-1) === kind || kinds.push(kind)));
   await runner.start();
   await settle();
+  await progress({ startFailure: "The database is damaged." });
+  expect(runner.status()).toMatchObject({ kind: "error", error: expect.stringContaining("The database is damaged.") });
+  await progress({});
   accept();
   storage({ kind: "temporarily-unavailable", since: 5 });
   await settle();
@@ -298,5 +302,8 @@ it("says how the line, the key and the storage are", async () => {
   endLine("not_found");
   expect(runner.status()).toMatchObject({ kind: "error", errorCode: "not_found" });
   expect(engines).toHaveLength(2);
-  expect(kinds).toEqual(["initializing", "online", "storage-unavailable", "initializing", "online", "error"]);
+  expect(kinds).toEqual([
+    ...["initializing", "error", "initializing", "online"],
+    ...["storage-unavailable", "initializing", "online", "error"],
+  ]);
 });

@@ -5,7 +5,7 @@ import type { EngineProgress } from "../engine/progress";
 import type { AskForDeletions } from "../records/deletions";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { SharedTrash } from "../records/shared-trash";
-import { READING_PHASE, type SyncStartup, type SyncStatus } from "../records/sync-status";
+import { notStarted, READING_PHASE, type SyncStartup, type SyncStatus } from "../records/sync-status";
 import { Batch } from "./batch";
 import { FolderRecords } from "./folder-records";
 import { createSyncedVault } from "./open-vault";
@@ -209,7 +209,7 @@ export class FileSyncRunner implements SyncRunner {
       case "owner":
         return this.begin().catch(async (error: unknown) => {
           await this.end();
-          this.setStatus({ kind: "error", error: messageOf(error), errorCode: "startup-failed" });
+          this.setStatus(notStarted(messageOf(error)));
           throw error;
         });
       default:
@@ -315,8 +315,10 @@ export class FileSyncRunner implements SyncRunner {
     this.progressTimer = undefined;
     if (!this.sync) return;
     const { engine, line } = this.sync;
-    const { pendingLocal, unseen, unread, pendingRemote, ...files } = engine.progress();
-    const status = this.statusOf(line.state, { pendingLocal, unseen, unread, pendingRemote });
+    const { pendingLocal, unseen, unread, pendingRemote, startFailure, ...files } = engine.progress();
+    const counts = { pendingLocal, unseen, unread, pendingRemote };
+    // The line waits for the engine, and would only say that it connects.
+    const status = startFailure === undefined ? this.statusOf(line.state, counts) : notStarted(startFailure);
     this.setStatus({ ...status, ...files, conflictCount: files.conflicts.length });
   }
 

@@ -29,12 +29,18 @@ export class JoinedEngine implements RunningEngine {
   }
 
   progress(): EngineProgress {
-    const { conflicts, ...progress } = joinProgress(
-      this.all.map((engine) => ({ ...engine.progress(), outside: (path) => path })),
-    );
+    const parts = this.all.map((engine) => ({ ...engine.progress(), outside: (path: string) => path }));
+    // A share that can't start, such as one whose folder is gone, holds up nothing but itself: its health tells.
+    const { startFailure } = parts[0]!;
+    const { conflicts, startFailure: _, ...progress } = joinProgress(parts);
     // Of a file that both know, the vault's own conflict is settled first.
     const ofPaths = new Map(conflicts.toReversed().map((one) => [one.path, one]));
-    return { ...progress, conflicts: [...ofPaths.values()], shares: this.shares.health() };
+    return {
+      ...progress,
+      conflicts: [...ofPaths.values()],
+      shares: this.shares.health(),
+      ...(startFailure !== undefined && { startFailure }),
+    };
   }
 
   inspectConflict(path: string, conflictId: string, isWhole?: boolean): Promise<ConflictReview> {

@@ -222,6 +222,16 @@ it("says so when the folder can't remember its vault", async () => {
   expect(runners).toEqual([]);
 });
 
+it("says why sync can't start, rather than that it is off", async () => {
+  const { controller, device } = open({ [SYNC_BINDING_PATH]: binding() });
+  const damaged = vi.spyOn(device, "get").mockRejectedValue(new Error("The database is damaged."));
+  await expect(controller.start()).rejects.toThrow("damaged");
+  expect(controller.status()).toMatchObject({ kind: "error", error: expect.stringContaining("database is damaged") });
+  damaged.mockRestore();
+  await controller.start();
+  expect(controller.status().kind).not.toBe("error");
+});
+
 it("rests while nobody is signed in, and holds what is typed for somebody else's vault", async () => {
   const { controller, runners, signIn, input } = open({ [SYNC_BINDING_PATH]: binding() });
   await controller.start();

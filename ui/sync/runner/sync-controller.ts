@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import type { SecretStore } from "../../platform/secrets/secret-store";
 import type { IStateStore } from "../../platform/state-store";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
@@ -18,7 +19,7 @@ import type {
   SyncBindingErrorCode,
 } from "../records/sync-binding";
 import type { SharedWorkspaceState, SyncHandle, WorkspaceSyncStatus } from "../records/sync-handle";
-import type { SyncStatus } from "../records/sync-status";
+import { notStarted, type SyncStatus } from "../records/sync-status";
 import { carryShareStateToGeneration } from "../share/carry-state";
 import { readSharedWorkspaceMetadata, saveSharedWorkspaceMetadata } from "../share/workspace-metadata";
 import {
@@ -163,11 +164,18 @@ export class SyncController implements SyncHandle {
 
   start(): Promise<void> {
     if (this.starting) return this.starting;
-    const starting = this.startTurn(++this.turn).finally(() => {
-      if (this.starting !== starting) return;
-      this.starting = null;
-      this.tellWorkspace();
-    });
+    const turn = ++this.turn;
+    const starting = this.startTurn(turn)
+      .catch((error: unknown) => {
+        // Otherwise it would look as if the folder weren't to sync at all.
+        if (turn === this.turn) this.setStatus(notStarted(messageOf(error)));
+        throw error;
+      })
+      .finally(() => {
+        if (this.starting !== starting) return;
+        this.starting = null;
+        this.tellWorkspace();
+      });
     this.starting = starting;
     return starting;
   }

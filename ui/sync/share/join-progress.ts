@@ -11,6 +11,7 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     parts.flatMap((part) => list(part).map((file) => ({ ...file, path: part.outside(file.path) })));
   const paths = (list: (part: PartOfVault) => readonly string[]) =>
     parts.flatMap((part) => list(part).map((path) => part.outside(path)));
+  const startFailure = parts.find((part) => part.startFailure !== undefined)?.startFailure;
   return {
     pendingLocal: sum(({ pendingLocal }) => pendingLocal),
     unseen: sum(({ unseen }) => unseen),
@@ -31,5 +32,6 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     withheldFiles: files(({ withheldFiles }) => withheldFiles),
     blockedUploads: files(({ blockedUploads }) => blockedUploads),
     ...(parts.some(({ isOutOfRoom }) => isOutOfRoom) && { isOutOfRoom: true as const }),
+    ...(startFailure !== undefined && { startFailure }),
   };
 }
