@@ -61,6 +61,8 @@ it("signs up, makes a vault, and opens it on a second device with the right pass
     await laptop.client.register({ email: " Ada@Example.org", password: "violet tram 9" }),
   );
   const vaultId = "vault-1";
+  // No answer came to the first try, which had another passphrase.
+  await createVaultKey(laptop, { vaultId, name: "Personal", passphrase: "correct house battery" });
   await createVaultKey(laptop, { vaultId, name: "Personal", passphrase: "correct horse battery" });
   const key = laptop.secrets.entries.get(`vault-key:${vaultId}`)!;
 

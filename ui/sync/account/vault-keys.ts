@@ -19,7 +19,10 @@ import { VAULT_KEY_ENTRY } from "./constants";
 const VAULT_KEY_BYTES = 32;
 
 export interface VaultKeyPorts {
-  readonly client: Pick<AccountApiClient, "createVault" | "getVaultWrapping" | "redeemPairingCode">;
+  readonly client: Pick<
+    AccountApiClient,
+    "createVault" | "getVaultWrapping" | "redeemPairingCode" | "replaceVaultWrapping"
+  >;
   readonly session: Pick<AuthSessionStore, "withSession">;
   readonly secrets: SecretStore;
   readonly derive: DerivePasswordKey;
@@ -54,22 +57,28 @@ export interface VaultToCreate {
   readonly passphrase: string;
 }
 
-/** Makes a key, gives the server what the passphrase alone can open, and keeps the key on this device. */
+/**
+ * Makes a key, keeps it on this device, and gives the server what the passphrase alone can open. Whoever got no answer
+ * can do so again with the same id: it makes no second vault, and the last passphrase opens the first one.
+ */
 export async function createVaultKey(
   { client, session, secrets, derive }: VaultKeyPorts,
   { vaultId, name, passphrase }: VaultToCreate,
 ): Promise<void> {
-  const key = crypto.getRandomValues(new Uint8Array(VAULT_KEY_BYTES));
+  const entry = VAULT_KEY_ENTRY + vaultId;
+  const key = (await secrets.get(entry)) ?? crypto.getRandomValues(new Uint8Array(VAULT_KEY_BYTES));
   try {
     const wrapping = await wrapVaultKey(key, vaultId, passphrase, derive);
-    const vault = { vaultId, name, vaultKeyHash: vaultKeyHash(vaultCredential(key)), ...wrapping };
-    // A call whose answer got lost is repeated: the server has this very key then.
+    const vaultKey = vaultCredential(key);
+    const vault = { vaultId, name, vaultKeyHash: vaultKeyHash(vaultKey), ...wrapping };
+    // First, since the server may have the vault without saying so.
+    await secrets.put(entry, key);
     await session
       .withSession((token) => client.createVault(token, vault))
       .catch((error: unknown) => {
         if (!isAccountError(error, "AccountConflictError", "vault_exists")) throw error;
+        return session.withSession((token) => client.replaceVaultWrapping(token, vaultId, { ...wrapping, vaultKey }));
       });
-    await secrets.put(VAULT_KEY_ENTRY + vaultId, key);
   } finally {
     key.fill(0);
   }

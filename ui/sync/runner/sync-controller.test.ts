@@ -4,6 +4,7 @@ import { MemoryStateStore } from "../../platform/test-state-store";
 import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
 import { SYNC_META_KEY } from "../../vault/startup/device-keys";
 import type { VaultStorageConfig } from "../../vault/startup/storage-config";
+import { AccountError } from "../account/account-error";
 import type { AuthSession } from "../records/auth-session";
 import { SYNC_BINDING_PATH } from "../records/binding-path";
 import type { SyncStatus } from "../records/sync-status";
@@ -205,6 +206,26 @@ it("makes a vault of the folder, and starts with it the next time", async () => 
     null,
   ]);
   expect(await first.binding()).toMatchObject({ vaultId, active: false });
+});
+
+it("makes one vault of the folder, also when the answers of the first tries got lost", async () => {
+  const { flows, controller, runners } = open();
+  const { client } = controller.deps;
+  const made = new Set<string>();
+  const createVault = vi.spyOn(client, "createVault").mockImplementation(async (_, { vaultId }) => {
+    if (made.has(vaultId)) throw new AccountError("AccountConflictError", "vault_exists");
+    made.add(vaultId);
+    throw new AccountError("AccountTransportError", "timeout");
+  });
+  client.replaceVaultWrapping = async () => null;
+  await expect(flows.createVault("correct horse battery", "Home")).rejects.toMatchObject({ code: "timeout" });
+  const { vaultId } = await flows.createVault("seven quiet lamps", "Home");
+  expect([[...made], runners.length]).toEqual([[vaultId], 1]);
+
+  // Whoever has used it since wants another one.
+  await controller.disconnect();
+  createVault.mockResolvedValue(null);
+  expect((await flows.createVault("correct horse battery", "Home")).vaultId).not.toBe(vaultId);
 });
 
 it("calls the vault by the name that another device has given it", async () => {

@@ -21,6 +21,10 @@ export class SyncBindingConflictError extends Error {
 
 /** The ways in which the open folder becomes a synced one. Each leaves the folder as it was when it fails early. */
 export class VaultFlows {
+  /** The vault that was asked for last. The account may have it although no answer came. */
+  private unfinished: { readonly vaultId: string; readonly name: string | undefined; readonly account: string } | null =
+    null;
+
   constructor(
     private readonly controller: SyncController,
     private readonly derive: DerivePasswordKey,
@@ -36,20 +40,27 @@ export class VaultFlows {
     return this.assertIsFree(vaultId);
   }
 
-  /** Makes a vault on the account for this folder. What the folder holds goes there like every later change. */
+  /**
+   * Makes a vault on the account for this folder. What the folder holds goes there like every later change. Tried again
+   * after a failure, it is still the same vault.
+   */
   async createVault(passphrase: string, name?: string): Promise<{ readonly vaultId: string }> {
     await this.assertCanCreateVault();
-    const vaultId = crypto.randomUUID();
+    const account = (await this.controller.deps.session.getSession())?.userId ?? "";
+    const { unfinished } = this;
+    const isAgain = unfinished?.name === name && unfinished?.account === account;
+    const vaultId = isAgain ? unfinished.vaultId : crypto.randomUUID();
+    this.unfinished = { vaultId, name, account };
     const vaultName = name || vaultId;
     await createVaultKey(this.keyPorts(), { vaultId, name: vaultName, passphrase });
-    await this.controller.bindAndStart(vaultId, vaultName);
+    await this.bindAndStart(vaultId, vaultName);
     return { vaultId };
   }
 
   async connectVault(vaultId: string, passphrase: string, name?: string): Promise<void> {
     await this.assertCanConnectVault(vaultId);
     await unlockVaultKey(this.keyPorts(), { vaultId, passphrase });
-    await this.controller.bindAndStart(vaultId, name ?? null);
+    await this.bindAndStart(vaultId, name ?? null);
   }
 
   /** Connects by a code that another device shows. Gives the vault's id. */
@@ -64,7 +75,7 @@ export class VaultFlows {
       name = vault.name;
     };
     const vaultId = await redeemPairingCode(this.keyPorts(), { pairingCode, passphrase, admit });
-    await this.controller.bindAndStart(vaultId, name);
+    await this.bindAndStart(vaultId, name);
     return vaultId;
   }
 
@@ -78,6 +89,11 @@ export class VaultFlows {
   /** Has another passphrase open this vault. Devices that sync it already go on. */
   async changePassphrase(current: string, next: string): Promise<void> {
     await changeVaultPassphrase(this.keyPorts(), { vaultId: this.requireVaultId(), current, next });
+  }
+
+  private async bindAndStart(vaultId: string, name: string | null): Promise<void> {
+    await this.controller.bindAndStart(vaultId, name);
+    this.unfinished = null;
   }
 
   private requireVaultId(): string {
