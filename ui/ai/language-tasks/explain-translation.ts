@@ -15,6 +15,8 @@ const EXPLAIN_CHOICE_KEY = "quimbel-ai-explain-model";
 export interface ExplainPorts {
   readonly send?: SendModelRequest;
   readonly selectModel?: () => ModelSelection & { readonly apiKey: string | null };
+  /** Settles once keys can be read. A model of this device does without. */
+  readonly startKeys?: () => Promise<void>;
   readonly readApiKey?: ReadApiKey;
   readonly readChoice?: () => ModelSelection | null;
   readonly run?: RunModelTask;
@@ -43,8 +45,10 @@ export function isExplainChoiceAvailable({ provider, model }: ModelSelection): b
 /** Lets a model say what a translated word means in its sentence. */
 export async function explainTranslation(request: ExplainRequest, ports: ExplainPorts = {}): Promise<Explanation> {
   const { send, selectModel = resolveSelectedModel, readApiKey = readStoredKey } = ports;
-  const { readChoice = readExplainModelChoice, run = runModelTask } = ports;
+  const { readChoice = readExplainModelChoice, run = runModelTask, startKeys = async () => {} } = ports;
   if (request.private) throw new Error("Explanations are disabled for private notes.");
+  const keys = startKeys();
+  await keys.catch(() => {});
   const choice = readChoice();
   const selected = choice ?? selectModel();
   const { provider, model } = selected;
@@ -58,6 +62,8 @@ export async function explainTranslation(request: ExplainRequest, ports: Explain
   }
   const apiKey = isLocal ? null : readApiKey(provider);
   if (!isLocal && !apiKey) {
+    // Says why none could be read.
+    await keys;
     const whose = choice ? "the model chosen for Explain" : "the selected assistant";
     throw new Error(`No API key configured for ${whose}. Open Settings → AI to add one.`);
   }

@@ -1,5 +1,7 @@
 import { describe, expect, it, vi } from "vitest";
 import type { AssistantMessage, ModelRequest } from "../records/chat";
+import type { OnDeviceModelEntry } from "../records/providers";
+import { setOnDeviceState } from "../selected-model/on-device/state";
 import { parseExplainAnswer, parseTranslateAnswer } from "./answers";
 import { explainTranslation } from "./explain-translation";
 import { runModelTask } from "./run-model-task";
@@ -87,6 +89,7 @@ describe("an explanation", () => {
   const explained = JSON.stringify({ explanation: "A building.", alternatives: ["home"] });
   const forms = { infinitive: "iść", tenses: [{ tense: "Present", forms: [{ person: "ja", form: "idę" }, {}] }] };
   const ports = { readApiKey, readChoice: () => null, selectModel: () => ({ ...selection, apiKey: "k" }) };
+  const startKeys = () => Promise.reject(new Error("damaged"));
 
   it("comes from the assistant's model, with the forms of a verb", async () => {
     const send = createModel(explained, JSON.stringify(forms));
@@ -96,6 +99,15 @@ describe("an explanation", () => {
       conjugation: { infinitive: "iść", tenses: [{ tense: "Present", forms: [{ person: "ja", form: "idę" }] }] },
       ...selection,
     });
+  });
+
+  it("comes from a model of this device also where no keys can be read", async () => {
+    const choice = { provider: "local", model: "small" };
+    setOnDeviceState({ models: [{ id: "small", contextTokens: 8192 } as OnDeviceModelEntry] });
+    const send = createModel(explained);
+    const explanation = await explainTranslation(input, { ...ports, readChoice: () => choice, startKeys, send });
+    expect(explanation).toMatchObject({ explanation: "A building.", ...choice });
+    setOnDeviceState({ models: [] });
   });
 
   it("stands without the forms when those fail, and asks for none of a phrase", async () => {
@@ -110,6 +122,7 @@ describe("an explanation", () => {
   it.each([
     ["a private note", { private: true }, {}, "disabled for private notes"],
     ["no key", {}, { readApiKey: (): null => null }, "No API key configured for the selected assistant."],
+    ["keys that can't be read", {}, { readApiKey: (): null => null, startKeys }, "damaged"],
     [
       "no key for its own model",
       {},

@@ -29,10 +29,7 @@ export const languageTools: LanguageTools = {
     if (getSettings().general.translationService !== ON_DEVICE_SERVICE) await startApiKeys();
     return translations.translate(request);
   },
-  async explain(request) {
-    await startApiKeys();
-    return explainTranslation(request);
-  },
+  explain: (request) => explainTranslation(request, { startKeys: startApiKeys }),
 };
 
 /** Translations say what a note said, and nobody knows any more which of them came from which note. */
