@@ -22,6 +22,8 @@ async function open(options: {
   readonly installed?: readonly InstalledModel[];
   readonly enabled?: boolean;
   readonly capabilities?: Partial<LocalLlmCapabilities>;
+  /** Of the first look at the device. */
+  readonly failure?: Error;
 }) {
   const { catalogue = [small, large], installed = [], enabled = true } = options;
   let hear: (event: ModelManagerEvent) => void = () => {};
@@ -45,7 +47,9 @@ async function open(options: {
   preferences.setEnabled(enabled);
   const device = { engine: "", engineVersion: "", totalMemoryBytes: 16 * GB, accelerators: ["metal"] };
   const capabilities = { supported: true, ...device, freeStorageBytes: 9 * GB, ...options.capabilities };
-  const section = new LocalModelSection({ models, preferences, llm: { getCapabilities: async () => capabilities } });
+  const getCapabilities = vi.fn(async () => capabilities);
+  if (options.failure) getCapabilities.mockRejectedValueOnce(options.failure);
+  const section = new LocalModelSection({ models, preferences, llm: { getCapabilities } });
   document.body.append(section.element);
   await new Promise((resolve) => setTimeout(resolve));
   const find = (name: string) =>
@@ -68,6 +72,15 @@ it.each([
   ["there is none to be had", { catalogue: [] }],
 ])("says nothing where %s", async (_, options) => {
   expect((await open(options)).section.element.childElementCount).toBe(0);
+});
+
+it("says why the models can't be listed, and lists them at the next try", async () => {
+  const { section, press, find } = await open({ failure: new Error("The engine is gone.") });
+  expect(section.element.textContent).toContain("could not be listed: The engine is gone.");
+  await press("Try again");
+  expect([section.element.childElementCount, find("Try again"), find("Download Small")?.disabled]).toEqual([
+    ...[1, undefined, false],
+  ]);
 });
 
 it("follows a download without taking away the button that somebody is about to press", async () => {

@@ -11,6 +11,7 @@ import type {
 } from "../../../../shared/ai/local/ports";
 import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../shell/kit/build-element";
+import { createButton } from "../../../shell/kit/controls";
 import { formatSize } from "../../../shell/kit/format-size";
 import {
   createNumberInput,
@@ -53,6 +54,8 @@ function isUnderWay({ state }: CatalogueModel): boolean {
 function totalSize(models: readonly { readonly sizeBytes: number }[]): number {
   return models.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0);
 }
+
+const TITLE = "On-device model";
 
 /** The models of this device: which there are, which is used, and what becomes of downloads. Empty where none can run. */
 export class LocalModelSection {
@@ -120,19 +123,22 @@ export class LocalModelSection {
   }
 
   private async start(): Promise<void> {
+    this.element.replaceChildren();
     try {
       this.device = await this.ports.llm.getCapabilities();
       if (!this.device.supported) return;
       await this.reload();
     } catch (error) {
-      console.warn("[ai] the models of this device could not be listed", error);
+      const text = `The models of this device could not be listed: ${messageOf(error)}`;
+      const again = createButton({ label: "Try again", onClick: () => void this.start() });
+      this.element.append(createSettingsSection(TITLE, createSettingsRow(text, "", again)));
       return;
     }
     if (this.catalogue.length === 0) return;
     const about = "Answers and translates without the internet. Nothing leaves this device.";
     this.element.append(
       createSettingsSection(
-        "On-device model",
+        TITLE,
         createSettingsRow("Use an on-device model", about, this.toggle, {
           id: "on-device-model",
           keywords: "local offline private llm download",
