@@ -145,10 +145,13 @@ export class SettingsStore {
   /** Makes a whole new object the settings: stored first, then seen, then heard, then sent to the vault. */
   commitSettings(next: AppSettings, options: CommitOptions = {}): void {
     const { store } = this.ports;
+    const wasReadable = hasReadableWidth(this.getStyle());
     const settings = normalizeStoredSettings(withoutLegacySections(cloneJson(next)));
     this.cache = settings;
     store.setItem(SETTINGS_KEY, JSON.stringify(settings));
-    store.setItem(READABLE_WIDTH_KEY, String(normalizeReadableLineWidth(settings.style.readableLineWidth) > 0));
+    // A button beside the notes writes this key too: what it says holds until the width itself goes off or on.
+    const isReadable = hasReadableWidth(settings.style);
+    if (isReadable !== wasReadable) store.setItem(READABLE_WIDTH_KEY, String(isReadable));
     this.ports.applyStyle(settings.style);
     for (const { hear } of [...this.listeners]) hear(settings);
     this.ports.announce();
@@ -187,6 +190,10 @@ export class SettingsStore {
     }
     return { readableLineWidth: String(normalizeReadableLineWidth(width)) };
   }
+}
+
+function hasReadableWidth(style: StyleSettings): boolean {
+  return normalizeReadableLineWidth(style.readableLineWidth) > 0;
 }
 
 /**

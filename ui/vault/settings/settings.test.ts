@@ -39,7 +39,6 @@ it("stores a change before anybody sees it, and tells the vault last", () => {
   store.updateSettings({ general: { aiDefaultMode: "vault" } });
   expect(steps).toEqual([
     "store quimbel-settings",
-    "store quimbel-readable-width",
     "style",
     "listener",
     "event",
@@ -90,6 +89,24 @@ it.each([
   const { store } = openStore(stored);
   expect(store.getStyle().readableLineWidth).toBe(expected);
   expect(store.getGeneral()).not.toHaveProperty("readableLineWidth");
+});
+
+it("leaves lines as wide as their button made them, until the width itself goes off or on", () => {
+  const { store } = openStore();
+  const choice = () => localStorage.getItem("quimbel-readable-width");
+  store.getSettings();
+  localStorage.setItem("quimbel-readable-width", "false");
+  store.updateSettings({ general: { weekStart: "monday" }, style: { readableLineWidth: "50" } });
+  expect(choice()).toBe("false");
+  store.updateSettings({ style: { readableLineWidth: "0" } });
+  localStorage.setItem("quimbel-readable-width", "true");
+  store.updateSettings({ style: { fontSize: "1rem" } });
+  expect(choice()).toBe("true");
+  store.updateSettings({ style: { readableLineWidth: "40" } });
+  store.updateSettings({ style: { readableLineWidth: "0" } });
+  expect(choice()).toBe("false");
+  store.updateSettings({ style: { readableLineWidth: "40" } });
+  expect(choice()).toBe("true");
 });
 
 it.each([
