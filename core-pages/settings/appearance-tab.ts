@@ -28,6 +28,21 @@ const FONTS: readonly SettingsOption[] = [
   { value: "'Atkinson Hyperlegible', Verdana, sans-serif", label: "Wide sans" },
   { value: "var(--font-mono)", label: "Monospace" },
 ];
+const CODE_FONTS: readonly SettingsOption[] = [
+  { value: "", label: "System" },
+  { value: "'Courier New', 'Liberation Mono', 'Nimbus Mono PS', monospace", label: "Typewriter" },
+  { value: "'DejaVu Sans Mono', Menlo, 'Lucida Console', monospace", label: "Wide" },
+];
+const CORNERS: readonly SettingsOption[] = [
+  { value: "", label: "Normal" },
+  { value: "0px", label: "Square" },
+  { value: "3px", label: "Slightly round" },
+  { value: "12px", label: "Very round" },
+];
+const ARROW_PATHS: readonly SettingsOption[] = [
+  { value: "curved", label: "Curved" },
+  { value: "straight", label: "Straight" },
+];
 const LINE_HEIGHTS: readonly SettingsOption[] = [
   { value: "", label: "Normal" },
   { value: "1.4", label: "Tight" },
@@ -126,6 +141,10 @@ function textSection(page: SettingsPagePorts): HTMLElement {
       { id: "font-size", keywords: "text size zoom larger smaller big letters" },
     ),
     createSettingsRow("Font", "", choice("fontFamily", FONTS), { id: "font", keywords: "typeface family letters" }),
+    createSettingsRow("Code font", "", choice("codeFontFamily", CODE_FONTS), {
+      id: "code-font",
+      keywords: "typeface monospace fixed width letters",
+    }),
     createSettingsRow("Line spacing", "", choice("lineHeight", LINE_HEIGHTS), {
       id: "line-height",
       keywords: "line height leading",
@@ -148,6 +167,10 @@ function textSection(page: SettingsPagePorts): HTMLElement {
       createSettingsSwitch(value("bannerFullWidth") !== "false", (isOn) => write("bannerFullWidth")(String(isOn))),
       { id: "banner-width", keywords: "cover image full width" },
     ),
+    createSettingsRow("Corners", "How round buttons, fields and pictures are.", choice("borderRadius", CORNERS), {
+      id: "corners",
+      keywords: "border radius round rounded square sharp",
+    }),
     page.hasPage("canvases") &&
       createSettingsRow(
         "Minimum canvas filename size",
@@ -172,5 +195,14 @@ function textSection(page: SettingsPagePorts): HTMLElement {
         id: "canvas-frame-title-size",
         keywords: "board group heading size larger",
       }),
+    page.hasPage("canvases") &&
+      createSettingsRow(
+        "Canvas arrow path",
+        "For arrows that you draw from now on.",
+        createSettingsSelect(ARROW_PATHS, readSetting("general.canvasArrowPathStyle"), (path) =>
+          writeSetting("general.canvasArrowPathStyle", path),
+        ),
+        { id: "canvas-arrow-path", keywords: "board line connector curved straight" },
+      ),
   );
 }

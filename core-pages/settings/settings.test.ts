@@ -7,6 +7,7 @@ import { createSettingsRow, createSettingsSection, describePickedNote } from "..
 import { SETTINGS_TABS } from "../../ui/shell/settings/settings-tabs";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { appSettings } from "../../ui/vault/settings/settings";
+import { appearanceTab } from "./appearance-tab";
 import { createDeepLinksSection } from "./deep-links";
 import { mealsTab } from "./meals-tab";
 import { formatFontSizeRem, parseFontSizeRem } from "./ranges";
@@ -174,6 +175,21 @@ it("shows of the meal settings what holds, wherever it was changed", async () =>
     appSettings.updateSettings({ general: { weekStart } });
     expect(panel.textContent).toContain(weekStart === "sunday" ? "SundayChange" : "MondayChange");
   }
+  mounted?.destroy?.();
+});
+
+it.each([
+  ["code-font", "Typewriter", "style.codeFontFamily", expect.stringContaining("Courier New")],
+  ["corners", "Square", "style.borderRadius", "0px"],
+  ["canvas-arrow-path", "Straight", "general.canvasArrowPathStyle", "straight"],
+])("keeps what is chosen among the looks: %s", async (id, choice, path, value) => {
+  const panel = document.body.appendChild(buildElement("div"));
+  const page = { ctx: context, hasPage: () => true, openTab: vi.fn(), rebuild: vi.fn() };
+  const mounted = await appearanceTab.mount(panel, page, {});
+  const select = panel.querySelector<HTMLSelectElement>(`[data-setting-id="${id}"] select`)!;
+  select.value = [...select.options].find(({ text }) => text === choice)!.value;
+  select.dispatchEvent(new Event("change"));
+  expect(appSettings.getSettingByPath(path)).toEqual(value);
   mounted?.destroy?.();
 });
 

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, onTestFinished } from "vitest";
 import { makeArrowNode } from "../../../ui/vault/canvas/records/node-factories";
+import { appSettings } from "../../../ui/vault/settings/settings";
 import { createTestBoard, pointerEvent } from "../gestures/test-board";
 import { arrowOperations } from "./arrow-operations";
 import { nodeChangeOperations } from "./node-changes";
@@ -72,6 +73,16 @@ describe("drawing an arrow", () => {
     window.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
     expect(editor.view.get().arrowPreview).toBeNull();
     expect(arrows.endArrowInProgress(pointerEvent(310, 440), false)).toBe(false);
+  });
+
+  it("takes the path that new arrows have in the settings", () => {
+    onTestFinished(() => appSettings.resetAll());
+    const { editor } = createTestBoard(CARDS);
+    const { onArrowConnectionStart } = arrowOperations(editor);
+    appSettings.updateSettings({ general: { canvasArrowPathStyle: "straight" } });
+    onArrowConnectionStart("a", "right", pointerEvent(0, 0), { keyboard: true });
+    onArrowConnectionStart("b", "left", pointerEvent(0, 0), { keyboard: true });
+    expect(editor.nodes().at(-1)!.data.props).toMatchObject({ pathStyle: "straight" });
   });
 
   it("takes two cards that are chosen with the keyboard", () => {

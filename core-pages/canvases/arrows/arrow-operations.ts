@@ -11,6 +11,7 @@ import {
 import { ARROW_NODE } from "../../../ui/vault/canvas/records/constants";
 import { makeArrowNode } from "../../../ui/vault/canvas/records/node-factories";
 import type { ArrowAnchor, ArrowEnd, CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { getSettings } from "../../../ui/vault/settings/settings";
 import type { ArrowOperations, CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasPointerEvent } from "../contracts/node-data";
 import { applyArrowToFlowNode, arrowTargetMap } from "../editor/arrow-nodes";
@@ -168,7 +169,8 @@ class ArrowDrawing {
 
   private create(start: CanvasPoint, end: CanvasPoint, from: ArrowAnchor | null, to: ArrowAnchor | null): void {
     const { editor } = this;
-    const arrow = makeArrowNode([start, end], { bindings: { start: from, end: to } });
+    const pathStyle = getSettings().general.canvasArrowPathStyle;
+    const arrow = makeArrowNode([start, end], { pathStyle, bindings: { start: from, end: to } });
     editor.addNodes([routeArrowToBindings(arrow, arrowTargetMap(editor.nodes()))], { select: true });
     editor.view.set({ tool: "select" });
     keepFocusOnBoard(editor, arrow.id);

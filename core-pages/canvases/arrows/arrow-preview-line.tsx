@@ -1,6 +1,7 @@
 import { ViewportPortal } from "@xyflow/react";
 import { DEFAULT_ARROW_PROPS } from "../../../ui/vault/canvas/records/arrows";
 import type { ArrowAnchor, ArrowStyle, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { getSettings } from "../../../ui/vault/settings/settings";
 import { useBoardView } from "../board/use-board";
 import type { CanvasLayerProps } from "../contracts/editor";
 import { ArrowPath } from "./arrow-path";
@@ -35,7 +36,7 @@ export function ArrowPreviewLayer({ editor }: CanvasLayerProps) {
   const preview = useBoardView(editor, (view) => view.arrowPreview);
   return (
     <ViewportPortal>
-      <ArrowPreviewLine {...preview} pathStyle="curved" />
+      <ArrowPreviewLine {...preview} pathStyle={getSettings().general.canvasArrowPathStyle} />
     </ViewportPortal>
   );
 }

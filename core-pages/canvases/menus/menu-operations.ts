@@ -16,6 +16,7 @@ import {
   makeSearchWidgetNode,
 } from "../../../ui/vault/canvas/records/node-factories";
 import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { getSettings } from "../../../ui/vault/settings/settings";
 import type { CanvasEditorInternals, MenuOperations } from "../contracts/editor";
 import type { CanvasMouseEvent } from "../contracts/node-data";
 import { beginWriting } from "../editor/begin-editing";
@@ -85,7 +86,8 @@ const ACTIONS: Readonly<Record<string, (editor: CanvasEditorInternals, position:
     add(editor, text);
     editor.view.set({ tool: "select", editingId: text.id });
   },
-  arrow: (editor, position) => add(editor, makeArrowNode([position])),
+  arrow: (editor, position) =>
+    add(editor, makeArrowNode([position], { pathStyle: getSettings().general.canvasArrowPathStyle })),
   frame(editor, position) {
     const frame = makeFrameNode([], position);
     add(editor, frame);

@@ -1,4 +1,5 @@
 import type { MealPlanningSettings } from "../../meals/records/planning-settings";
+import type { ArrowStyle } from "../canvas/records/types";
 
 /** Everything a person can set. Each device has one such object; readers get it as it is and never change it. */
 export interface AppSettings {
@@ -30,7 +31,8 @@ export interface GeneralSettings {
   readonly journalFileHeaderDateFormat: string;
   readonly journalFileHeaderDateCustomFormat: string;
   readonly inboxFolder: string;
-  readonly canvasArrowPathStyle: string;
+  /** The path of arrows that are drawn from now on. */
+  readonly canvasArrowPathStyle: ArrowStyle["pathStyle"];
   readonly searchTablePageSize: number;
   /** How many completions of a repeating task are kept. */
   readonly recurringTaskHistoryLimit: number;

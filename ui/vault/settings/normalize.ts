@@ -119,7 +119,7 @@ export function normalizeAiDefaultMode(value: unknown): "vault" | "web-only" | "
   return value === "vault" || value === "web-only" ? value : "";
 }
 
-export function normalizeCanvasArrowPathStyle(value: unknown): string {
+export function normalizeCanvasArrowPathStyle(value: unknown): (typeof CANVAS_ARROW_PATH_STYLES)[number] {
   return CANVAS_ARROW_PATH_STYLES.find((style) => style === value) ?? DEFAULT_CANVAS_ARROW_PATH_STYLE;
 }
 

@@ -37,13 +37,7 @@ it("stores a change before anybody sees it, and tells the vault last", () => {
   expect(store.getSettings()).toEqual(getDefaults());
   expect(steps).toEqual([]);
   store.updateSettings({ general: { aiDefaultMode: "vault" } });
-  expect(steps).toEqual([
-    "store quimbel-settings",
-    "style",
-    "listener",
-    "event",
-    "general mirror",
-  ]);
+  expect(steps).toEqual(["store quimbel-settings", "style", "listener", "event", "general mirror"]);
   const defaults = getDefaults();
   expect(store.getSettings()).toEqual({ ...defaults, general: { ...defaults.general, aiDefaultMode: "vault" } });
   expect(openStore().store.getSettings()).toEqual(store.getSettings());
