@@ -11,6 +11,7 @@ import { tellOfDoneOccurrence } from "./done-occurrences";
 import { showToast } from "./kit/toast";
 import { showLastNoteAhead } from "./last-note/show-ahead";
 import { startupProgress } from "./startup/startup-progress";
+import { tellOfUnshared } from "./unshared-notices";
 import { loadAndroidVault, loadBrowserVault, requestVaultFolder } from "./vault-folder";
 
 /** The vault of this window. */
@@ -29,6 +30,12 @@ export const windowVault: VaultData = createVaultData({
     void showLastNoteAhead(fs);
   },
   beforeClose: () => getGlobalSyncHandle().stop(),
+  onWorkspaceStatus(status) {
+    const workspace = getGlobalSyncHandle().workspaceStatus();
+    // Where another window has the folders to itself, this one takes its changes for those of a stranger.
+    const isViewer = workspace.kind === "shared-workspace" && workspace.role === "viewer";
+    if (status.code !== "viewer-local-divergence" || isViewer) tellOfUnshared(status, activeVaultKey());
+  },
   dataLayerExtras: () => ({
     settings: settingsReader,
     onTaskOccurrenceDone: tellOfDoneOccurrence,

@@ -2,6 +2,7 @@ import { nextTurn } from "../../../shared/fs/next-turn";
 import type { StartupStage, StartupTracker } from "../../shell/startup/startup-tracker";
 import { VersionHistory } from "../history/version-history";
 import { createVaultIndex } from "../index/vault-index";
+import type { WorkspaceIssueStatus } from "../index/workspace-issues";
 import { createWorkspaceWatcher } from "../index/workspace-watcher";
 import type { StorageKindPorts } from "../startup/ports";
 import type { VaultStorageConfig, VaultStorageOpenResult } from "../startup/storage-config";
@@ -34,6 +35,8 @@ export interface VaultDataPorts
   readonly startup: Pick<StartupTracker, "stage" | "work" | "vaultState">;
   /** A vault's files can be read; its data layer, and with it the index, is yet to come. */
   onFilesReady?(fs: VaultStorageConfig["fs"]): void;
+  /** Something in somebody else's shared folders isn't shared. */
+  onWorkspaceStatus?(status: WorkspaceIssueStatus): void;
   /** Asked anew for every vault. */
   dataLayerExtras?(config: VaultStorageConfig): DataLayerExtras;
 }
@@ -101,6 +104,7 @@ async function openDataLayer(
       index,
       getWorkspacePolicy: () => data.workspacePolicy,
       admitsSharedMarkdownPath: (path) => data.sharedScope?.admitsNotePath(path) ?? true,
+      onWorkspaceStatus: (status) => ports.onWorkspaceStatus?.(status),
       onManagedRootSuspended: ({ rootScopeId }) => data._suspendManagedRoot(rootScopeId),
       onMarkdownCreated(path) {
         data._registerMarkdownPathPropertyDefinitions(path).catch((error) => {

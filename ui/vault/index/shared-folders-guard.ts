@@ -75,7 +75,7 @@ export class SharedFoldersGuard {
       const { kind, boundaryPath, root } = classifyObservedPath(policy, path);
       const name = typeof change === "string" ? change : "renamed";
       if (kind === "outside") {
-        this.reportUnmanagedContent(boundaryPath ?? "", name);
+        if (policy.roots.length > 0) this.reportUnmanagedContent(boundaryPath ?? "", name);
         return false;
       }
       if (kind === "managed-ancestor" || kind === "managed-root") rootsChanged = true;
@@ -107,6 +107,8 @@ export class SharedFoldersGuard {
   /** Looks where the shared folders are, and at what lies beside them. Answers with those that are there. */
   async evaluateManagedRoots(policy: WorkspacePolicy, signal?: AbortSignal): Promise<string[]> {
     signal?.throwIfAborted();
+    // A shared workspace opens before anybody knows its folders.
+    if (policy.roots.length === 0) return [];
     const parents = new Set([""]);
     for (const { localMountPath } of policy.roots) {
       for (let { subdir } = splitPath(localMountPath); subdir !== ""; { subdir } = splitPath(subdir))

@@ -159,6 +159,22 @@ it("tries a file again that another program holds back", async () => {
   }
 });
 
+it("says nothing of what isn't shared before it knows what is", async () => {
+  const onWorkspaceStatus = vi.fn();
+  const fields = { originVaultId: "origin", role: "editor", controlGeneration: 1 } as const;
+  let policy = createSharedWorkspacePolicy({ ...fields, roots: [] });
+  const { watcher } = await watch(
+    { "Team/Sea.md": noteText("sea", "Sea"), "Mine.txt": "" },
+    { getWorkspacePolicy: () => policy, onWorkspaceStatus },
+  );
+  expect(onWorkspaceStatus).not.toHaveBeenCalled();
+  policy = createSharedWorkspacePolicy({ ...fields, roots: [{ rootScopeId: "r1", localMountPath: "Team" }] });
+  await watcher.refreshWorkspace();
+  expect(onWorkspaceStatus.mock.lastCall).toMatchObject([
+    { code: "unmanaged-content", entries: [{ path: "Mine.txt" }] },
+  ]);
+});
+
 it("takes only what is shared into the index of a shared workspace, and reports the rest", async () => {
   const statuses: WorkspaceIssueStatus[] = [];
   const policyOf = (state: "active" | "suspended"): WorkspacePolicy =>
