@@ -80,6 +80,29 @@ it("binds links that come later: typed here, written by another program, or wait
   expect(targetsOf(vault)).toEqual(["b"]);
 });
 
+it("leads a link whose note was deleted to the next one of its title", async () => {
+  const { "Deep/plan.md": _, ...files } = boundFiles("b");
+  const vault = await open(files);
+  const { data } = vault;
+  await data.delete_("b");
+  expect(targetsOf(vault)).toEqual([null, null, null]);
+  await data.create("note", { id: "new", title: "Plan" }, "", "");
+  expect(targetsOf(vault)).toEqual(["new", "new", null]);
+  expect(data._resolveWikilinkNoteId({ target: "Plan" }, { sourceNoteId: "a" }).noteId).toBe("new");
+});
+
+it("ties a link to the note that was chosen for it, whatever others are called", async () => {
+  const locked = noteText("diary", "Diary", "sealed", "locked: 1\nlockedKey: k\n");
+  const vault = await open({ ...boundFiles("b"), "Diary.md": locked });
+  await vault.data.setLinkBindingNoteTarget("a", { target: "Plan" }, "d");
+  expect(targetsOf(vault)).toEqual(["d", "b", null]);
+  await vault.data.setLinkBindingNoteTarget("diary", { target: "Plan" }, "d");
+  expect(await vault.text(FILE)).not.toContain("diary");
+  const { data, text } = await open(FILES);
+  await data.setLinkBindingNoteTarget("a", { target: "Plan" }, "d");
+  expect(await text(FILE)).toBeNull();
+});
+
 it("knows the bindings after a start, and takes over what sync brings", async () => {
   const vault = await open(boundFiles("d"));
   const { data, fs } = vault;

@@ -1,8 +1,8 @@
-import { linkBindingKey, parseLinkBinding } from "../../../note/links/link-bindings";
+import { createTargetLinkBinding, linkBindingKey, parseLinkBinding } from "../../../note/links/link-bindings";
 import { readTitleLast } from "../../../note/links/wikilinks";
 import type { DataLayerInternals } from "../internals";
 import type { LinkBindingOperations } from "../operations/bindings";
-import { VaultLinkBindings } from "./vault-link-bindings";
+import { ownerVaultId, VaultLinkBindings } from "./vault-link-bindings";
 
 export function linkBindingOperations(data: DataLayerInternals): LinkBindingOperations {
   const bindings = new VaultLinkBindings(data);
@@ -13,8 +13,20 @@ export function linkBindingOperations(data: DataLayerInternals): LinkBindingOper
     _resolveBoundWikilinkNoteId(sourceNoteId, link) {
       if (!document.isPrepared) return null;
       const binding = document.get(linkBindingKey(sourceNoteId, readTitleLast(link)).key);
-      const noteId = binding?.state === "target" ? binding.target.noteId : null;
-      return { noteId: noteId !== null && data.index.getNoteMeta(noteId) ? noteId : null, stable: true };
+      if (binding?.state !== "target") return { noteId: null, stable: true };
+      const { noteId } = binding.target;
+      // The note is gone. Another one that has its title now, or gets it, is what the link means.
+      return data.index.getNoteMeta(noteId) ? { noteId, stable: true } : null;
+    },
+    async setLinkBindingNoteTarget(sourceNoteId, link, noteId) {
+      // Where titles decide, nothing else may; and what a locked note links to is its secret.
+      if (!document.isPrepared || data.index.getNoteMeta(sourceNoteId)?.locked) return;
+      const target = { originVaultId: ownerVaultId(data), noteId };
+      const updatedAt = new Date(data.now()).toISOString();
+      await document.change((draft) => {
+        draft.put(createTargetLinkBinding(sourceNoteId, readTitleLast(link), target, { updatedAt }));
+      });
+      await bindings.changed(sourceNoteId);
     },
     _bindNoteLinks: (...args) => bindings.bindBody(...args),
     async _dropLinkBindings(noteId) {

@@ -12,6 +12,9 @@ export interface LinkBindingOperations {
   /** Hears which notes' links may lead elsewhere; null for all. */
   onLinkBindingsChange(listener: (sourceNoteId: string | null) => void): () => void;
 
+  /** Ties a link that somebody has chosen from a list to the very note that they chose. */
+  setLinkBindingNoteTarget(sourceNoteId: string, link: LinkTargetSpec, noteId: string): Promise<void>;
+
   /** Where the bindings of a personal vault lead the link; null where they have no say. */
   _resolveBoundWikilinkNoteId(sourceNoteId: string, target: LinkTargetSpec): WikilinkResolution | null;
   // For notes whose text goes where nobody can read it, with all that tells of its links.
