@@ -117,7 +117,6 @@ export interface NoteEditorView {
   clearFindSelection(): void;
   getSelectedTextForFind(): string;
   setPluginExtensionContext(context: { readonly noteType: string }): void;
-  setReadableWidth(limited: boolean): void;
   /** True when the command ran. */
   runSlashCommand(id: string): boolean;
   getView(): EditorView;

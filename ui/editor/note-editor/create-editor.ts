@@ -28,7 +28,6 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
   const { onChange, columnsController, readingMode } = options;
   const statusEl = buildElement("span", { class: "note-status", role: "status", text: options.initialStatus ?? "" });
   const readOnlySlot = new Compartment();
-  const widthSlot = new Compartment();
   const outline = new OutlineSwitch(options.initialOutline === true);
   const { pluginExtensionContext, noteId } = options;
   let callerReadOnly = options.initialReadOnly === true;
@@ -53,7 +52,6 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
       selection: { anchor: firstCaret(doc) },
       extensions: [
         readOnlySlot.of(readOnlyExtensions(isReadOnly())),
-        widthSlot.of([]),
         outline.extension,
         EditorView.editorAttributes.of({ class: options.autoHeight ? "note-text--grows" : "note-text--scrolls" }),
         noteEditorExtensions(options),
@@ -221,10 +219,6 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
 
     setPluginExtensionContext: (context) => pluginExtensions.updateContext(context),
 
-    setReadableWidth(limited) {
-      const attributes = EditorView.editorAttributes.of({ class: "note-text--readable" });
-      view.dispatch({ effects: widthSlot.reconfigure(limited ? attributes : []) });
-    },
     runSlashCommand: (id) => runSlashCommandById(view, id),
 
     destroy() {
