@@ -8,6 +8,7 @@ export interface EditorVaultData extends LinkData {
   saveAsset?(path: string, file: Blob): Promise<unknown>;
   /** The places that people gave files in the navigation. */
   getFilePlacements?(): Promise<{ readonly links?: readonly { readonly id: string; readonly target?: unknown }[] }>;
+  statFile?(path: string): Promise<{ readonly kind: string } | null>;
   /** What the note's blocks file holds, or null without one. */
   getNoteBlocks?(noteId: string): Promise<unknown>;
   /** Changes the blocks from what their file holds at that moment. Null leaves it. */

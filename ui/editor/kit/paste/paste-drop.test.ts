@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
+import { VAULT_DRAG_TYPE } from "../../../shell/navigation-drawer/records/vault-drag";
 import { locateTextNear } from "../images/image-embeds";
 import { findImageEmbeds, transclusionTargetOf } from "../images/image-markup";
 import { openEditorVault, openMarkedEditor, readMarked } from "../test-editor";
@@ -95,6 +96,19 @@ it.each([
   view.contentDOM.dispatchEvent(event);
   await vi.waitFor(() => expect(readMarked(view)).toBe(`[[assets/${name}]]|`));
   expect(saveAsset).toHaveBeenCalledWith(name, bill);
+});
+
+it("links to a file that is dragged from its place in a collection", async () => {
+  const links = [{ id: "l1", target: { kind: "file", path: "books/a.pdf" } }];
+  const statFile = async () => ({ kind: "file" });
+  openEditorVault({ getFilePlacements: async () => ({ links }), statFile });
+  const view = openMarkedEditor("|", editorPasteDropHandlers());
+  view.posAtCoords = () => 0;
+  const items = [{ kind: "link", id: "l1" }];
+  const event = new Event("drop", { bubbles: true, cancelable: true });
+  Object.assign(event, { dataTransfer: transferOf({ [VAULT_DRAG_TYPE]: JSON.stringify({ version: 1, items }) }) });
+  view.contentDOM.dispatchEvent(event);
+  await vi.waitFor(() => expect(readMarked(view)).toBe("[[books/a.pdf]]|"));
 });
 
 it("pastes the cells of a spreadsheet by the menu, not their picture, and tells of a picture that can't be stored", async () => {

@@ -138,6 +138,7 @@ async function insertDraggedItems(view: EditorView, items: readonly VaultDragIte
   const { targets, unavailable } = await resolveVaultDragTargets(items, {
     getMetaById: (id) => data?.getFile(id),
     getFilePlacements: async () => (await openEditorData()?.getFilePlacements?.()) ?? {},
+    statFile: async (path) => (await openEditorData()?.statFile?.(path)) ?? null,
   });
   const at = place.read()?.from ?? view.state.doc.length;
   place.release();

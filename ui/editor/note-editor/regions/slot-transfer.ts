@@ -85,6 +85,7 @@ async function widgetFromItems(items: readonly VaultDragItem[]): Promise<RegionW
   const { targets } = await resolveVaultDragTargets(items, {
     getMetaById: (id) => findNoteMeta(data, id),
     ...(data?.getFilePlacements && { getFilePlacements: () => data.getFilePlacements!() }),
+    statFile: async (path) => (await data?.statFile?.(path)) ?? null,
   });
   for (const target of targets) {
     if (target.kind === "asset" && isImageTarget(target.path)) return imageWidget(target.path);
