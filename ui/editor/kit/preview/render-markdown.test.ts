@@ -139,7 +139,8 @@ const data: LinkData = {
 };
 
 it("shows where links lead, and what became of those that lead nowhere", async () => {
-  await renderMarkdown(element, "[[Plan#Soon]] [[Plan#Gone]] [[Nobody]] [[photo.png]] [[Task]]", { dataModule: data });
+  const options = { dataModule: data, sourceNoteId: "source" };
+  await renderMarkdown(element, "[[Plan#Soon]] [[Plan#Gone]] [[Nobody]] [[photo.png]] [[Task]]", options);
   const [soon, gone, nobody, photo, task] = element.querySelectorAll<HTMLElement>(".md-wikilink");
   expect(soon?.dataset).toMatchObject({ wikilinkNoteId: "plan", wikilinkLineStart: "3", wikilinkPreview: "All" });
   expect(gone?.title).toBe("Heading link no longer resolves");
@@ -150,8 +151,13 @@ it("shows where links lead, and what became of those that lead nowhere", async (
 
   const reconnect = vi.fn();
   element.addEventListener("wikilinkReconnect", (event) => reconnect((event as CustomEvent).detail));
-  gone?.querySelector("button")?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
-  expect(reconnect).toHaveBeenCalledWith(expect.objectContaining({ target: "Plan#Gone", reason: "heading" }));
+  const detail = { target: "Plan#Gone", reason: "heading", sourceNoteId: "source" };
+  // By the pointer, and by a key.
+  for (const type of ["mousedown", "click"]) {
+    gone?.querySelector("button")?.dispatchEvent(new MouseEvent(type, { bubbles: true }));
+    expect(reconnect).toHaveBeenLastCalledWith(expect.objectContaining(detail));
+  }
+  expect(reconnect).toHaveBeenCalledTimes(2);
 });
 
 it("lets the keyboard press links where a note is there to be used", async () => {

@@ -259,7 +259,8 @@ export function markWikilinkBroken(link: HTMLElement, reason: BrokenLinkReason =
   const ask = (event: Event) => {
     event.preventDefault();
     event.stopPropagation();
-    const detail = { target: attributes.wikilinkTarget, raw: attributes.wikilinkRaw, parts, reason };
+    const { wikilinkTarget: target, wikilinkRaw: raw, wikilinkSourceNoteId: sourceNoteId } = attributes;
+    const detail = { target, raw, parts, reason, ...(sourceNoteId && { sourceNoteId }) };
     link.dispatchEvent(new CustomEvent("wikilinkReconnect", { bubbles: true, detail }));
   };
   reconnect.addEventListener("mousedown", ask);
