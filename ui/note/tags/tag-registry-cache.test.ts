@@ -103,6 +103,14 @@ describe("tag counts", () => {
     expect(Object.keys(JSON.parse(files.registry))).toEqual(["old", "home", "work"]);
   });
 
+  it("lists the tags of the notes also when the registry is damaged", async () => {
+    const { tags } = setUp(notes(), { registry: "{" });
+    expect(await tags.listTagsWithCounts()).toEqual([
+      { tag: "work", count: 3 },
+      { tag: "home", count: 2 },
+    ]);
+  });
+
   it("tells where each tag is used, with the text of private notes left out", async () => {
     const { tags } = setUp(notes(), { registry: '{"old":{}}' });
     expect(Object.fromEntries(await tags.collectTagUsage())).toEqual({

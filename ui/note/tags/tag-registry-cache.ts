@@ -94,7 +94,8 @@ export class TagRegistryCache {
       if (slices.due()) await slices.rest();
     }
     const [inline] = await Promise.all([this.inline.load(), this.loadTagRegistry().catch(() => null)]);
-    const registry = await this.registry.register([...counts.keys()]);
+    // Without the registry's file, the notes still tell their tags.
+    const registry = await this.registry.register([...counts.keys()]).catch(() => this.registry.current);
     for (const [tag, count] of inline) add(tag, count);
     this.registerLater(inline.keys());
     for (const tag of Object.keys(registry)) add(withoutHash(tag), 0);
