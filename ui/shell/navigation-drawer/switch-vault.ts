@@ -17,7 +17,11 @@ export async function switchVault(
     activeKey: active?.identity ?? null,
     listEntries: async () => (await vaults.listRecent()).map((vault) => ({ ...vault, key: vault.identity })),
     onActivate: (key) => leaveForVault(() => vaults.activateRecent(key)),
-    onPickNew: () => leaveForVault(() => vaults.select()),
+    onPickNew: () =>
+      leaveForVault(async () => {
+        if (!(await vaults.select())) throw new DOMException("No folder was chosen.", "AbortError");
+        return true;
+      }),
     onForget: async (key) => {
       await vaults.forgetRecent(key);
       await forgetOnDevice(localStorage, key);
