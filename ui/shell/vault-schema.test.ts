@@ -29,6 +29,19 @@ it("knows the types and properties of the open vault, keeps what it doesn't chan
   expect(getNoteTypeRegistry()).not.toBe(registry);
 });
 
+it("knows the types where the definitions of properties can't be read, and says so once", async () => {
+  const { data } = await openTestVault({
+    [NOTE_TYPE_REGISTRY_PATH]: '{"person":{"label":"Person","properties":[]}}',
+    [PROPERTY_DEFINITIONS_PATH]: '{"rating":',
+  });
+  const uninstall = installVaultSchema(data);
+  const registry = getNoteTypeRegistry();
+  expect(Object.keys((await registry.ensureLoaded()).definitions)).toEqual(["person"]);
+  await registry.load();
+  expect(document.body.textContent?.split(PROPERTY_DEFINITIONS_PATH)).toHaveLength(2);
+  uninstall();
+});
+
 it("takes a property for a search field that stands only in files of other programs", async () => {
   const { data } = await openTestVault({ "Theirs.md": "---\nmood: good\n---\n", "Other.md": "mood:good" });
   installActiveDataLayer(data);

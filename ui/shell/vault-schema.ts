@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import { ensureIconsLoaded } from "../editor/properties/icon-data";
 import { mealPlanningSlots } from "../meals/records/planning-settings";
 import { mealSlotLabel } from "../meals/records/slots";
@@ -12,17 +13,35 @@ import { customValue } from "../search/matching/fields";
 import { propertyCalculations, relationEngine } from "../search/relations/property-services";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { appSettings } from "../vault/settings/settings";
+import { showToast } from "./kit/toast";
 
 /** Makes the note types and properties of a vault those of the window. The answer takes them back. */
 export function installVaultSchema(data: VaultDataLayer): () => void {
   const store = new PropertyDefinitionStore(data);
+  let isTold = false;
+  /** Where the definitions can't be read, notes of every type can still be written. */
+  const loadDefs = async () => {
+    try {
+      await store.loadDefs();
+      isTold = false;
+    } catch (error) {
+      const message = `Properties have lost their types and choices. ${messageOf(error)}`;
+      if (!isTold) showToast({ message, duration: 0 });
+      isTold = true;
+    }
+    return store.getPropertyDefinitionsSnapshot();
+  };
   const registry = createNoteTypeRegistry({
     data: {
       listFiles: () => data.listFiles(),
       getNoteTypeDefs: () => data.getNoteTypeDefs(),
       onVaultFileChange: (path, listener) => data.onVaultFileChange(path, listener),
     },
-    customProperties: store,
+    customProperties: {
+      loadDefs,
+      invalidateDefsCache: (forget) => store.invalidateDefsCache(forget),
+      getPropertyDefinitionsSnapshot: () => store.getPropertyDefinitionsSnapshot(),
+    },
     markPropertyDefinitionsChanged: () => store.markPropertyDefinitionsChanged(),
     ensureVectorIconData: ensureIconsLoaded,
   });
