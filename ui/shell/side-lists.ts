@@ -1,3 +1,4 @@
+import { FAVOURITES_PATH } from "../vault/data-layer/vault-files";
 import type { FavouriteItem } from "../vault/favourites/favourites";
 import type { CommandTable } from "./commands";
 import { showToast } from "./kit/toast";
@@ -12,6 +13,7 @@ import type { SidePanel } from "./navigation-drawer/side-panel";
 import { FavouriteShortcuts } from "./shortcuts/favourite-shortcuts";
 import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
 import type { ShortcutRegistry } from "./shortcuts/shortcut-registry";
+import { tellOfUnusableFile } from "./unusable-file-notice";
 import type { RecentItems } from "./workspace-renderer/recent-items";
 import type { PageParams } from "./workspace-renderer/records/layout";
 import { openVaultData, whenVaultOpens } from "./workspace-vault";
@@ -28,7 +30,11 @@ export interface SideListPorts {
 /** The lists of favourites and of what was opened lately, with their keys. */
 export function createSideLists(ports: SideListPorts) {
   const { registry, commands, recentItems } = ports;
-  whenVaultOpens((data) => void favouritesStore.startFavourites(data).catch(() => {}));
+  whenVaultOpens((data) => {
+    favouritesStore
+      .startFavourites(data)
+      .catch((error) => tellOfUnusableFile(FAVOURITES_PATH, "favourites aren't shown", error));
+  });
   const shortcuts = FavouriteShortcuts<FavouriteItem>({
     registry,
     favourites: favouritesStore,

@@ -1,9 +1,9 @@
-import { messageOf } from "../../shared/error-message";
 import { ensureIconsLoaded } from "../editor/properties/icon-data";
 import { mealPlanningSlots } from "../meals/records/planning-settings";
 import { mealSlotLabel } from "../meals/records/slots";
 import { PropertyDefinitionStore } from "../note/properties/definition-store";
 import { installPropertyServices } from "../note/properties/services";
+import { PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
 import { BUILTIN_PROPERTY_FIELDS } from "../note/types/builtins";
 import { createNoteTypeRegistry } from "../note/types/registry";
 import { installNoteTypeRegistry } from "../note/types/shared-registry";
@@ -13,24 +13,17 @@ import { customValue } from "../search/matching/fields";
 import { propertyCalculations, relationEngine } from "../search/relations/property-services";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { appSettings } from "../vault/settings/settings";
-import { showToast } from "./kit/toast";
+import { tellOfUnusableFile } from "./unusable-file-notice";
 
 /** Makes the note types and properties of a vault those of the window. The answer takes them back. */
 export function installVaultSchema(data: VaultDataLayer): () => void {
   const store = new PropertyDefinitionStore(data);
-  let isTold = false;
   /** Where the definitions can't be read, notes of every type can still be written. */
-  const loadDefs = async () => {
-    try {
-      await store.loadDefs();
-      isTold = false;
-    } catch (error) {
-      const message = `Properties have lost their types and choices. ${messageOf(error)}`;
-      if (!isTold) showToast({ message, duration: 0 });
-      isTold = true;
-    }
-    return store.getPropertyDefinitionsSnapshot();
-  };
+  const loadDefs = () =>
+    store.loadDefs().catch((error: unknown) => {
+      tellOfUnusableFile(PROPERTY_DEFINITIONS_PATH, "properties have no types and choices", error);
+      return store.getPropertyDefinitionsSnapshot();
+    });
   const registry = createNoteTypeRegistry({
     data: {
       listFiles: () => data.listFiles(),

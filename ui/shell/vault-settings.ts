@@ -4,6 +4,7 @@ import { GENERAL_SETTINGS_PATH, STYLE_SETTINGS_PATH } from "../vault/data-layer/
 import { appSettings } from "../vault/settings/settings";
 import { type SettingsVault, VaultSettingsSync } from "../vault/settings/vault-sync";
 import { showToast } from "./kit/toast";
+import { tellOfUnusableFile } from "./unusable-file-notice";
 
 let vault: SettingsVault | null = null;
 
@@ -35,10 +36,7 @@ export async function followVaultSettings(data: VaultDataLayer): Promise<void> {
       try {
         await follow();
       } catch (error) {
-        console.warn(`[shell] settings don't follow ${path}:`, error);
-        if (vault !== data) return;
-        const message = `“${path}” can't be used. Until it is repaired, settings stay on this device.`;
-        showToast({ message, duration: 0 });
+        if (vault === data) tellOfUnusableFile(path, "settings stay on this device", error);
       }
     }),
   );

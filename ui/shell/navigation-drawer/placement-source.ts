@@ -1,4 +1,7 @@
+import { SAVED_VIEWS_PATH } from "../../search/records/constants";
 import type { SavedViewRecord } from "../../search/records/saved-views";
+import { PLACEMENTS_PATH } from "../../vault/data-layer/vault-files";
+import { tellOfUnusableFile } from "../unusable-file-notice";
 import { PlacedItems } from "./placed-items";
 import type { PlacementVault } from "./placement-vault";
 import type { FilePlacements } from "./records/placements";
@@ -32,17 +35,16 @@ export class PlacementSource {
     if (this.timer !== null) clearTimeout(this.timer);
     this.timer = null;
     const generation = ++this.generation;
-    try {
-      const [placements, savedViews] = await Promise.all([this.vault.getFilePlacements(), this.vault.listSavedViews()]);
-      if (generation !== this.generation) return;
-      this.placements = placements;
-      this.savedViews = savedViews;
-      this.placed = null;
-      this.loaded = true;
-      this.onChange();
-    } catch (error) {
-      console.error("[file-panel] Failed to load links and Collections:", error);
-    }
+    const reads = [this.vault.getFilePlacements(), this.vault.listSavedViews()] as const;
+    const [placements, savedViews] = await Promise.allSettled(reads);
+    if (generation !== this.generation) return;
+    if (placements.status === "fulfilled") this.placements = placements.value;
+    else tellOfUnusableFile(PLACEMENTS_PATH, "Collections and shortcuts may be missing", placements.reason);
+    if (savedViews.status === "fulfilled") this.savedViews = savedViews.value;
+    else tellOfUnusableFile(SAVED_VIEWS_PATH, "Saved Views may be missing", savedViews.reason);
+    this.placed = null;
+    this.loaded ||= placements.status === "fulfilled" && savedViews.status === "fulfilled";
+    this.onChange();
   }
 
   in(tree: VaultTree): PlacedItems {
