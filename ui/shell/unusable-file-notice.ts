@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import { showToast } from "./kit/toast";
 
 const told = new Set<string>();
@@ -7,5 +8,6 @@ export function tellOfUnusableFile(path: string, consequence: string, error: unk
   console.warn(`[shell] ${path} can't be used:`, error);
   if (told.has(path)) return;
   told.add(path);
-  showToast({ message: `“${path}” can't be used. Until it is repaired, ${consequence}.`, duration: 0 });
+  const message = `“${path}” can't be used. Until it is repaired, ${consequence}.`;
+  showToast({ message, detail: { label: "Why?", text: messageOf(error) }, duration: 0 });
 }

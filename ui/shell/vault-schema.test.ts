@@ -29,16 +29,20 @@ it("knows the types and properties of the open vault, keeps what it doesn't chan
   expect(getNoteTypeRegistry()).not.toBe(registry);
 });
 
-it("knows the types where the definitions of properties can't be read, and says so once", async () => {
+it("knows what can be read of types and properties, and says once what can't", async () => {
   const { data } = await openTestVault({
-    [NOTE_TYPE_REGISTRY_PATH]: '{"person":{"label":"Person","properties":[]}}',
+    [NOTE_TYPE_REGISTRY_PATH]: '{"person":{"label":"Person","properties":[]},"place":{}}',
     [PROPERTY_DEFINITIONS_PATH]: '{"rating":',
   });
   const uninstall = installVaultSchema(data);
   const registry = getNoteTypeRegistry();
   expect(Object.keys((await registry.ensureLoaded()).definitions)).toEqual(["person"]);
   await registry.load();
-  expect(document.body.textContent?.split(PROPERTY_DEFINITIONS_PATH)).toHaveLength(2);
+  const told = [...document.querySelectorAll(".quimbel-toast-message")].map(({ textContent }) => textContent);
+  expect(told.sort()).toEqual([
+    `“${NOTE_TYPE_REGISTRY_PATH}” can't be used. Until it is repaired, note types may be missing.`,
+    `“${PROPERTY_DEFINITIONS_PATH}” can't be used. Until it is repaired, properties have no types and choices.`,
+  ]);
   uninstall();
 });
 

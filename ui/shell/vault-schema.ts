@@ -3,7 +3,7 @@ import { mealPlanningSlots } from "../meals/records/planning-settings";
 import { mealSlotLabel } from "../meals/records/slots";
 import { PropertyDefinitionStore } from "../note/properties/definition-store";
 import { installPropertyServices } from "../note/properties/services";
-import { PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
+import { NOTE_TYPE_REGISTRY_PATH, PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
 import { BUILTIN_PROPERTY_FIELDS } from "../note/types/builtins";
 import { createNoteTypeRegistry } from "../note/types/registry";
 import { installNoteTypeRegistry } from "../note/types/shared-registry";
@@ -27,7 +27,15 @@ export function installVaultSchema(data: VaultDataLayer): () => void {
   const registry = createNoteTypeRegistry({
     data: {
       listFiles: () => data.listFiles(),
-      getNoteTypeDefs: () => data.getNoteTypeDefs(),
+      async getNoteTypeDefs() {
+        const types = await data.getNoteTypeDefs();
+        if (types.state === "malformed" || types.state === "unreadable") {
+          const faults = types.diagnostics.map(({ path, message }) => `${path}: ${message}`);
+          const error = new Error(faults.join("\n") || "The file could not be read.");
+          tellOfUnusableFile(NOTE_TYPE_REGISTRY_PATH, "note types may be missing", error);
+        }
+        return types;
+      },
       onVaultFileChange: (path, listener) => data.onVaultFileChange(path, listener),
     },
     customProperties: {
