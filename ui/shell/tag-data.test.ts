@@ -1,4 +1,6 @@
+// @vitest-environment happy-dom
 import { expect, it } from "vitest";
+import { TAG_REGISTRY_PATH } from "../note/registry-files";
 import { TagRegistryCache } from "../note/tags/tag-registry-cache";
 import { openTestVault } from "../vault/data-layer/test-vault";
 import { tagDataOf } from "./tag-data";
@@ -10,4 +12,11 @@ it("finds the tags in texts of other programs' files before the search index is 
   });
   const tags = new TagRegistryCache({ data: tagDataOf(data), events: new EventTarget() });
   expect((await tags.collectTagUsage()).get("work")?.inlineNoteIds).toEqual(["plan", "bare:Theirs.md"]);
+});
+
+it("says that a damaged registry takes the tags' colours, and still lists them", async () => {
+  const { data } = await openTestVault({ "Theirs.md": "---\ntags: [work]\n---\n", [TAG_REGISTRY_PATH]: "{ torn" });
+  const tags = new TagRegistryCache({ data: tagDataOf(data), events: new EventTarget() });
+  expect(await tags.listTagsWithCounts()).toEqual([{ tag: "work", count: 1 }]);
+  expect(document.querySelector(".quimbel-toast-message")?.textContent).toContain(TAG_REGISTRY_PATH);
 });

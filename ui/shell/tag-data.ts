@@ -1,8 +1,10 @@
 import { isPlainObject } from "../../shared/json/values";
+import { TAG_REGISTRY_PATH } from "../note/registry-files";
 import type { TagData } from "../note/tags/records";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
 import { INLINE_TAGS_PATH } from "../vault/data-layer/vault-files";
 import { keyedChangesOf } from "../vault/index/file-changes";
+import { tellOfUnusableFile } from "./unusable-file-notice";
 
 export type TaggedDocuments = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "fs">;
 
@@ -13,7 +15,11 @@ export function tagDataOf(data: TaggedDocuments): TagData {
     index = loaded;
   });
   return {
-    getTagRegistry: () => data.getTagRegistry(),
+    getTagRegistry: () =>
+      data.getTagRegistry().catch((error: unknown) => {
+        tellOfUnusableFile(TAG_REGISTRY_PATH, "tags have no colours", error);
+        throw error;
+      }),
     changeTagRegistry: (change) => data.changeTagRegistry(change),
     // Each device counts for itself.
     async getInlineTags() {
