@@ -31,9 +31,10 @@ const files: Record<string, string> = {
   ".quimbel/tasks-view.json": '{"version":99}',
   ".quimbel/task-occurrences.json": "nonsense",
   ".quimbel/file-placements.json": "nonsense",
+  ".quimbel/property-defs.json": "nonsense",
 };
 
-it("opens a vault whose records are damaged and leaves every file as it is", async () => {
+it("opens a vault whose records are damaged, makes notes there, and leaves every file as it is", async () => {
   const application = await Application.start({ files });
   const { page } = application;
   await pickVault(page);
@@ -41,6 +42,11 @@ it("opens a vault whose records are damaged and leaves every file as it is", asy
     await page.getByRole("treeitem", { name: title }).click();
   await page.getByText("This note is locked, but").waitFor();
   await application.restart();
-  await application.page.getByRole("treeitem", { name: "Board" }).waitFor();
+  await application.page.getByRole("treeitem", { name: "Board" }).click();
+  await application.page.getByText("“.quimbel/property-defs.json” can't be used.").waitFor();
+  await application.page.keyboard.press("Alt+N");
+  await application.page.getByRole("textbox", { name: "Title" }).fill("Monday");
+  await application.page.keyboard.press("Enter");
+  await application.page.getByRole("tab", { name: "Monday" }).waitFor();
   for (const [name, text] of Object.entries(files)) expect(await application.read(name), name).toBe(text);
 });
