@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { TEST_ACCOUNT_PASSWORD as PASSWORD, TestAccount } from "../../../dev/test-account";
 import { createTestCore, type TestCore } from "../../../server/test-core";
 import type { ShareRoot } from "../../../shared/account/share-records";
@@ -117,6 +117,24 @@ it("goes on with a new key after a crash, whichever answer got lost", async () =
     keyGeneration: laptop.staged[0],
   });
   await laptop.people.requireKey(await laptop.people.details(shareSpaceId));
+});
+
+it("gives the next key to somebody whose removal didn't reach the server", async () => {
+  const { olga, laptop, shareSpaceId, invite, rita, core } = await shareRecipes();
+  const { people, rotation } = laptop;
+  const uma = await join(core, "uma");
+  for (const person of [rita, uma]) {
+    await invite(person.email);
+    await person.manager.prepareOffer((await person.manager.listOffers())[0]!.inviteId, null);
+  }
+  const { members } = await people.load(shareSpaceId);
+  const remove = ({ email }: TestAccount) => people.removeMember(members.find((member) => member.email === email)!);
+  const call = vi.spyOn(olga.client.shares, "removeShareMember").mockRejectedValueOnce(new Error("offline"));
+  await expect(remove(rita)).rejects.toThrow("offline");
+  call.mockRestore();
+  await remove(uma);
+  expect(await rotation.runToCompletion(shareSpaceId)).toMatchObject({ status: "active" });
+  await rita.manager.prepareMembership(shareSpaceId, null);
 });
 
 it("lets no server have the folder written under a key that somebody who has left still has", async () => {

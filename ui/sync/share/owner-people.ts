@@ -150,8 +150,9 @@ export class OwnerPeople {
 
   /** From now on the member gets no new key, whatever the server says of them. */
   async removeMember({ shareSpaceId, userId, email }: ShareMember): Promise<void> {
-    await this.forget(shareSpaceId, email);
+    // Forgotten first, one whom the server couldn't be told of would stay in the share and hold up its next key.
     await this.call((shares, token) => shares.removeShareMember(token, { shareSpaceId, userId }));
+    await this.forget(shareSpaceId, email);
   }
 
   /** Only the owner is in the share afterwards, and nobody can still come. */
