@@ -17,6 +17,8 @@ export interface DialogForm {
   /** Stands in the dialog's footer. Enter in a field presses it, too. */
   readonly submit: HTMLButtonElement;
   showError(text: string): void;
+  /** Keeps the form from being sent until it is let go. */
+  hold(isHeld: boolean): void;
 }
 
 /** Fields of a dialog that are sent together, once at a time. */
@@ -51,7 +53,16 @@ export function createDialogForm({ testId, submitLabel, content, onSubmit }: Dia
       if (focused === submit && submit.isConnected && !isInField) submit.focus();
     }
   });
-  return { element, submit, showError };
+  let isHeld = false;
+  return {
+    element,
+    submit,
+    showError,
+    hold(isNowHeld) {
+      isHeld = isNowHeld;
+      submit.disabled = isHeld || submit.dataset.busy === "true";
+    },
+  };
 
   function showError(text: string): void {
     error.textContent = text;
@@ -59,7 +70,7 @@ export function createDialogForm({ testId, submitLabel, content, onSubmit }: Dia
   }
 
   function setBusy(isBusy: boolean): void {
-    submit.disabled = isBusy;
+    submit.disabled = isBusy || isHeld;
     submit.dataset.busy = String(isBusy);
     element.setAttribute("aria-busy", String(isBusy));
   }

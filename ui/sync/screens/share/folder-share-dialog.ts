@@ -8,6 +8,7 @@ import { createButton, createField, createSelect } from "../../../shell/kit/cont
 import { createModalShell, type ModalShellHandle } from "../../../shell/kit/modal-shell";
 import { whenReleased } from "../../../shell/kit/pressed";
 import type { ShareContentPreview } from "../../../vault/data-layer/operations/sharing";
+import { isAccountError } from "../../account/account-error";
 import type { SharedTrash } from "../../records/shared-trash";
 import type { SharingKeyStatus } from "../../share/account-sharing-key";
 import { MAX_OFFER_MESSAGE_LENGTH, type OwnerPeople, type SharePeople } from "../../share/owner-people";
@@ -20,7 +21,7 @@ import { describeHeldBack } from "./held-back";
 import { type PeopleChanges, peopleList } from "./people-list";
 import { ROLES } from "./roles";
 import { securityCode } from "./security-code";
-import { describeStopping, type StoppingFolders } from "./stop-progress";
+import { describeStopping, type StoppingFolders, WAITING_FOR_SYNC } from "./stop-progress";
 import "../dialogs.css";
 import "./share.css";
 
@@ -49,9 +50,10 @@ export interface FolderSharing extends StoppingFolders {
 
 /** Shows who else has a folder, and lets others in. The folder is shared with the first of them. */
 export function openFolderShareDialog(sharing: FolderSharing, folder: string): void {
-  const dialog = new FolderShareDialog(sharing, folder);
-  void dialog.load();
+  new FolderShareDialog(sharing, folder).start();
 }
+
+type Obstacle = "offline" | "overlap" | "ending";
 
 class FolderShareDialog {
   private readonly shell: ModalShellHandle;
@@ -81,6 +83,8 @@ class FolderShareDialog {
   private shareSpaceId: string | null = null;
   private nextLook: ReturnType<typeof setTimeout> | undefined;
   private isKeyReplaced = false;
+  /** Why nobody can be added now. */
+  private readonly obstacles = new Set<Obstacle>();
   private readonly name: string;
 
   constructor(
@@ -121,24 +125,47 @@ class FolderShareDialog {
     this.email.focus();
   }
 
-  async load(): Promise<void> {
+  /** Loads everything, and does so again whenever the server is lost or back. */
+  start(): void {
+    let wasOffline: boolean | null = null;
+    const stop = this.sharing.followStopping(this.folder, ({ isOffline }) => {
+      if (this.shell.isClosed()) return stop();
+      if (isOffline === wasOffline) return;
+      wasOffline = isOffline;
+      this.setObstacle("offline", isOffline);
+      this.form.showError("");
+      void this.load();
+    });
+  }
+
+  private setObstacle(obstacle: Obstacle, isThere: boolean): void {
+    if (isThere) this.obstacles.add(obstacle);
+    else this.obstacles.delete(obstacle);
+    this.form.hold(this.obstacles.size > 0);
+  }
+
+  private async load(): Promise<void> {
     clearTimeout(this.nextLook);
     this.nextLook = undefined;
     try {
       const owned = await this.sharing.shares.read();
       const around = sharesAround(owned, this.folder);
       this.shareSpaceId = around.find(({ sourcePath }) => sourcePath === this.folder)?.shareSpaceId ?? null;
-      if (this.shareSpaceId === null && around.length > 0) {
-        this.form.submit.disabled = true;
+      const isOverlapping = this.shareSpaceId === null && around.length > 0;
+      this.setObstacle("overlap", isOverlapping);
+      if (isOverlapping) {
         this.form.showError("This folder is inside, or contains, a folder that is already shared.");
       }
       const entry = this.shareSpaceId === null ? null : owned.spaces[this.shareSpaceId]!;
       this.stopButton.hidden = entry === null || isStopping(entry);
       this.deletedButton.hidden = this.stopButton.hidden || this.sharing.trash() === null;
       if (entry && isStopping(entry)) return this.waitForEnd();
+      if (this.obstacles.has("offline") && !isOverlapping) this.form.showError(WAITING_FOR_SYNC);
       if (!(await this.sharing.key.canOpenWithoutPassword())) this.askForPassword();
       this.show(this.shareSpaceId === null ? null : await this.loadPeople(this.shareSpaceId));
     } catch (error) {
+      // The dialog says so already.
+      if (this.obstacles.has("offline") && isAccountError(error, "AccountTransportError")) return;
       this.form.showError(messageOf(error) || "Sharing details could not be loaded. Try again.");
     }
   }
@@ -290,19 +317,19 @@ class FolderShareDialog {
 
   /** Nothing can be changed about a share that is ending. */
   private waitForEnd(): void {
-    if (this.form.submit.disabled) return;
+    if (this.obstacles.has("ending")) return;
     const { shareSpaceId, sharing } = this;
-    this.form.submit.disabled = true;
+    this.setObstacle("ending", true);
     this.list.replaceChildren();
     const stopProgress = sharing.followStopping(this.folder, (progress) => {
       this.progress.textContent = describeStopping(progress);
     });
     const look = async () => {
       const { spaces } = await sharing.shares.read();
-      if (shareSpaceId! in spaces || !this.form.submit.disabled) return;
+      if (shareSpaceId! in spaces || !this.obstacles.has("ending")) return;
       stop();
       stopProgress();
-      this.form.submit.disabled = false;
+      this.setObstacle("ending", false);
       this.progress.textContent = "";
       await this.load();
     };

@@ -7,7 +7,7 @@ import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
 import { VAULT_KEY_ENTRY } from "../../account/constants";
 import { ownerToolsOf } from "../../runner/owner-tools";
 import { OWNER_SHARES_PATH } from "../../share/owner-shares";
-import { openFolderShareDialog } from "./folder-share-dialog";
+import { type FolderSharing, openFolderShareDialog } from "./folder-share-dialog";
 import type { InviteContext } from "./invite-dialog";
 import { openSharedWithMeDialog } from "./shared-with-me";
 import type { StopProgress } from "./stop-progress";
@@ -118,4 +118,26 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   // Whatever syncs the vault does this.
   await end(shareSpaceId!);
   await vi.waitFor(() => expect(texts()).toContain("Only you have access."));
+});
+
+it("adds nobody to a folder while the server is away", async () => {
+  let tell!: (progress: StopProgress) => void;
+  openFolderShareDialog(
+    {
+      shares: { read: async () => ({ spaces: {}, trustedKeys: {} }) },
+      key: { canOpenWithoutPassword: async () => true },
+      trash: () => null,
+      followStopping(_: string, listener: typeof tell) {
+        tell = listener;
+        listener({ isOffline: true, blockers: [] });
+        return () => {};
+      },
+    } as unknown as FolderSharing,
+    "Projects",
+  );
+  await vi.waitFor(() => expect(texts()).toContain("Waiting for sync…"));
+  expect(document.querySelector<HTMLButtonElement>("[data-testid=folder-share-submit]")!.disabled).toBe(true);
+  tell({ isOffline: false, blockers: [] });
+  await press("Add");
+  expect(texts()).not.toContain("Waiting for sync…");
 });

@@ -21,10 +21,12 @@ export interface StoppingFolders {
   finishStopping(folder: string): Promise<void>;
 }
 
+export const WAITING_FOR_SYNC = "Waiting for sync…";
+
 export function describeStopping({ isOffline, blockers: { length } }: StopProgress): string {
   if (length > 0)
     return `Stopping is waiting on ${length === 1 ? "one file" : `${length} files`}. See Settings → Sharing.`;
-  return isOffline ? "Waiting for sync…" : "Nobody else has access now, so this folder is going back to your own sync.";
+  return isOffline ? WAITING_FOR_SYNC : "Nobody else has access now, so this folder is going back to your own sync.";
 }
 
 /** Says what a share that is ending waits for, and ends the wait if its owner wants that. */
