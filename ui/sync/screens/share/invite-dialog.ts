@@ -78,7 +78,7 @@ class InviteDialog {
         "Open this invitation in Chrome or Edge. Shared folders can’t be set up in this app yet. The invitation has not been used.";
       return this.show([problem(text)]);
     }
-    this.show([line("Checking the invited account…")]);
+    this.show([line(CHECKING)]);
     try {
       if (!(await session.getSession())) return this.askToSignIn();
       const { email, emailVerifiedAt, sharingKeyState } = await session.withSession((token) => client.me(token));
@@ -100,12 +100,23 @@ class InviteDialog {
   }
 
   private askToSignIn(): void {
-    const { client, session } = this.context;
+    const { client, session, recipient } = this.context;
+    // The password that signs in opens the sharing key, too: it would be asked for again if nobody waited for that.
+    let keySetUp: Promise<void> = Promise.resolve();
+    const setUpSharingKey = (password: string) => {
+      keySetUp = recipient.key.setUp(password);
+      return keySetUp;
+    };
+    const onSuccess = () => {
+      this.show([line(CHECKING)]);
+      const check = () => void this.checkAccount();
+      // What keeps the key from being set up is found and said there.
+      keySetUp.then(check, check);
+    };
     const open = createButton({
       label: "Sign in or create account",
       kind: "primary",
-      onClick: () =>
-        void openAuthModal({ mode: "login", deps: { client, session }, onSuccess: () => void this.checkAccount() }),
+      onClick: () => void openAuthModal({ mode: "login", deps: { client, session, setUpSharingKey }, onSuccess }),
     });
     const text =
       "Sign in or create the verified account the owner invited. The invitation is checked against that account.";
@@ -220,6 +231,7 @@ class InviteDialog {
   }
 }
 
+const CHECKING = "Checking the invited account…";
 const ADD = "Add to this device";
 const MOST_FOLDERS = 20;
 const TAKEN = new Set([

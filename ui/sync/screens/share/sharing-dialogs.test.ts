@@ -7,8 +7,9 @@ import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
 import { VAULT_KEY_ENTRY } from "../../account/constants";
 import { ownerToolsOf } from "../../runner/owner-tools";
 import { OWNER_SHARES_PATH } from "../../share/owner-shares";
+import type { SharedWorkspaceSetup } from "../../share/workspace-setup";
 import { type FolderSharing, openFolderShareDialog } from "./folder-share-dialog";
-import type { InviteContext } from "./invite-dialog";
+import { type InviteContext, openShareInviteModal } from "./invite-dialog";
 import { openSharedWithMeDialog } from "./shared-with-me";
 import type { StopProgress } from "./stop-progress";
 
@@ -140,4 +141,23 @@ it("adds nobody to a folder while the server is away", async () => {
   tell({ isOffline: false, blockers: [] });
   await press("Add");
   expect(texts()).not.toContain("Waiting for sync…");
+});
+
+it("asks for the password once when an invitation leads to signing in", async () => {
+  const core = createTestCore();
+  const rita = await TestAccount.create(core, "rita");
+  rita.verify();
+  await rita.manager.key.setUp(PASSWORD);
+  const { client, session, manager: recipient } = await rita.another();
+  await session.clearSession();
+  const setup = { roots: ["Projects"] } as unknown as SharedWorkspaceSetup;
+  const prepare = vi.spyOn(recipient, "prepareOffer").mockResolvedValue(setup);
+  const context = { client, session, recipient, canChooseFolder: true } as unknown as InviteContext;
+  openShareInviteModal({ inviteId: "1" }, context);
+  await press("Sign in or create account");
+  field("Email").value = rita.email;
+  field("Password").value = PASSWORD;
+  await press("Sign in");
+  await vi.waitFor(() => expect(texts()).toMatch(/Enter your account password|Add to this device/));
+  expect(prepare).toHaveBeenCalledWith("1", null);
 });
