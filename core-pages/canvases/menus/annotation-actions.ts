@@ -7,6 +7,7 @@ import { shellActions } from "../../../ui/shell/workspace-renderer/records/shell
 import { hasPage } from "../../../ui/shell/workspace-renderer/records/workspace-state";
 import { textIds } from "../../../ui/vault/canvas/records/memberships";
 import { makeItemCardNode } from "../../../ui/vault/canvas/records/node-factories";
+import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { AnnotationAction } from "./canvas-actions";
 
@@ -56,9 +57,10 @@ async function extract(
     sourceText: () => "",
     removeFromSource(_replacement, id) {
       const annotation = editor.node(nodeId);
-      // It says something else by now: both texts stay.
-      if (String(annotation?.data.props["text"] ?? "").trim() !== text) return false;
-      const card = makeItemCardNode({ kind: "meta", id }, annotation?.position);
+      // It says something else by now, or may not be moved: both texts stay.
+      if (!annotation || isCanvasNodeLocked(annotation.data)) return false;
+      if (String(annotation.data.props["text"] ?? "").trim() !== text) return false;
+      const card = makeItemCardNode({ kind: "meta", id }, annotation.position);
       const frame = editor.nodes().find(({ data: { props } }) => textIds(props["childIds"]).includes(nodeId));
       const props = frame?.data.props;
       const childIds = [...textIds(props?.["childIds"]), card.id];
