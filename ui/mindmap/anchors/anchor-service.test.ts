@@ -16,6 +16,7 @@ async function openMap(text: string) {
   });
   const lease = await world.open();
   const projection = createNoteProjection(await world.open(), { kind: "whole" });
+  const mode = { isReading: false };
   let writes = 0;
   const port = {
     withMutationLock: <T>(_: string, work: () => Promise<T>) => settled().then(work),
@@ -30,12 +31,13 @@ async function openMap(text: string) {
     projection,
     ensureBlockAnchor: (noteId, block, options: EnsureAnchorOptions) =>
       ensureBlockAnchor(port as never, noteId, block, options),
+    isReading: () => mode.isReading,
   });
   const read = () => {
     const { text: content = "", revision } = projection.getCurrent();
     return parseMindmapSource(content, revision);
   };
-  return { lease, service, read, world, writes: () => writes };
+  return { lease, service, read, world, mode, writes: () => writes };
 }
 
 it("gives a heading an anchor once, and proves that it names this heading", async () => {
@@ -79,6 +81,13 @@ it("tells copies of a heading apart, and leaves the first what was kept for it",
 it.each<[string, string, (map: Awaited<ReturnType<typeof openMap>>) => void]>([
   ["stale-source", "# A\n", ({ lease }) => lease.replaceRange(0, 0, "x\n")],
   ["read-only", "# A\n", ({ world }) => world.setAuthority({ status: "read-only", readOnly: true, reason: "viewer" })],
+  [
+    "read-only",
+    "# A\n",
+    ({ mode }) => {
+      mode.isReading = true;
+    },
+  ],
   ["released", "# A\n", ({ service }) => service.dispose()],
 ])("refuses with %s, and writes nothing", async (code, text, meanwhile) => {
   const map = await openMap(text);

@@ -16,6 +16,8 @@ export interface AnchorServiceOptions {
   readonly projection: Pick<NoteProjection, "getCurrent" | "descriptor" | "replace">;
   /** The data layer's. Rejects when the note has changed since. */
   ensureBlockAnchor(noteId: string, block: BlockLocation, options: EnsureAnchorOptions): Promise<string>;
+  /** Whether the note is only to be read here: nothing is written then, not even what nobody sees. */
+  isReading(): boolean;
 }
 
 const MESSAGES = {
@@ -99,7 +101,7 @@ export function createMindmapAnchorService(options: AnchorServiceOptions): Mindm
       if (source.headings[heading.sourceIndex] !== heading) throw new MindmapAnchorError("heading-mismatch");
       const { status, id } = heading.anchor;
       if (status === "unique" && id !== null) return Object.freeze({ blockId: id, heading, source });
-      if (readOnly) throw new MindmapAnchorError("read-only");
+      if (readOnly || options.isReading()) throw new MindmapAnchorError("read-only");
       if (status === "ambiguous" || heading.text === "") return writeOwn(source, heading);
       const known = underway.get(heading);
       if (known) return known;

@@ -113,6 +113,7 @@ export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
     noteId,
     projection,
     ensureBlockAnchor: (...request) => data.ensureBlockAnchor(...request),
+    isReading: ports.isReading,
   });
   const controller = createMindmapController({
     projection,
