@@ -18,7 +18,9 @@ export const ArrowNode = memo(function ArrowNode({ id, data, selected, width, he
   const props = useMemo(() => normalizeArrowProps(data.props), [data.props]);
   const geometry = useMemo(() => arrowGeometry(props), [props]);
   const editor = useCanvasEditor();
-  const isEditing = useBoardView(editor, (view) => view.editingId === id) && !editor.isReadOnly();
+  const isReadOnly = useBoardView(editor, () => editor.isReadOnly());
+  const isEditing = useBoardView(editor, (view) => view.editingId === id) && !isReadOnly;
+  const hasControls = selected && !isReadOnly;
 
   const edit = (event?: { stopPropagation(): void }) => {
     event?.stopPropagation();
@@ -47,13 +49,13 @@ export const ArrowNode = memo(function ArrowNode({ id, data, selected, width, he
         <ArrowPath props={props} geometry={geometry} zoom={zoom} onDoubleClick={edit} />
       </svg>
       <ArrowLabel props={props} midpoint={geometry.midpoint} isEditing={isEditing} onEdit={edit} onCommit={commit} />
-      {selected && (
+      {hasControls && (
         <>
           <ArrowEndpointHandle {...handle} endpoint="start" point={props.points[0]!} />
           <ArrowEndpointHandle {...handle} endpoint="end" point={props.points.at(-1)!} />
         </>
       )}
-      {selected && !isEditing && (
+      {hasControls && !isEditing && (
         <ArrowMenuOfOne
           props={props}
           midpoint={geometry.midpoint}

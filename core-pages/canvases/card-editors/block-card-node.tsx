@@ -63,7 +63,7 @@ export function BlockCardNode({ id, data, height, selected }: CanvasNodeComponen
       style={backgroundColor ? ({ "--canvas-card-color": backgroundColor } as CSSProperties) : undefined}
       actions={[
         block.status === "shown" && {
-          key: "edit",
+          key: "edit-note",
           title: "Edit text",
           icon: <Icon name="edit" />,
           onClick: () => data.onCardEdit(id),

@@ -29,7 +29,8 @@ const FONT_FAMILIES = [
 /** Free text on the board. */
 export function AnnotationNode({ id, data, selected, width = 0, height = 0 }: CanvasNodeComponentProps) {
   const editor = useCanvasEditor();
-  const isEditing = useBoardView(editor, (view) => view.editingId === id) && !data.locked && !editor.isReadOnly();
+  const isFixed = useBoardView(editor, () => editor.isReadOnly()) || data.locked;
+  const isEditing = useBoardView(editor, (view) => view.editingId === id) && !isFixed;
   const { text, fontFamily, fontSize } = useMemo(
     () => normalizeAnnotationProps(data.props) as unknown as AnnotationText,
     [data.props],
@@ -65,7 +66,7 @@ export function AnnotationNode({ id, data, selected, width = 0, height = 0 }: Ca
       onDoubleClick={() => data.onCardEdit(id)}
       onContextMenu={(event) => data.onAnnotationContextMenu(id, event)}
     >
-      {selected && !data.locked && !isEditing && (
+      {selected && !isFixed && !isEditing && (
         <AnnotationResizeControls
           id={id}
           snapshot={snapshot}

@@ -82,7 +82,7 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
               ? undefined
               : (next) => data.onNodePropsChange(id, { inkPresentation: next ?? undefined }),
           }}
-          actions={(loaded) => <CardSettingsButton {...{ id, card, data, loaded }} />}
+          actions={(loaded) => !editor.isReadOnly() && <CardSettingsButton {...{ id, card, data, loaded }} />}
         />
       )}
     </CanvasNodeShell>

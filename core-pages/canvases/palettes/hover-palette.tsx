@@ -20,8 +20,13 @@ const HIDE_DELAY_MS = 260;
 /** Between the toolbar and the edge of the board, in pixels of the screen. */
 const EDGE_MARGIN = 8;
 
+interface NodeHoverPaletteProps {
+  readonly actions: readonly Optional<PaletteAction>[];
+  readonly isMovable: boolean;
+}
+
 /** The toolbar over a node, with the handle to drag it by. */
-export function NodeHoverPalette({ actions }: { readonly actions: readonly Optional<PaletteAction>[] }) {
+export function NodeHoverPalette({ actions, isMovable }: NodeHoverPaletteProps) {
   const palette = useRef<HTMLDivElement>(null);
   const editor = useCanvasEditor();
   const viewport = useBoardView(editor, (view) => view.viewport);
@@ -33,14 +38,16 @@ export function NodeHoverPalette({ actions }: { readonly actions: readonly Optio
       ariaLabel="Canvas item actions"
       actions={actions}
     >
-      <button
-        type="button"
-        className="kit-icon-button kit-icon-button--small canvas-node-palette-btn canvas-node-drag-handle"
-        data-tooltip="Drag to move"
-        aria-label="Move canvas item"
-      >
-        <Icon name="drag" />
-      </button>
+      {isMovable && (
+        <button
+          type="button"
+          className="kit-icon-button kit-icon-button--small canvas-node-palette-btn canvas-node-drag-handle"
+          data-tooltip="Drag to move"
+          aria-label="Move canvas item"
+        >
+          <Icon name="drag" />
+        </button>
+      )}
     </CanvasPalette>
   );
 }

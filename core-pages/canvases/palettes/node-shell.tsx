@@ -1,6 +1,8 @@
 import type { ComponentPropsWithoutRef, CSSProperties } from "react";
 import { minimumSizeForType } from "../../../ui/vault/canvas/records/constants";
 import { ArrowConnectionHandles } from "../arrows/arrow-connection-handles";
+import { useCanvasEditor } from "../board/editor-context";
+import { useBoardView } from "../board/use-board";
 import type { CanvasNodeData } from "../contracts/node-data";
 import type { Optional, PaletteAction } from "../contracts/palette";
 import { NodeHoverPalette, useHoverPaletteVisibility } from "./hover-palette";
@@ -16,12 +18,20 @@ export interface CanvasNodeShellProps extends ComponentPropsWithoutRef<"div"> {
   readonly hasOwnHandles?: boolean;
 }
 
+/** The keys of what can also be done on a board that is only to be read. */
+const CHANGE_NOTHING: ReadonlySet<string> = new Set(["fit", "open", "edit-note", "connections", "pile-export"]);
+
 /** What every node has around its content: frame, toolbar, and the handles from which arrows start. */
 export function CanvasNodeShell(props: CanvasNodeShellProps) {
   const { children, className = "", nodeType, nodeData, actions = [], hasOwnHandles = false, ...attributes } = props;
   const { locked, suppressCanvasHover } = nodeData;
   const { visible, frameRef, eventHandlers } = useHoverPaletteVisibility(suppressCanvasHover);
   const minimum = minimumSizeForType(nodeType);
+  const editor = useCanvasEditor();
+  const isReadOnly = useBoardView(editor, () => editor.isReadOnly());
+  const offered = isReadOnly
+    ? actions.filter((action) => action && CHANGE_NOTHING.has(action.key))
+    : [...actions, pileMembershipAction(nodeData), lockAction(nodeData)];
   return (
     <GenericCanvasNode
       {...attributes}
@@ -32,17 +42,15 @@ export function CanvasNodeShell(props: CanvasNodeShellProps) {
       minWidth={minimum.width}
       minHeight={minimum.height}
       locked={locked}
-      resizable={!hasOwnHandles}
+      resizable={!hasOwnHandles && !isReadOnly}
     >
-      {visible && (
-        <>
-          <NodeHoverPalette actions={[...actions, pileMembershipAction(nodeData), lockAction(nodeData)]} />
-          <ArrowConnectionHandles
-            nodeId={nodeData.canvasNodeId}
-            onArrowConnectionStart={nodeData.onArrowConnectionStart}
-            zoom={nodeData.viewportZoom}
-          />
-        </>
+      {visible && offered.length > 0 && <NodeHoverPalette actions={offered} isMovable={!isReadOnly} />}
+      {visible && !isReadOnly && (
+        <ArrowConnectionHandles
+          nodeId={nodeData.canvasNodeId}
+          onArrowConnectionStart={nodeData.onArrowConnectionStart}
+          zoom={nodeData.viewportZoom}
+        />
       )}
       {children}
     </GenericCanvasNode>
