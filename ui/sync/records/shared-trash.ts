@@ -1,4 +1,4 @@
-/** A file that somebody deleted from a shared folder, and that can be had back. */
+/** A file that somebody deleted from a shared folder, or replaced there, and that can be had back. */
 export interface DeletedFile {
   /** Names it to the trash that it came from. */
   readonly ref: string;
@@ -6,6 +6,8 @@ export interface DeletedFile {
   readonly path: string;
   readonly deletedAt: number;
   readonly size: number;
+  /** The file is still there, or was then, with something else in it. */
+  readonly isEarlierVersion?: boolean;
 }
 
 /** A deleted file as this device remembers it. */
@@ -17,13 +19,14 @@ export interface TrashedFile {
   readonly path: string;
   readonly deletedAt: number;
   readonly size: number;
+  readonly isEarlierVersion?: boolean;
 }
 
 /** What was deleted from shared folders. */
 export interface SharedTrash {
   /** The one that was deleted last is the first. */
   listDeleted(): Promise<readonly DeletedFile[]>;
-  /** Puts the file back for everybody. Fails with a `SharedTrashError`. */
+  /** Puts the file back for everybody, an earlier version also in place of the present one. Fails with a `SharedTrashError`. */
   restoreDeleted(ref: string): Promise<void>;
   /** Nobody can have it back afterwards. */
   purgeDeleted(ref: string): Promise<void>;

@@ -365,6 +365,23 @@ it("gives back to everybody what one of them has deleted, unless something else 
   for (const device of [mine, his]) await expect.poll(() => device.endpoint.listDeleted()).toEqual([]);
 });
 
+it("gives back to everybody what a file held before somebody replaced it", async () => {
+  const { mine, his } = await openFolder({ "Projects/a.png": "one", "Projects/a.md": "one" });
+  await expect.poll(() => his.files).toEqual({ "a.png": "one", "a.md": "one" });
+  for (const text of ["two", "three"]) {
+    mine.put("a.png", text);
+    mine.put("a.md", text);
+    await expect.poll(() => his.files).toEqual({ "a.png": text, "a.md": text });
+  }
+  for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toHaveLength(1);
+  const [earlier] = await his.endpoint.listDeleted();
+  expect(earlier).toMatchObject({ path: "Work/Anna's/a.png", isEarlierVersion: true });
+  await his.endpoint.restoreDeleted(earlier!.ref);
+  await expect.poll(() => mine.files).toEqual({ "a.png": "one", "a.md": "three" });
+  expect(his.files).toEqual(mine.files);
+  for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toEqual([]);
+});
+
 it("takes in what lies beside notes after them, and nothing that belongs to none", async () => {
   const { his, forge } = await openFolder();
   await his.stop();

@@ -13,6 +13,7 @@ import type {
 import type { ShareRole } from "../../../shared/account/share-records";
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { hashOf } from "../../../shared/json/digest";
 import { WriteQueues } from "../../../shared/write-queues";
 import { SHARE_LINK_BINDINGS_PATH } from "../../vault/data-layer/vault-files";
 import { sidecarKindOf } from "../../vault/fs/classification";
@@ -251,9 +252,9 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   async listDeleted(): Promise<readonly DeletedFile[]> {
     const files = await this.trash.list();
-    return files.flatMap(({ rootScopeId, path, ref, deletedAt, size }) => {
+    return files.flatMap(({ rootScopeId, path, file: _, ...file }) => {
       const root = this.rootOf(rootScopeId);
-      return root ? [{ ref, path: root.vault.outside(path), deletedAt, size }] : [];
+      return root ? [{ ...file, path: root.vault.outside(path) }] : [];
     });
   }
 
@@ -493,10 +494,12 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return { rootScopeId, vault, remote: remotes[0]!, engine };
   }
 
-  private async bringBack({ rootScopeId, path }: TrashedFile, bytes: Uint8Array): Promise<void> {
+  private async bringBack({ rootScopeId, path, isEarlierVersion }: TrashedFile, bytes: Uint8Array): Promise<void> {
     const { vault, engine } = this.rootOf(rootScopeId)!;
     await vault.inTurn([path], async () => {
-      await vault.fs.writeNew(path, bytes).catch((error: unknown) => {
+      const isReplacing = isEarlierVersion && (await vault.fs.stat(path))?.kind === "file";
+      const writing = isReplacing ? replaceFile(vault, path, bytes) : vault.fs.writeNew(path, bytes);
+      await writing.catch((error: unknown) => {
         const isTaken = isErrorNamed(error, "AlreadyExistsError") || isErrorNamed(error, "PathIdentityError");
         throw isTaken ? new SharedTrashError("restore-path-taken") : error;
       });
@@ -534,6 +537,14 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   private localSeq(clientSeq: number): number {
     return Math.floor(clientSeq / NUMBERS_IN_ROW);
   }
+}
+
+/** What the file holds now goes into the trash of this device first. */
+async function replaceFile(vault: MountedVault, path: string, bytes: Uint8Array): Promise<void> {
+  const present = await vault.fs.read(path);
+  const why = { source: "share-restore", reason: "replaced by an earlier version" };
+  await vault.keep({ path, bytes: present, ...why, retention: "safety-trash" });
+  await vault.fs.write(path, bytes, { replaces: { size: present.length, sha256: await hashOf(present) } });
 }
 
 /** The note to which a file belongs, such as a canvas: what lies beside a private one is private, too. */

@@ -15,6 +15,7 @@ import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import { sidecarKindOf } from "../../vault/fs/classification";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
 import type { BlobTransfer } from "../engine/blobs";
+import { LineLostError } from "../engine/questions";
 import type { ContentOfFile, FileHistory, RevisionToSeal, SyncRemote } from "../engine/remote";
 import type { IncomingRevision, RevisionAncestor } from "../records/apply";
 import type { FilePayloadMeta } from "../records/file-payload";
@@ -31,7 +32,7 @@ import type { SuppressionReason } from "../safety/set-aside";
 import { encodeFrame } from "../safety/vault-wire";
 import type { ShareFileCodec, ShareRevisionInput, ShareSealedRevision } from "./file-codec";
 import { ShareCodecError, type ShareFileMetadata } from "./file-metadata";
-import { travelsInShare } from "./shared-paths";
+import { hasEarlierVersions, travelsInShare } from "./shared-paths";
 
 /** What can be asked over the line of a share. */
 export type ShareQuestion = Extract<
@@ -72,6 +73,7 @@ export interface ShareRemoteOptions {
   onSeen(seen: SeenRevision): void;
   /** The number of a write on the line, which all folders of the share have together. */
   clientSeqOf(entry: FileOutboxEntry): number;
+  onError(error: unknown): void;
   /** Fails with the line. */
   ask(question: ShareQuestionToAsk): Promise<ShareServerFrame>;
   pageTaken(page: string, isWhole: boolean): Promise<void>;
@@ -81,11 +83,12 @@ export interface ShareRemoteOptions {
 export type SeenRevision = Pick<ShareFileScope, "rootScopeId" | "pathToken"> & { readonly meta: ShareFileMetadata };
 
 /** A file by the number and the path that it keeps with the share's next key. */
-type CarriedFile = Pick<TrashedFile, "file" | "path"> & Partial<Pick<TrashedFile, "deletedAt">>;
+type CarriedFile = Pick<TrashedFile, "file" | "path"> & Partial<Pick<TrashedFile, "deletedAt" | "isEarlierVersion">>;
 
 const EMPTY_HASH = sha256Hex("");
 /** Longer files would have to travel twice once more, only to be deleted. */
 const MAX_TRASHED_BYTES = 16 * 1024 * 1024;
+const DAY_MS = 24 * 60 * 60_000;
 
 /** One shared folder on the server. Not even names can be read there: each file has an address made of its number. */
 export class ShareRemote implements SyncRemote {
@@ -216,8 +219,11 @@ export class ShareRemote implements SyncRemote {
     return this.sealContent(content);
   }
 
-  async sealRevision({ file, path, baseRevId, now }: RevisionToSeal, content: SealedContent | null) {
-    const last = content ? null : await this.lastContent(file, baseRevId);
+  async sealRevision(revision: RevisionToSeal, content: SealedContent | null) {
+    const { file, path, baseRevId, now } = revision;
+    if (content) await this.keepEarlierVersion(revision, content.contentHash);
+    const gone = content ? undefined : this.manifest.get(file);
+    const last = gone && !this.options.livesElsewhere?.(gone) ? await this.lastContent(gone, baseRevId) : null;
     const sealed = await this.seal({
       ...{ file, path, parentRevId: baseRevId, createdAt: now },
       bytes: content ? await bytesOf(content.content) : last,
@@ -228,11 +234,28 @@ export class ShareRemote implements SyncRemote {
     return { encryptedContent: sealed.content, encryptedMeta: sealed.encryptedMeta, contentHash, size, compression };
   }
 
-  /** What a file held that is deleted here. Null for one that nobody should get back, or that is too long for that. */
-  private async lastContent(file: string, baseRevId: string | null): Promise<Uint8Array | null> {
+  /**
+   * Puts what the others have of a file into the trash before it is replaced. Some programs write a file every minute:
+   * one version of each day is kept.
+   */
+  private async keepEarlierVersion({ file, path, baseRevId, now }: RevisionToSeal, contentHash: string): Promise<void> {
     const entry = this.manifest.get(file);
-    const isTooLong = !entry || entry.baseSize > MAX_TRASHED_BYTES;
-    if (this.isFull || isTooLong || baseRevId === null || this.options.livesElsewhere?.(entry)) return null;
+    if (!entry || baseRevId === null || entry.baseHash === contentHash || !hasEarlierVersions(path)) return;
+    const version = sha256Hex(`${file} before ${Math.floor(now / DAY_MS)}`);
+    try {
+      if (await this.headOf(version)) return;
+      const bytes = await this.lastContent(entry, baseRevId);
+      if (bytes) await this.putCarried({ file: version, path, deletedAt: now, isEarlierVersion: true }, bytes);
+    } catch (error) {
+      if (error instanceof LineLostError) throw error;
+      // What is new must not wait for what is old.
+      if (!(error instanceof BlobRefusedError)) this.options.onError(error);
+    }
+  }
+
+  /** What the server has of a file that goes from its place here. Null if it is too long to be kept. */
+  private async lastContent({ file, baseSize }: ManifestEntry, baseRevId: string | null): Promise<Uint8Array | null> {
+    if (this.isFull || baseSize > MAX_TRASHED_BYTES || baseRevId === null) return null;
     const head = await this.headOf(file);
     return head?.revId === baseRevId ? this.contentIfReadable(head) : null;
   }
@@ -285,8 +308,9 @@ export class ShareRemote implements SyncRemote {
   }
 
   /** Gives the server a file that it had under the share's former key, in the trash or not. */
-  async putCarried({ file, path, deletedAt }: CarriedFile, bytes: Uint8Array): Promise<void> {
-    const trash = deletedAt !== undefined && ({ trashedAt: deletedAt, trashReason: "deleted" } as const);
+  async putCarried({ file, path, deletedAt, isEarlierVersion }: CarriedFile, bytes: Uint8Array): Promise<void> {
+    const trashReason = isEarlierVersion ? "replaced" : "deleted";
+    const trash = deletedAt !== undefined && ({ trashedAt: deletedAt, trashReason } as const);
     const { content, encryptedMeta, meta } = await this.seal({ file, path, parentRevId: null, bytes, ...trash });
     const scope = await this.scopeOf(file);
     const write = { ...scope, baseRevId: null, mergeParentRevId: null, encryptedMeta };
@@ -299,6 +323,7 @@ export class ShareRemote implements SyncRemote {
           }
         : { type: "share-file-revision-put", ...write, encryptedContent: toBase64(content!) },
     );
+    this.requireRoom(answer);
     // An earlier attempt may have got this far.
     if (answer.type !== "share-file-revision-conflict") expected(answer, "share-file-revision-ack");
     this.options.onSeen({ ...scope, meta });
@@ -391,10 +416,7 @@ export class ShareRemote implements SyncRemote {
       ...{ type: "share-file-blob-upload-request", ...(await this.scopeOf(file)), encryptedMeta },
       ...{ ciphertextSize: bytes.length, ciphertextHash: await hashOf(bytes) },
     });
-    if (answer.type === "share-file-error" && answer.code === "storage-full") {
-      this.refusedForRoom();
-      throw new BlobRefusedError("blobLimitExceeded");
-    }
+    this.requireRoom(answer);
     const { uploadUrl, blobRef } = expected<ShareBlobUpload>(answer, "share-file-blob-upload");
     await this.options.transfer.upload(uploadUrl, bytes);
     return { blobRef, blobSize: bytes.length };
@@ -444,6 +466,12 @@ export class ShareRemote implements SyncRemote {
 
   lineLost(): void {
     this.isFull = false;
+  }
+
+  private requireRoom(answer: ShareServerFrame): void {
+    if (answer.type !== "share-file-error" || answer.code !== "storage-full") return;
+    this.refusedForRoom();
+    throw new BlobRefusedError("blobLimitExceeded");
   }
 
   /** What is deleted from now on can't be kept for anybody. */

@@ -1,8 +1,8 @@
-import { holding, isText, isWhole } from "../../../shared/account/checks";
+import { holding, isFlag, isText, isWhole, optional } from "../../../shared/account/checks";
 import { type DeletedFile, SharedTrashError, type TrashedFile } from "../records/shared-trash";
 import type { SyncStateStore } from "../records/state-store";
 import type { SeenRevision, ShareRemote } from "./share-remote";
-import { travelsInShare } from "./shared-paths";
+import { hasEarlierVersions, travelsInShare } from "./shared-paths";
 
 const KEY_PREFIX = "trash/";
 export const TRASH_DAYS = 30;
@@ -14,6 +14,7 @@ const isTrashedFile = holding<TrashedFile>({
   path: isText,
   deletedAt: isWhole,
   size: isWhole,
+  isEarlierVersion: optional(isFlag),
 });
 
 export interface ShareTrashOptions {
@@ -22,7 +23,7 @@ export interface ShareTrashOptions {
   now(): number;
   onError(error: unknown): void;
   remoteOf(rootScopeId: string): ShareRemote | undefined;
-  /** Writes a file that is to be back. Fails if something is in its place. */
+  /** Writes a file that is to be back. Fails if something is in its place, unless it is an earlier version of that. */
   bringBack(file: TrashedFile, bytes: Uint8Array): Promise<void>;
 }
 
@@ -41,7 +42,9 @@ export class ShareTrash {
     const { fileId: file, relativePath: path, trashedAt: deletedAt, originalSize: size, deleted } = meta;
     // Whoever brings a file back writes it here: nothing may come that way that couldn't come otherwise.
     const isInTrash = deletedAt !== undefined && !deleted && travelsInShare(path);
-    this.change(`${rootScopeId}/${pathToken}`, isInTrash ? { rootScopeId, file, path, deletedAt, size } : null);
+    const earlier = meta.trashReason === "replaced" && hasEarlierVersions(path) && { isEarlierVersion: true };
+    const trashed = isInTrash ? { rootScopeId, file, path, deletedAt, size, ...earlier } : null;
+    this.change(`${rootScopeId}/${pathToken}`, trashed);
   }
 
   /** The one that was deleted last is the first. */

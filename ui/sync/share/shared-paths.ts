@@ -12,3 +12,8 @@ export function travelsInShare(path: string): boolean {
   if (category === "ordinary-asset") return assetMimeTypeForPath(path) !== null;
   return category === "ordinary-note" || category === "note-sidecar";
 }
+
+/** Whether the trash of a share keeps what a file held before it was replaced. Notes have a History instead. */
+export function hasEarlierVersions(path: string): boolean {
+  return classifyVaultPath(path).category === "ordinary-asset";
+}

@@ -9,6 +9,7 @@ it("lists what was deleted from one folder, and says what keeps a file from comi
     path,
     deletedAt: 0,
     size: 1,
+    isEarlierVersion: path.endsWith("a.md"),
   }));
   const trash = {
     listDeleted: async () => files,
@@ -21,12 +22,15 @@ it("lists what was deleted from one folder, and says what keeps a file from comi
   openDeletedFiles({ trash, folder: "Plans", folderName: "Plans", canRestore: true, canPurge: false });
   const rows = () => [...document.querySelectorAll("li")].map(({ textContent }) => textContent);
   await vi.waitFor(() =>
-    expect(rows()).toEqual([expect.stringMatching(/a\.md.* · In/), expect.stringContaining("b.md")]),
+    expect(rows()).toEqual([
+      expect.stringMatching(/a\.mdEarlier version, replaced .* · In/),
+      expect.stringContaining("b.mdDeleted"),
+    ]),
   );
   const press = (label: string) => document.querySelector<HTMLElement>(`[aria-label="${label}"]`)!.click();
   press("Restore b.md");
   await vi.waitFor(() => expect(document.body.textContent).toContain("Another file now has that name."));
-  press("Restore a.md");
+  press("Use this version of a.md");
   await vi.waitFor(() => expect(document.body.textContent).toContain("a.md is back in Plans."));
   await vi.waitFor(() => expect(rows()).toHaveLength(1));
 });

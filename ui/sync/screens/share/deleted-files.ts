@@ -51,14 +51,14 @@ export function openDeletedFiles({ trash, folder, folderName, canRestore, canPur
     await load();
   };
 
-  const row = ({ ref, path, deletedAt }: DeletedFile): HTMLElement => {
+  const row = ({ ref, path, deletedAt, isEarlierVersion = false }: DeletedFile): HTMLElement => {
     const name = fileNameOf(path);
     const place = folder === "" ? folderOf(path) : folderOf(path).slice(folder.length + 1);
     const date = new Date(deletedAt).toLocaleDateString(undefined, { dateStyle: "medium" });
     const restore = createButton({
-      label: "Restore",
+      label: isEarlierVersion ? "Use this version" : "Restore",
       small: true,
-      attributes: { "aria-label": `Restore ${name}` },
+      attributes: { "aria-label": isEarlierVersion ? `Use this version of ${name}` : `Restore ${name}` },
       onClick: () => act(restore, () => trash.restoreDeleted(ref), `${name} is back in ${folderName}.`),
     });
     const purge = createButton({
@@ -76,7 +76,8 @@ export function openDeletedFiles({ trash, folder, folderName, canRestore, canPur
       },
     });
     const acts = canPurge && buildElement("div", { class: "share-person-acts" }, purge);
-    return shareRow(name, `Deleted ${date}${place && ` · ${place}`}`, canRestore && restore, acts);
+    const what = isEarlierVersion ? `Earlier version, replaced ${date}` : `Deleted ${date}`;
+    return shareRow(name, `${what}${place && ` · ${place}`}`, canRestore && restore, acts);
   };
 
   const note = "Deleted files stay here for 30 days. Anyone who can edit this folder can restore them.";
