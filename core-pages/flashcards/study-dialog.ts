@@ -70,7 +70,10 @@ export function showFlashcardStudyDialog(
     );
     shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), start);
     shell.card.addEventListener("keydown", (event) => {
-      if (event.key === "Enter" && event.target === count) submit();
+      if (event.key !== "Enter" || event.target !== count) return;
+      // Or the key would also reach what the focus goes on to.
+      event.preventDefault();
+      submit();
     });
     signal.addEventListener("abort", () => shell.cancel(), { once: true });
     start.focus();

@@ -39,7 +39,8 @@ it("checks a habit in with two presses, and refuses a pause without an end", asy
   await dialog.getByRole("button", { name: "Save" }).click();
   await dialog.getByText("Enter a valid pause date.").waitFor();
   await dialog.getByLabel("Pause until").fill("2090-01-01");
-  await dialog.getByRole("button", { name: "Save" }).click();
+  // The key that saves must not open the dialog again.
+  await page.keyboard.press("Enter");
   await expect.poll(() => application.read("Read.md")).toContain('"pausedUntil":"2090-01-01"');
 
   // The same from the note itself.

@@ -116,7 +116,10 @@ export function showHabitCompletionDialog(
     shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), save);
     shell.card.addEventListener("keydown", (event) => {
       const isField = event.target instanceof HTMLInputElement && event.target.type !== "checkbox";
-      if (event.key === "Enter" && !event.isComposing && isField) void submit();
+      if (event.key !== "Enter" || event.isComposing || !isField) return;
+      // Or the key would press the button that the focus goes back to, which opens this dialog again.
+      event.preventDefault();
+      void submit();
     });
     showFields();
     save.focus();

@@ -135,7 +135,10 @@ export function showHabitScheduleDialog(
     shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), save);
     shell.card.addEventListener("keydown", (event) => {
       const isField = event.target instanceof HTMLInputElement && event.target.type !== "checkbox";
-      if (event.key === "Enter" && !event.isComposing && isField && !save.disabled) submit();
+      if (event.key !== "Enter" || event.isComposing || !isField) return;
+      // Or the key would press the button that the focus goes back to, which opens this dialog again.
+      event.preventDefault();
+      if (!save.disabled) submit();
     });
     for (const select of [kind, status]) select.addEventListener("change", showFields);
     showFields();

@@ -66,7 +66,10 @@ export function showRegionLayoutDialog(options: RegionLayoutDialogOptions = {}):
     };
     const confirm = createButton({ label: confirmText, kind: "primary", onClick: finish });
     height.addEventListener("keydown", (event) => {
-      if (event.key === "Enter") finish();
+      if (event.key !== "Enter") return;
+      // Or the key would also reach the text that the focus goes back to.
+      event.preventDefault();
+      finish();
     });
     shell.body.append(
       buildElement("div", { class: "kit-field" }, label, buildElement("div", group, counts)),
