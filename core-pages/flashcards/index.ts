@@ -60,7 +60,11 @@ class FlashcardsPage {
     private readonly data: VaultDataLayer,
   ) {
     this.saver = new ReviewSaver(
-      ({ noteId, rating, time }) => data.reviewFlashcard(noteId, rating, { now: time, source: "flashcards-review" }),
+      async ({ noteId, rating, time }) => {
+        // A card that was deleted meanwhile isn't asked again. Its answer would wait for ever, and keep the window open.
+        if (!data.getFile(noteId)) return;
+        await data.reviewFlashcard(noteId, rating, { now: time, source: "flashcards-review" });
+      },
       (failed) => this.saved(failed),
     );
     container.replaceChildren(this.root);
