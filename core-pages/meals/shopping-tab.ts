@@ -1,8 +1,9 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
-import type { DateRange } from "../../ui/meals/contracts/meals";
+import type { DateRange, MealEntry } from "../../ui/meals/contracts/meals";
 import type { ShoppingListEntry } from "../../ui/meals/contracts/shopping";
 import { mealShortDate } from "../../ui/meals/dialogs/meal-labels";
+import { matchMealSlot } from "../../ui/meals/records/slots";
 import { localDateKey } from "../../ui/routines/records/completion-inputs";
 import { weekOfDateKey } from "../../ui/routines/records/date-keys";
 import { buildElement } from "../../ui/shell/kit/build-element";
@@ -135,7 +136,7 @@ export class ShoppingTab implements TabView {
       from,
       to,
       staplesMode: getSettings().mealPlanning.staplesMode,
-      listMeals: (range) => data.listMeals(range),
+      listMeals: (range) => inOrderOfDay(data.listMeals(range), readPlannerSettings().slots),
       hasIngredients(recipeId) {
         const recipe = data.getFile(recipeId);
         return recipe !== null && recipe.mealPlanning?.ingredientNames?.length !== 0;
@@ -149,4 +150,13 @@ export class ShoppingTab implements TabView {
     services.announce("Shopping list created.", created.value);
     if (this.panel.isConnected) this.refresh();
   }
+}
+
+/** Lunch before dinner, as the week has them. Slots that the settings no longer name come last. */
+function inOrderOfDay(meals: readonly MealEntry[], slots: readonly string[]): MealEntry[] {
+  const placeOf = ({ slot }: MealEntry) => {
+    const place = slots.indexOf(matchMealSlot(slot, slots));
+    return place < 0 ? slots.length : place;
+  };
+  return meals.toSorted((a, b) => (a.date === b.date ? placeOf(a) - placeOf(b) : a.date < b.date ? -1 : 1));
 }
