@@ -152,6 +152,8 @@ class ConfigPanel {
     if (property && !this.chosen) this.ownDraft = { ...this.draft, type: this.type.value };
     this.chosen = property;
     this.type.disabled = property !== null;
+    // Built-in properties have types that nobody can choose, such as that of a reminder.
+    this.type.closest<HTMLElement>(".kit-field")!.hidden = property?.builtin === true;
     this.load(property?.def ?? this.ownDraft ?? { type: this.type.value });
   }
 
