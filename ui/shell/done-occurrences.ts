@@ -5,7 +5,7 @@ import { showToast } from "./kit/toast";
 /** Nobody ticks two tasks by hand within this time: they were done by one act, and are taken back by one. */
 const ONE_ACT_MS = 300;
 
-const dayFormat = new Intl.DateTimeFormat(undefined, { weekday: "long", day: "numeric", month: "long" });
+const dayFormat = new Intl.DateTimeFormat("en-GB", { weekday: "long", day: "numeric", month: "long" });
 
 let together: readonly DoneTaskOccurrence[] = [];
 let lastAt = Number.NEGATIVE_INFINITY;
