@@ -1,5 +1,6 @@
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
+import { rememberFocus } from "../../shell/kit/focus-place";
 import { openMenu } from "../../shell/kit/menu";
 import type { ToastOptions } from "../../shell/kit/toast";
 import { buildReminderNotificationPlan, createReminderPlanSender, type ReminderNotifier } from "./notification-plan";
@@ -89,7 +90,16 @@ export function createReminderTray(options: ReminderTrayOptions): ReminderTray {
   const list = buildElement("div", { class: "reminder-tray-list" });
   const element = buildElement(
     "section",
-    { class: "reminder-tray", "aria-label": "Reminders", "aria-live": "polite", hidden: true },
+    {
+      class: "reminder-tray",
+      "aria-label": "Reminders",
+      "aria-live": "polite",
+      hidden: true,
+      // Whoever is writing goes on in their text after a press here.
+      onMousedown: (event: MouseEvent) => {
+        if (!(event.target instanceof HTMLInputElement)) event.preventDefault();
+      },
+    },
     summary,
     list,
   );
@@ -199,10 +209,11 @@ export function createReminderTray(options: ReminderTrayOptions): ReminderTray {
     }
 
     function pickDate(): void {
+      const restoreFocus = rememberFocus();
       const close = () => {
         form.remove();
         actions.hidden = false;
-        more.focus();
+        restoreFocus();
       };
       const read = () => {
         const value = fromLocalDateTimeInput(input.value);
