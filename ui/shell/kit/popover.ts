@@ -95,7 +95,8 @@ export function openPopover(options: PopoverOptions, ...content: HTMLElement[]):
     if (element.contains(target)) return;
     // A popover opened from this one stands after it; a press there belongs to both.
     if (target instanceof Element && isLaterPopover(target.closest(".kit-popover"))) return;
-    if (trigger?.contains(target)) swallowNextClick(trigger);
+    // What the pointer showed by itself is no answer to a click, which means something else there.
+    if (trigger?.contains(target) && !options.passive) swallowNextClick(trigger);
     close();
   }
 
