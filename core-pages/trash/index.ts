@@ -288,6 +288,8 @@ export class TrashPage {
       this.sayDone();
       const isBeside = entry.kind.endsWith("-trash") && entry.originalPath !== undefined && entry.originalPath !== path;
       if (isBeside) this.say(`Restored as ${path}, since another file has the old name.`);
+      // History doesn't know in which folder a note was.
+      else if (entry.kind === "orphan-version") this.say(`Restored as ${path}.`);
     } catch (error) {
       this.say(`Restore failed: ${messageOf(error)}`);
     }

@@ -81,6 +81,16 @@ it("restores an entry once, however often it is asked", async () => {
   expect(asked).toEqual(["a"]);
 });
 
+it("says where a note is that only had its History", async () => {
+  page = new TrashPage(document.body, () => ({
+    listTrash: async () => [{ kind: "orphan-version", id: "n", title: "Plan", type: "note" }, entry("a")],
+    restoreTrashEntry: async () => "inbox/Plan.md",
+  }));
+  await page.load();
+  document.querySelector<HTMLButtonElement>('.trash-row[data-key*="orphan"] button')!.click();
+  await expect.poll(status).toBe("Restored as inbox/Plan.md.");
+});
+
 it("shows what one change replaced in several notes as one, and brings it back as one", async () => {
   const copy = (path: string, deletedAt = 5): TrashEntry => ({
     kind: "sync-trash",
