@@ -292,3 +292,14 @@ it("gives the focus of a row that went away to its neighbour", async () => {
   await settle();
   expect(document.activeElement).toBe(rowOf("b"));
 });
+
+it("gives the focus to the row behind a selection that went away", async () => {
+  for (const name of ["R1", "R2", "R3", "R4"]) vault.add(`${name}.md`);
+  await settle();
+  tree.view.selectedFiles = new Set(["meta:R1", "meta:R2"]);
+  tree.focusRow("meta:R2");
+  vault.notes = vault.notes.filter(({ id }) => id !== "R1" && id !== "R2");
+  vault.tell();
+  await settle();
+  expect(document.activeElement).toBe(rowOf("R3"));
+});

@@ -204,6 +204,8 @@ export class FileTree {
     });
     const hadFocus = this.element.contains(document.activeElement);
     const activeAt = this.activeKey === null ? -1 : this.rows.indexOf(this.activeKey);
+    // A selection may go as a whole, with the rows right below the focus.
+    const below = hadFocus && activeAt >= 0 ? this.rows.keysBelow(activeAt, state.selectedFiles.size + 1) : [];
     this.rows.setRows(rows);
     const shownKeys = (keys: Iterable<string>) =>
       [...keys]
@@ -217,7 +219,8 @@ export class FileTree {
     if (!isSame) state.selectedFiles = new Set(selected);
     if (this.activeKey !== null && this.rows.indexOf(this.activeKey) < 0) {
       const renamed = this.rows.at(this.rows.indexOf(this.movedFolders.get(this.activeKey) ?? ""));
-      const next = renamed ?? this.rows.at(Math.min(activeAt, rows.length - 1));
+      const neighbour = this.rows.at(this.rows.indexOf(below.find((key) => this.rows.indexOf(key) >= 0) ?? ""));
+      const next = renamed ?? neighbour ?? this.rows.at(Math.min(activeAt, rows.length - 1));
       this.activeKey = null;
       // The row with the focus went away: its neighbour takes over, so that the keyboard goes on from there.
       if (hadFocus && next && !this.element.contains(document.activeElement)) this.focusRow(next.key);

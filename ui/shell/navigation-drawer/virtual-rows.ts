@@ -103,6 +103,11 @@ export class VirtualRows<Row extends VirtualRow> {
     return a < 0 || b < 0 ? [] : this.slice(Math.min(a, b), Math.max(a, b) + 1);
   }
 
+  /** The keys of at most so many rows that follow the one at an index. */
+  keysBelow(index: number, count: number): readonly string[] {
+    return this.slice(index + 1, index + 1 + count).map(({ key }) => key);
+  }
+
   /** The rows that a stretch of the canvas touches, in pixels from its top. */
   within(top: number, bottom: number): readonly Row[] {
     const first = Math.max(0, Math.floor(Math.min(top, bottom) / this.rowHeight));
