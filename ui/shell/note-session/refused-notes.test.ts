@@ -54,6 +54,14 @@ it("offers the words of several notes in one message", async () => {
   for (const id of ["a", "b"]) await vi.waitFor(async () => expect((await data.get(id))?.content).toBe("typed\n"));
 });
 
+it("offers no words that a note has again since", async () => {
+  const { data } = await openTestVault({ "A.md": noteText("a", "A", "typed\n") });
+  await data.keepUnsavedText("a", noteText("a", "A", "typed\n"), {});
+  document.body.replaceChildren();
+  await offerRefusedWords(["a"], data, () => {});
+  expect(document.querySelector(".quimbel-toast-action")).toBeNull();
+});
+
 it.each([
   ["Note not found: n", "The trash has it"],
   ["The system doesn't allow it.", "in its History"],

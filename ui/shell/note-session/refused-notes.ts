@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import {
   ACTIVE_VAULT_KEY,
@@ -49,7 +50,10 @@ export class RefusedNotes {
   }
 }
 
-type NotesWithHistory = Pick<VaultDataLayer, "getVersions" | "getFile" | "restoreVersion" | "restoreTrashEntry">;
+type NotesWithHistory = Pick<
+  VaultDataLayer,
+  "getVersions" | "getFile" | "readText" | "readVersionText" | "restoreVersion" | "restoreTrashEntry"
+>;
 
 /** Offers the words that an earlier start couldn't write. */
 export async function offerRefusedWords(
@@ -62,7 +66,8 @@ export async function offerRefusedWords(
   for (const id of notes) {
     const version = (await data.getVersions(id)).find(({ source }) => source === "unsaved")?.filename;
     const title = data.getFile(id)?.title;
-    if (version) (title ? inFiles : withoutFile).push({ id, version, title: title ?? "" });
+    if (!version || (title && (await hasText(data, id, version)))) continue;
+    (title ? inFiles : withoutFile).push({ id, version, title: title ?? "" });
   }
 
   const restore = async (words: readonly RefusedWords[]) => {
@@ -83,6 +88,17 @@ export async function offerRefusedWords(
     if (words.length === 0) continue;
     const { label, ...said } = describe(words);
     showToast({ ...said, action: { label, onClick: () => void restore(words) }, duration: 0 });
+  }
+}
+
+/** Somebody may have brought the words back since, as from the trash. */
+async function hasText(data: NotesWithHistory, id: string, version: string): Promise<boolean> {
+  try {
+    const { content } = parseFrontmatter(await data.readVersionText(id, version));
+    return (await data.readText(id)) === content;
+  } catch {
+    // Unread words are offered rather than forgotten.
+    return false;
   }
 }
 
