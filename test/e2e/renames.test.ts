@@ -46,6 +46,8 @@ it("lets an open note follow what is renamed in the file browser, with what is t
   await title.press("Enter");
   const notice = page.getByText("The note could not be renamed");
   await notice.waitFor();
+  await page.getByRole("button", { name: "Change it" }).click();
+  expect(await title.inputValue()).toBe(".road");
   await title.fill("Street");
   await title.press("Enter");
   await saved("Street.md").toContain("first second");

@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { isReadOnlyFileError } from "../../../shared/fs/errors";
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { noteTitleProblem } from "../../../shared/fs/note-title";
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { noteFontPropertyKey } from "../../note/types/builtins";
@@ -715,9 +716,12 @@ class NotePane implements EditorPane {
       await renamed;
     } catch (error) {
       this.dropRenameNotice();
+      const again = { label: "Try again", onClick: () => this.rename(title) };
+      // What no file can be called never passes: it is given back to be changed, where its field is still there.
+      const change = this.isDestroyed ? [] : [{ label: "Change it", onClick: () => this.title.edit(title) }];
       this.dropRenameNotice = this.messages.showNotice(
         `The note could not be renamed to “${title}”. ${messageOf(error)}`,
-        [{ label: "Try again", onClick: () => this.rename(title) }],
+        noteTitleProblem(title) === null ? [again] : change,
       );
     }
     if (this.newTitle !== title) return;

@@ -67,5 +67,12 @@ export function createTitleInput(ports: TitleInputPorts) {
     if (wasTyped) ports.onCommit(title);
   }
 
-  return { element: input, refresh, commit };
+  /** Goes on with a title that the note doesn't have. */
+  function edit(title: string): void {
+    input.value = title;
+    input.classList.add(DIRTY);
+    input.focus();
+  }
+
+  return { element: input, refresh, commit, edit };
 }
