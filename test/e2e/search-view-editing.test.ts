@@ -59,6 +59,10 @@ it("writes cells into their files, also while another program writes there", asy
   await page.keyboard.type("2,5");
   await page.keyboard.press("Enter");
   await file("Plan.md").toContain("Hours: 2.5");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Tab");
+  const column = () => page.evaluate(() => document.activeElement?.getAttribute("data-col-key"));
+  await expect.poll(column).toBe("status");
 
   await cell("Plan", "tags").focus();
   await page.keyboard.press("Enter");

@@ -26,6 +26,8 @@ export interface CellEditHandlers {
   readonly onDetached: () => void;
   /** The person takes back what was typed. Nothing follows. */
   readonly onCancel: () => void;
+  /** Tab was pressed in a line that is typed. */
+  readonly onTab: (event: KeyboardEvent) => void;
   readonly sourceNoteId?: string;
 }
 
@@ -110,6 +112,10 @@ function nativeEditor(
     } else if (event.key === "Escape") {
       event.preventDefault();
       cancel();
+    } else if (event.key === "Tab" && !input.type.startsWith("date")) {
+      // Within a date it leads from the day to the month.
+      event.preventDefault();
+      handlers.onTab(event);
     }
   }) as EventListener);
   return { finish, cancel };
@@ -350,6 +356,10 @@ function attachEditor(
       onCommit: (typed) => handlers.onCommit(read(typed)),
       onCancel: () => {
         isCancelled = true;
+      },
+      onTab: (event) => {
+        handlers.onTab(event);
+        return true;
       },
       onDetached: () => (isCancelled ? handlers.onCancel() : handlers.onDetached()),
     },

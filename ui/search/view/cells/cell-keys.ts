@@ -97,6 +97,13 @@ function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, ev
   }
 }
 
+/** Goes so many columns further in the row of a cell. At its ends the cell itself keeps the focus. */
+export function focusBeside(view: SearchView, cell: HTMLElement, step: number): void {
+  const { columns, table } = view.parts;
+  const keys = columns.tableColumns().map(({ key }) => key);
+  focusCell(view, table.positionOf(cell), keys[keys.indexOf(cell.dataset["colKey"] ?? "") + step]);
+}
+
 function focusCell(view: SearchView, position: number, key: string | undefined): boolean {
   const cell = key === undefined || position < 0 ? null : view.parts.table.cellAt(position, key);
   if (!cell) return false;

@@ -22,7 +22,7 @@ import type { SearchView } from "../contract/view";
 import { propertyNameOf } from "../group-values";
 import { type CellEditor, createCellEditor } from "./cell-editors";
 import { cellFieldOf, cellPropertyName, mayEdit } from "./cell-field";
-import { installCellKeys } from "./cell-keys";
+import { focusBeside, installCellKeys } from "./cell-keys";
 import { renderMarkdownCell } from "./markdown-cell";
 import { patchRowValue, withRowValue } from "./patch-row";
 import { installPillRemoval } from "./pills";
@@ -156,6 +156,9 @@ class Editing implements EditingPart {
           else if (hasChanged && !isBlankTitle) this.rerenderAfterEdit(key);
           view.updateRows();
           void writing.then((changed) => changed && this.askWhoseCounts(id, key, latest, changed.current));
+        },
+        onTab: ({ shiftKey }) => {
+          if (this.endEdit()) focusBeside(view, cell, shiftKey ? -1 : 1);
         },
         onCancel: () => {
           if (this.active !== edit) return;
