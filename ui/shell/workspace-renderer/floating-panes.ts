@@ -198,8 +198,9 @@ export class FloatingPanes {
   destroyView(floatId: string): void {
     const view = this.views.get(floatId);
     if (!view) return;
-    clearTimeout(view.dismissal);
     this.mounter.unmountLeaf(view.mount);
+    // Its field was left by that. What is drawn anew in its place must not close for it.
+    clearTimeout(view.dismissal);
     view.pane.element.remove();
     this.views.delete(floatId);
     this.stacking = this.stacking.filter((id) => id !== floatId);

@@ -45,6 +45,7 @@ const ports = (): WorkspacePorts => ({
   vaultKey: () => "home",
   loadPage: async ({ id }) => pages[id] ?? page(id),
   whenIdle: (work) => void idle.push(work),
+  assetRoute: (pdfPath) => ({ pageId: "pdf", params: { pdfPath } }),
   vault: {
     getMetaById: (id) => items[id],
     whenDataLayerReady: (ready) => {
@@ -300,6 +301,19 @@ describe("floating panes", () => {
     expect(floats()).toEqual(["b?", "c?"]);
     text.blur();
     await vi.waitFor(() => expect(floats()).toEqual(["c?"]));
+  });
+
+  it("leaves a preview open that is drawn anew because its file was moved, while somebody writes in it", async () => {
+    workspace.openHoverFloat("x", anchor, null, { pdfPath: "old/x.pdf" });
+    await settle();
+    const text = document.querySelector(".floating-page")!.appendChild(document.createElement("textarea"));
+    text.focus();
+    text.dispatchEvent(new InputEvent("beforeinput", { bubbles: true }));
+    vi.useFakeTimers();
+    filesMoved([{ from: "old", to: "new" }]);
+    vi.advanceTimersByTime(1000);
+    vi.useRealTimers();
+    expect(workspaceState.workspace!.floats.map(({ params }) => params.pdfPath)).toEqual(["new/x.pdf"]);
   });
 
   it("gives a pane that covers all its size back once the keys go to something beneath", () => {
