@@ -87,7 +87,8 @@ export class PageMounter {
     const { container, instance, module } = record;
     // Fields hand over what was typed when they are left. Closed by a key, their page has to see to that.
     const focused = document.activeElement;
-    if (focused instanceof HTMLElement && container.contains(focused)) focused.blur();
+    // The container itself keeps the keys for what it shows next.
+    if (focused instanceof HTMLElement && focused !== container && container.contains(focused)) focused.blur();
     record.mountGeneration += 1;
     record.mountPromise = null;
     record.navSnapshotProvider = null;
