@@ -213,6 +213,16 @@ it.each([
   expect(readMarked(view)).toBe(after);
 });
 
+it("leaves a letter that is typed at several carets to the editor, also behind a callout", () => {
+  view = openMarkedEditor("> [!note]|\ntext", caretInText, EditorState.allowMultipleSelections.of(true));
+  const { head } = view.state.selection.main;
+  const carets = [EditorSelection.cursor(head), EditorSelection.cursor(view.state.doc.length)];
+  view.dispatch({ selection: EditorSelection.create(carets) });
+  const insert = () => view.state.update(view.state.replaceSelection("T"));
+  const isTaken = view.state.facet(EditorView.inputHandler).some((type) => type(view, head, head, "T", insert));
+  expect([isTaken, view.state.selection.ranges.length]).toEqual([false, 2]);
+});
+
 it("folds what stands below a heading, and leaves its own text open", () => {
   view = openMarkedEditor("# A|\ntext\n## B\nb\n### C\nc\n# D\nd", codeFolding());
   const folded = () => listFoldedRanges(view.state).map(({ from }) => view.state.doc.lineAt(from).text);

@@ -101,6 +101,8 @@ const arriveInText = EditorState.transactionFilter.of((transaction) => {
 const typeCalloutTitle = EditorView.inputHandler.of((view, from, to, text) => {
   const { state } = view;
   const line = state.doc.lineAt(from);
+  // At several carets the editor types by itself: here it would be at one only.
+  if (state.selection.ranges.length > 1) return false;
   if (from !== to || from !== line.to || view.composing || !/^[\p{L}\p{N}]/u.test(text)) return false;
   if (!/\][+-]?$/.test(line.text) || parseCalloutLine(line.text)?.title !== "") return false;
   if (getStructureIndex(state).fenced[line.number - 1]) return false;
