@@ -224,7 +224,7 @@ function TextActions({ session, node }: ActionsProps) {
 
 /** The button may be gone with what it has changed. The map has the keys again, so that undo is one of them. */
 function run(session: SurfaceSession, result: unknown): void {
-  void session.report(result).then(() => session.focusSoon());
+  void session.report(result).then(() => session.takeKeysBack());
 }
 
 function OpenAction({ session, node }: ActionsProps) {

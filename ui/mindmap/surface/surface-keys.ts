@@ -213,10 +213,12 @@ export function editText(session: SurfaceSession, node: MindmapLayoutNode): void
 
 async function stepBack(session: SurfaceSession, direction: "undo" | "redo"): Promise<void> {
   if (!session.mayWrite()) return;
-  if (isSaving(session) && !(await untilSaved(session))) return;
+  const hasToWait = isSaving(session);
+  if (hasToWait && !(await untilSaved(session))) return;
   void session.report(session.controller[direction]());
   session.selectNearest();
-  session.focusSoon();
+  if (hasToWait) session.takeKeysBack();
+  else session.focusSoon();
 }
 
 function goTo(session: SurfaceSession, id: string): void {
