@@ -66,8 +66,10 @@ export function listenToTree({
       const file = fileOf(row.item);
       const isOnCanvas = file !== null && tree.marks.of(file) === "on-canvas";
       // The first click finds it there, and the second opens it.
-      if (isOnCanvas && event.detail < 2) actions.findOnCanvas(file);
-      else act(row, event.detail === 2 && !isOnCanvas);
+      if (isOnCanvas && event.detail < 2) {
+        tree.setAnchor(row.key);
+        actions.findOnCanvas(file);
+      } else act(row, event.detail === 2 && !isOnCanvas);
     }
   }
 
