@@ -69,10 +69,13 @@ class FlashcardsPage {
     );
     container.replaceChildren(this.root);
     // A press beside the question would take the keys from it.
-    container.addEventListener("click", ({ target }) => {
+    const { signal } = this.leaving;
+    const pressed = ({ target }: Event) => {
       const isBeside = !(target as Element).closest("button, a, input, .flashcard-study");
       if (isBeside && this.question?.element.isConnected) this.focus();
-    });
+    };
+    // Other pages are shown in the same container later.
+    container.addEventListener("click", pressed, { signal });
     this.showOverview();
   }
 
