@@ -27,7 +27,7 @@ export interface SearchViewState {
   readonly config: SearchConfig;
   /** The view of the configuration that is shown. */
   readonly active: SearchViewDefinition;
-  /** Whether the configuration can be changed. While it can't, `applyConfigPatch` does nothing. */
+  /** Whether the configuration can be changed. While it can't, `applyConfigPatch` only says so. */
   readonly isEditing: boolean;
   readonly can: ViewPermissions;
   /** All rows that are loaded, in the order of the search. The records belong to the view: patch them through it. */
