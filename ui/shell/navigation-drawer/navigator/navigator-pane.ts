@@ -286,7 +286,20 @@ export class NavigatorPane {
 
   private focusList(): boolean {
     if (!this.element.classList.contains("open") || !this.lists) return false;
-    return this.lists.focusList(this.body);
+    if (!this.isSearching()) return this.lists.focusList(this.body);
+    void this.focusOnceFound();
+    return true;
+  }
+
+  /** Until then, the list has the notes of the folder before, and whoever went to one of them would lose the keys. */
+  private async focusOnceFound(): Promise<void> {
+    const before = document.activeElement;
+    while (this.isSearching() && document.activeElement === before) await new Promise(requestAnimationFrame);
+    if (document.activeElement === before) this.lists?.focusList(this.body);
+  }
+
+  private isSearching(): boolean {
+    return this.body.querySelector('.quimbel-search-root[aria-busy="true"]') !== null;
   }
 
   /** The list's own module, once it is there. */
