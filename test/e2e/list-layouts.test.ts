@@ -160,4 +160,19 @@ it("changes the tags of several notes at once and takes that back; folders remem
   await expect.poll(titles).toEqual(["Write the report"]);
   await item("House").click();
   await expect.poll(async () => (await titles()).length).toBe(2);
+
+  // The list is gone through by arrows: each note shows in passing, and the keys stay in the list.
+  const [first = "", second = ""] = await titles();
+  await list.locator(".quimbel-search-list-title").first().focus();
+  for (const [key, title] of [
+    ["ArrowDown", second],
+    ["ArrowUp", first],
+  ] as const) {
+    await page.keyboard.press(key);
+    await page.getByRole("tab", { name: title, selected: true }).waitFor();
+    await page.waitForTimeout(300);
+    expect(await list.locator(":focus").innerText()).toBe(title);
+  }
+  await page.keyboard.press("Enter");
+  await page.locator(".cm-content:focus").waitFor();
 });

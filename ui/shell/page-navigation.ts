@@ -64,7 +64,7 @@ export function createPageNavigation(ports: PageNavigationPorts): NavigationActi
     const meta = kept && ports.findItem(String(Object.values(kept)[0]));
     ports.recentItems.recordRecentOpen({ pageId, params, meta });
     if (options?.closeDrawer) ports.closeDrawer?.();
-    ports.workspace()?.openInActiveLeaf(pageId, params);
+    ports.workspace()?.openInActiveLeaf(pageId, params, options);
   };
 
   return {

@@ -41,7 +41,7 @@ it("remembers what is opened, and ignores pages that are gone", () => {
   const { actions, calls, recordRecentOpen } = navigation();
   actions.navigateToNote("n1");
   actions.shellNavigate("plugin:view");
-  expect(calls).toEqual([["openInActiveLeaf", "notes", { noteId: "n1" }]]);
+  expect(calls).toEqual([["openInActiveLeaf", "notes", { noteId: "n1" }, undefined]]);
   expect(recordRecentOpen).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ meta: { id: "n1", title: "Plan" } }),
   );

@@ -48,7 +48,7 @@ export interface PanelActionPorts {
   pickFolder(options: { heading: string; message: string }): Promise<string | null>;
 }
 
-type OpenHow = "here" | "new-tab" | "right" | "floating";
+type OpenHow = "here" | "preview" | "new-tab" | "right" | "floating";
 
 /** Deletions of more than this many files at a time would only wait for each other. */
 const DELETED_AT_ONCE = 8;
@@ -81,6 +81,7 @@ export class PanelActions {
     if (how === "new-tab") shell.openInNewTab?.(page.pageId, page.params);
     else if (how === "right" && target) shell.openItemToRight?.(target);
     else if (how === "floating") shell.openFloat?.(page.pageId, page.params, shown.name);
+    else if (how === "preview") shell.shellNavigate?.(page.pageId, page.params, { keepsFocus: true });
     else shell.shellNavigate?.(page.pageId, page.params);
   }
 

@@ -17,6 +17,7 @@ import {
   patchLeaf,
   withActiveLeaf,
 } from "./records/layout-tree";
+import type { OpenOptions } from "./records/page-context";
 
 /** Brings a tab to the front. A maximised region that would hide it ends. */
 export function activateLeaf(w: WorkspaceInternals, leafId: string): void {
@@ -28,13 +29,18 @@ export function activateLeaf(w: WorkspaceInternals, leafId: string): void {
 }
 
 /** Shows a page where the user is: in the tab that has the item, else in the active one unless it is pinned. */
-export function openInActiveLeaf(w: WorkspaceInternals, page: string, given: PageParams = {}): void {
+export function openInActiveLeaf(
+  w: WorkspaceInternals,
+  page: string,
+  given: PageParams = {},
+  options: OpenOptions = {},
+): void {
   w.floats.giveWay();
   const { pageId, params } = redirectRequest(w.ports, page, given);
-  if (!w.pages.some(({ id }) => id === pageId) || focusExistingItem(w, pageId, params)) return;
+  if (!w.pages.some(({ id }) => id === pageId) || focusExistingItem(w, pageId, params, options)) return;
   const leaf = reusableLeaf(w);
   if (!leaf) {
-    openInNewTab(w, pageId, params);
+    openInNewTab(w, pageId, params, null, options);
     return;
   }
   activateLeaf(w, leaf.id);
@@ -45,7 +51,7 @@ export function openInActiveLeaf(w: WorkspaceInternals, page: string, given: Pag
     w.applyWorkspaceLayout(patchLeaf(w.layout, leaf.id, { params }));
     deliverNavigateWhenMounted(w, leaf.id, params);
   } else w.remountLeaf(leaf.id, pageId, params);
-  goToLeafPage(w, leaf.id);
+  if (!options.keepsFocus) goToLeafPage(w, leaf.id);
 }
 
 /** The active tab, or in place of a pinned one the first of its group that is not. */
@@ -55,7 +61,7 @@ function reusableLeaf({ layout }: WorkspaceInternals): LayoutLeaf | undefined {
   return groupOfLeaf(layout.root, layout.activeLeafId)?.children.find((leaf) => !leaf.pinned);
 }
 
-export interface NewTabOptions {
+export interface NewTabOptions extends OpenOptions {
   /** Opens a second tab of an item that is open already. */
   readonly allowDuplicate?: boolean;
 }
@@ -71,7 +77,7 @@ export function openInNewTab(
   w.floats.giveWay();
   const { pageId, params } = redirectRequest(w.ports, page, given);
   const entry = w.pages.find(({ id }) => id === pageId);
-  if (!entry || (!options.allowDuplicate && focusExistingItem(w, pageId, params))) return;
+  if (!entry || (!options.allowDuplicate && focusExistingItem(w, pageId, params, options))) return;
   const { root } = w.layout;
   const group = groupId ? findTabGroup(root, groupId) : groupOfLeaf(root, w.layout.activeLeafId);
   if (!group) return;
@@ -82,7 +88,7 @@ export function openInNewTab(
   );
   if (!next) return;
   w.applyWorkspaceLayout({ root: next, activeLeafId: leaf.id, floats: w.layout.floats });
-  goToLeafPage(w, leaf.id);
+  if (!options.keepsFocus) goToLeafPage(w, leaf.id);
 }
 
 /** Opens a page beside a tab, so that both are seen. */
@@ -122,7 +128,12 @@ export function findLeafShowingItem(w: WorkspaceInternals, pageId: string, param
 const PLACES = ["lineNumber", "annotationId", "canvasNodeId", "bookmarkId"];
 
 /** Goes to the tab that shows an item already, and to the place inside that was asked for. */
-export function focusExistingItem(w: WorkspaceInternals, pageId: string, params: PageParams): boolean {
+export function focusExistingItem(
+  w: WorkspaceInternals,
+  pageId: string,
+  params: PageParams,
+  { keepsFocus }: OpenOptions = {},
+): boolean {
   const leaf = findLeafShowingItem(w, pageId, params);
   if (!leaf) return false;
   activateLeaf(w, leaf.id);
@@ -132,7 +143,7 @@ export function focusExistingItem(w: WorkspaceInternals, pageId: string, params:
     w.applyWorkspaceLayout(patchLeaf(w.layout, leaf.id, { params }));
   }
   if (PLACES.some((name) => isGiven(params[name]))) deliverNavigateWhenMounted(w, leaf.id, params);
-  goToLeafPage(w, leaf.id);
+  if (!keepsFocus) goToLeafPage(w, leaf.id);
   return true;
 }
 

@@ -1,12 +1,12 @@
 import type { PageParams, SplitDirection, WorkspaceLayout } from "./records/layout";
-import type { AnchorRect, HoverFloatOptions, OpenTarget } from "./records/page-context";
+import type { AnchorRect, HoverFloatOptions, OpenOptions, OpenTarget } from "./records/page-context";
 
 /** The running workspace, as the shell and the pages use it. */
 export interface Workspace {
   /** Settles when every page that is in sight has been mounted, or has failed. */
   readonly visiblePagesMounted: Promise<void>;
 
-  openInActiveLeaf(pageId: string, params?: PageParams): void;
+  openInActiveLeaf(pageId: string, params?: PageParams, options?: OpenOptions): void;
   openInNewTab(
     pageId: string,
     params?: PageParams,

@@ -49,7 +49,13 @@ import {
   visibleLeaf,
 } from "./records/layout-tree";
 import type { LeafMountRecord } from "./records/leaf-mount";
-import { type AnchorRect, type HoverFloatOptions, type OpenTarget, workspaceActions } from "./records/page-context";
+import {
+  type AnchorRect,
+  type HoverFloatOptions,
+  type OpenOptions,
+  type OpenTarget,
+  workspaceActions,
+} from "./records/page-context";
 import { shellActions } from "./records/shell-actions";
 import { workspaceState } from "./records/workspace-state";
 import { TabDrag } from "./tab-drag";
@@ -399,8 +405,8 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
 
   // Opening
 
-  openInActiveLeaf(pageId: string, params: PageParams = {}): void {
-    whenFileIsReady(this.ports.vault, pageId, params, (ready) => openInActiveLeaf(this, pageId, ready));
+  openInActiveLeaf(pageId: string, params: PageParams = {}, options?: OpenOptions): void {
+    whenFileIsReady(this.ports.vault, pageId, params, (ready) => openInActiveLeaf(this, pageId, ready, options));
   }
 
   openInNewTab(pageId: string, params: PageParams = {}, groupId?: string | null, options?: NewTabOptions): void {

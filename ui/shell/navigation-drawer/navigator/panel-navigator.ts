@@ -1,6 +1,5 @@
 import type { DeviceStore } from "../../../vault/startup/device-keys";
 import { createIconButton } from "../../kit/controls";
-import { claimFocus } from "../../kit/focus";
 import type { ShellActions } from "../../workspace-renderer/records/shell-actions";
 import type { FileTree } from "../file-tree";
 import type { PanelActions } from "../panel-actions";
@@ -138,11 +137,10 @@ export class PanelNavigator {
   private preview(rowId: string): void {
     clearTimeout(this.previewing);
     this.previewing = setTimeout(() => {
-      const list = document.activeElement;
-      this.open(rowId, false);
-      // The page asks for the keyboard, which stays in the list for the next arrow.
-      claimFocus();
-      if (list instanceof HTMLElement) list.focus({ preventScroll: true });
+      // The keyboard stays in the list for the next arrow.
+      const file = this.fileOf(rowId);
+      if (file) void this.ports.actions.open(file, "preview");
+      else this.ports.shell.shellNavigate?.("notes", { noteId: rowId }, { keepsFocus: true });
     }, PREVIEW_DELAY_MS);
   }
 }

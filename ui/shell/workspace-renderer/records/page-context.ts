@@ -27,6 +27,11 @@ export interface AnchorRect {
   readonly height: number;
 }
 
+export interface OpenOptions {
+  /** For somebody who looks through a list: the keys stay there. */
+  readonly keepsFocus?: boolean;
+}
+
 /** What a hover preview shows. Without any of these, the title is looked up. */
 export interface HoverFloatOptions {
   readonly noteId?: string;

@@ -1,5 +1,5 @@
 import type { FloatingPaneRecord, PageParams, PageRequest, WorkspaceLayout } from "./layout";
-import type { AnchorRect, HoverFloatOptions, NewFileDialogOptions, OpenTarget } from "./page-context";
+import type { AnchorRect, HoverFloatOptions, NewFileDialogOptions, OpenOptions, OpenTarget } from "./page-context";
 
 /** What the assistant is asked about. */
 export interface AssistantScope {
@@ -25,7 +25,7 @@ export interface PageMessage {
  * caller treats every member as possibly absent: `shellActions.navigateToNote?.(id)`.
  */
 export interface ShellActions {
-  shellNavigate?(pageId: string, params?: PageParams, options?: { readonly closeDrawer?: boolean }): void;
+  shellNavigate?(pageId: string, params?: PageParams, options?: OpenOptions & { readonly closeDrawer?: boolean }): void;
   closeDrawer?(): void;
   sendToPage?(message: PageMessage): void;
   renderNavTree?(): void;
