@@ -8,6 +8,7 @@ import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { copyTextToClipboard } from "../../ui/shell/kit/copy-text";
 import { showPromptDialog } from "../../ui/shell/kit/dialogs";
+import { showToast } from "../../ui/shell/kit/toast";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import type {
@@ -520,9 +521,16 @@ export class PdfPage implements PageInstance {
     await this.insertQuote(annotation);
   }
 
-  private async removeAnnotation({ id }: PdfAnnotation): Promise<void> {
-    if (!(await this.change({ remove: { id } }, "The annotation could not be deleted"))) return;
-    this.say("Annotation deleted.", "ok");
+  private async removeAnnotation(annotation: PdfAnnotation): Promise<void> {
+    const identity = this.shown?.identity;
+    if (!(await this.change({ remove: { id: annotation.id } }, "The annotation could not be deleted"))) return;
+    const vault = this.openVault();
+    // The page may show another PDF by then. It hears what comes back to its own.
+    const undo = () =>
+      vault.changePdfAnnotations(identity!, { add: { ...annotation } }).catch((error: unknown) => {
+        showToast({ message: `The annotation could not be brought back: ${messageOf(error)}` });
+      });
+    showToast({ message: "Annotation deleted.", action: { label: "Undo", onClick: () => void undo() } });
   }
 
   /** False when it failed, which the reader has been told then. */
