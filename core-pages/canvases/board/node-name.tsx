@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useReducer } from "react";
-import { fileNameOf } from "../../../shared/fs/paths";
 import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
 import {
   AGGREGATE_WIDGET_NODE,
@@ -34,8 +33,7 @@ export function NodeName({ data }: { readonly data: CanvasStoredNodeData }) {
   useEffect(() => invalidationStore.subscribe(target, redraw), [invalidationStore, target]);
   const { text, label } = props;
   const own = [text, label].find((value): value is string => typeof value === "string" && value !== "");
-  const shown = canvasCardLabel({ props }, (id) => editor.data.getFile(id));
-  const name = shown || (target?.kind === "asset" ? fileNameOf(target.path) : "") || own || "";
+  const name = canvasCardLabel({ props }, (id) => editor.data.getFile(id)) || own || "";
   return (
     <span id={nodeNameId(data.canvasId, data.canvasNodeId)} hidden>
       {[KINDS[canvasNodeType] ?? "Card", name].filter(Boolean).join(": ")}

@@ -1,8 +1,10 @@
+import { fileNameOf } from "../../../shared/fs/paths";
+import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
 import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { NoteMeta } from "../../../ui/vault/index/records";
 import { cardNoteId } from "../arrange/sort-keys";
 
-/** What a card is called: by its note, its own title, the beginning of its text, or its address. */
+/** What a card is called: by its note, its own title, the beginning of its text, its address, or its file. */
 export function canvasCardLabel(
   node: Pick<CanvasNode, "props">,
   lookUp?: (noteId: string) => Pick<NoteMeta, "title"> | null | undefined,
@@ -12,7 +14,9 @@ export function canvasCardLabel(
   if (noteTitle) return noteTitle;
   const { title, lastKnownText, url } = node.props;
   const [firstLine = ""] = trimmed(lastKnownText).split("\n");
-  return trimmed(title) || firstLine.trim() || trimmed(url);
+  const target = normalizeItemCardTarget(node.props.target);
+  const fileName = target?.kind === "asset" ? fileNameOf(target.path) : "";
+  return trimmed(title) || firstLine.trim() || trimmed(url) || fileName;
 }
 
 function trimmed(value: unknown): string {
