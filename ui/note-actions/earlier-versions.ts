@@ -20,8 +20,9 @@ export interface VersionedBoard {
 export async function openBoardVersions(board: VersionedBoard, anchor: Element): Promise<void> {
   const { noteId, kind, data } = board;
   let versions: readonly HistoryVersion[];
+  // What can't be saved says so itself. Where its file is damaged, an earlier state is the way out.
+  await board.flush().catch(() => {});
   try {
-    await board.flush();
     versions = (await data.getVersions(noteId)).filter(({ source }) => isOfBoard(source, kind));
   } catch (error) {
     showToast({ message: `The history can't be shown: ${messageOf(error)}` });
