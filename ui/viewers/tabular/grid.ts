@@ -205,5 +205,6 @@ function buildCell(text: string, row: number, column: number, merge?: GridMerge)
 /** Gives a cell a tooltip once the pointer is on it, if its text doesn't fit. */
 function tellCutText(target: EventTarget | null): void {
   if (!(target instanceof HTMLElement) || !target.classList.contains("table-grid-cell")) return;
-  if (target.scrollWidth > target.clientWidth) target.dataset["tooltip"] = target.textContent ?? "";
+  const isCut = target.scrollWidth > target.clientWidth || target.scrollHeight > target.clientHeight;
+  if (isCut) target.dataset["tooltip"] = target.textContent ?? "";
 }
