@@ -25,7 +25,8 @@ export async function confirmTypeMismatch(view: SearchView, { type, valid, query
     confirmText: "Use selected type",
     cancelText: "Cancel",
   });
-  if (confirmed && dontRemind) view.applyConfigPatch({ suppressTypeMismatchConfirm: true, newRowType: type });
+  if (confirmed && dontRemind && view.isEditing)
+    view.applyConfigPatch({ suppressTypeMismatchConfirm: true, newRowType: type });
   return confirmed;
 }
 
@@ -40,7 +41,8 @@ export async function confirmFolder(view: SearchView, type: string, folder: stri
     confirmText: "Create here",
     cancelText: "Cancel",
   });
-  if (confirmed && dontRemind) view.applyConfigPatch({ suppressFolderConfirm: true, newRowSubdir: folder });
+  if (confirmed && dontRemind && view.isEditing)
+    view.applyConfigPatch({ suppressFolderConfirm: true, newRowSubdir: folder });
   return confirmed;
 }
 
