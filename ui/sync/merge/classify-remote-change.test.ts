@@ -75,6 +75,8 @@ it("joins reports by their sections, and removes only those that somebody remove
   expect(await decide(path, [report("a"), report("a", "b"), null])).toEqual(["merged", report("b")]);
   expect(await decide(path, [report("a"), report("a"), null])).toBe("remote");
   expect(await decide(path, [report("a", "b"), report("a"), report("b")])).toEqual(["local", null]);
+  // Opened as a note elsewhere. Sent back without its header, it would get a new one, without an end.
+  expect(await decide(path, [report("a"), report("a"), `---\nid: a\n---\n${report("a")}`])).toBe("remote");
 });
 
 it("keeps what a merge of canvases leaves behind", () => {

@@ -17,12 +17,17 @@ export function mergeConflictReports(
   const ids = new Set([...left.sections.keys(), ...right.sections.keys()]);
   const kept = [...ids].filter((id) => (left.sections.has(id) && right.sections.has(id)) || !before.sections.has(id));
   if (kept.length === 0) return null;
-  // Both may have described one conflict, each at its own time.
-  const texts = kept.map(
-    (id) => [left.sections.get(id), right.sections.get(id)].filter((text) => text !== undefined).sort(compareText)[0]!,
-  );
-  const head = [left.head, right.head].filter((text) => text !== "").sort(compareText)[0] ?? "";
+  const texts = kept.map((id) => latest(before.sections.get(id), left.sections.get(id), right.sections.get(id)));
+  // A device on which the report is open as a note gives it a header. Whoever took that away again would do so for ever.
+  const head = left.head && right.head ? latest(before.head, left.head, right.head) : left.head || right.head;
   return new TextEncoder().encode(head + texts.sort(compareText).join(""));
+}
+
+/** The text of the side that changed it. Both may have described one conflict, each at its own time. */
+function latest(before: string | undefined, left: string | undefined, right: string | undefined): string {
+  if (left === before) return right ?? "";
+  if (right === before) return left ?? "";
+  return [left, right].filter((text) => text !== undefined).sort(compareText)[0]!;
 }
 
 interface ConflictReport {
