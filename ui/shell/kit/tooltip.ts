@@ -15,9 +15,12 @@ export function installTooltips(): () => void {
   let owner: HTMLElement | null = null;
   let tooltip: HTMLElement | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  // What it tells may change under the pointer, such as how far sync has come.
+  const changes = new MutationObserver(() => owner && show(owner));
 
   function hide(): void {
     clearTimeout(timer);
+    changes.disconnect();
     tooltip?.remove();
     tooltip = null;
     owner = null;
@@ -32,6 +35,8 @@ export function installTooltips(): () => void {
   }
 
   function show(element: HTMLElement): void {
+    tooltip?.remove();
+    tooltip = null;
     if (!element.isConnected || element.getAttribute("aria-expanded") === "true") return;
     const { tooltip: text, tooltipKeys: keys } = element.dataset;
     if (!text) return;
@@ -41,6 +46,7 @@ export function installTooltips(): () => void {
     ]);
     document.body.append(tooltip);
     place(tooltip, element.getBoundingClientRect());
+    changes.observe(element, { attributeFilter: ["data-tooltip", "data-tooltip-keys"] });
   }
 
   document.addEventListener("pointerover", (event) => aim(event.target, SHOW_AFTER_MS), { signal });
