@@ -39,6 +39,7 @@ class SyncSection {
   private record: OwnAccount | null = null;
   /** Which view is shown, and for whom. The same again would take its buttons away under the pointer. */
   private shown = "";
+  private isLoadingRecord = false;
   private updates: (() => void)[] = [];
   private refreshing: Promise<void> = Promise.resolve();
   /** Ends once the account is one of the server that was chosen last. */
@@ -99,12 +100,13 @@ class SyncSection {
     const session = (await opened?.account.session.getSession()) ?? null;
     await whenReleased(this.host);
     if (!opened || this.opened !== opened) return;
-    if (session?.userId !== this.session?.userId) {
-      this.record = null;
-      if (session) void this.loadRecord(opened);
-    }
-    this.session = session;
     const { controller } = opened;
+    const isOther = session?.userId !== this.session?.userId;
+    if (isOther) this.record = null;
+    // Whoever opened the settings without a network sees their account once the server answers.
+    const isMissed = !this.record && !this.isLoadingRecord && controller.status().kind === "online";
+    if (session && (isOther || isMissed)) void this.loadRecord(opened);
+    this.session = session;
     const shown = JSON.stringify([
       controller.workspaceStatus(),
       session?.userId,
@@ -126,6 +128,7 @@ class SyncSection {
   /** Without an answer all goes on as before: the account is as good as it was. */
   private async loadRecord(opened: OpenedSync): Promise<void> {
     const { client, session } = opened.account;
+    this.isLoadingRecord = true;
     try {
       const record = await session.withSession((token) => client.me(token));
       if (this.opened !== opened) return;
@@ -133,6 +136,8 @@ class SyncSection {
       this.refresh();
     } catch (error) {
       if (!isAccountError(error, "AccountTransportError")) console.warn("[sync] the account could not be read", error);
+    } finally {
+      this.isLoadingRecord = false;
     }
   }
 
