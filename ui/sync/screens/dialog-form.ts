@@ -73,6 +73,8 @@ export function createDialogForm({ testId, submitLabel, content, onSubmit }: Dia
     submit.disabled = isBusy || isHeld;
     submit.dataset.busy = String(isBusy);
     element.setAttribute("aria-busy", String(isBusy));
+    // An error would seem to be about what was typed since.
+    for (const input of element.querySelectorAll("input")) input.readOnly = isBusy;
   }
 }
 
