@@ -163,7 +163,7 @@ export class PluginSettingsSection implements PluginsTabView {
   async turnOn(candidate: PluginCandidate): Promise<void> {
     const { controller } = this.ports;
     if (!isOffHere(this.ports, candidate)) return this.start(candidate);
-    await this.setAllowsLive(true);
+    await this.switchLive(true);
     const found = controller.allowsLive ? this.inventory.candidates.find(({ id }) => id === candidate.id) : null;
     // Allowed, it may go on by itself.
     if (found && found.status !== "admitted") await this.start(found);
@@ -270,13 +270,18 @@ export class PluginSettingsSection implements PluginsTabView {
   }
 
   async setAllowsLive(isAllowed: boolean): Promise<void> {
-    if (this.busy) return;
+    if (await this.switchLive(isAllowed)) this.parts.element("live")?.querySelector("input")?.focus();
+  }
+
+  /** Whether it was done, or at least tried. */
+  private async switchLive(isAllowed: boolean): Promise<boolean> {
+    if (this.busy) return false;
     const { controller, showConfirmDialog } = this.ports;
-    if (isAllowed && !(await showConfirmDialog(ALLOWS_LIVE))) return;
+    if (isAllowed && !(await showConfirmDialog(ALLOWS_LIVE))) return false;
     await this.run("", () => controller.setAllowsLive(isAllowed), {
       progress: isAllowed ? "Allowing Assistant-made plugins…" : "Turning off Assistant-made plugins…",
     });
-    this.parts.element("live")?.querySelector("input")?.focus();
+    return true;
   }
 
   async remove({ id, name = id, runtime }: PluginCandidate): Promise<void> {
