@@ -7,6 +7,7 @@ import type { PluginManager } from "./plugin-manager";
 export class PackageFollower {
   private stopListening = () => {};
   private changed = new Set<string>();
+  private refreshes = 0;
 
   constructor(
     private readonly manager: PluginManager,
@@ -25,6 +26,8 @@ export class PackageFollower {
   }
 
   private async refreshPluginInventory(): Promise<void> {
+    this.refreshes += 1;
+    const refresh = this.refreshes;
     this.stopListening();
     this.changed.clear();
     const { context, dataLayer } = getWorkspaceScope();
@@ -46,11 +49,13 @@ export class PackageFollower {
       this.manager.setWorkspace(createPersonalPluginPackageSource());
       await this.manager.discover();
     } catch (error) {
+      if (refresh !== this.refreshes) return;
       const { code = "discovery-unavailable" } = error as { readonly code?: string };
       const message = "Plugin discovery is unavailable for this personal vault.";
       this.manager.clearWorkspace("unavailable", [{ code, message }]);
     }
-    this.onDiscovered();
+    // Of a vault that was opened anew meanwhile nothing is known yet.
+    if (refresh === this.refreshes) this.onDiscovered();
   }
 
   /** The index tells its listeners while it writes. What is read because of that waits for a task of its own. */
