@@ -8,6 +8,7 @@ import { createTestCore, type TestCore } from "../../../server/test-core";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
+import { AccountError } from "../account/account-error";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { SocketConnection, SocketConnector } from "../account/socket-connector";
 import { keepSharedCopies } from "../screens/share/shared-copies";
@@ -496,10 +497,22 @@ it("has the vault go on without a stopped share that a device can't open", async
   await new OwnerShares(laptop.data).stop(shareSpaceId);
   // The share's keys aren't there.
   const document = { [OWNER_SHARES_PATH]: laptop.fs.texts()[OWNER_SHARES_PATH]! };
-  const { routes, refresh } = await openOn(core, await laptop.olga.another(), document);
-  refresh();
+  const phone = await laptop.olga.another();
+  const { routes, refresh } = await openOn(core, phone, document);
   const isGivenBack = () => routes.routes().some(({ state }) => state === "moving-out");
-  await expect.poll(isGivenBack).toBe(true);
+  const { shares } = phone.client;
+  const ask = shares.getShareSpace.bind(shares);
+  const hiccup = vi.fn(() => Promise.reject(new AccountError("AccountServerError", "server_error")));
+  const asking = vi
+    .spyOn(shares, "getShareSpace")
+    .mockImplementation((...call) => (isGivenBack() ? hiccup() : ask(...call)));
+  refresh();
+  await expect.poll(() => hiccup.mock.calls.length).toBeGreaterThan(0);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  // What the share has may still be told.
+  expect(routes.placeOf("Projects/Plan.md", null)).toBeUndefined();
+  asking.mockRestore();
+  refresh();
   await expect.poll(() => routes.placeOf("Projects/Plan.md", null)).toBeNull();
 });
 

@@ -1,7 +1,7 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { ownValue } from "../../note/properties/plain-data";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
-import { isAccountError } from "../account/account-error";
+import { AccountError, isAccountError } from "../account/account-error";
 import type { ShareHealth } from "../records/sync-status";
 import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
 import { orWithhold } from "../share/or-withhold";
@@ -246,8 +246,10 @@ export class OwnedShares implements RunningShares {
     // Without the share's key, nothing but the vault can carry the folders.
     const isLeft = isStopping(entry) && !isGivenBack(entry) && isErrorNamed(error, "OwnerSharingError");
     if (isLeft) await this.tools.shares.giveBack(shareSpaceId);
-    // The vault waits to hear what the share has of its files, and must not do so for ever.
-    if (isGivenBack(entry)) this.ports.routes.setHoldings(shareSpaceId, NO_HOLDINGS);
+    // The vault waits to hear what the share has of its files, and must not do so for ever. A server that can't tell just
+    // now may tell at the next try: without the share, what was deleted there would come back.
+    if (isGivenBack(entry) && !(error instanceof AccountError))
+      this.ports.routes.setHoldings(shareSpaceId, NO_HOLDINGS);
   }
 
   /** The server has no such share. */
