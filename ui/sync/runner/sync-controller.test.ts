@@ -253,6 +253,24 @@ it("says why sync can't start, rather than that it is off", async () => {
   expect(controller.status().kind).not.toBe("error");
 });
 
+it("says and begins nothing any more once another folder or server took its place", async () => {
+  for (const isFailing of [true, false]) {
+    const { controller, device, runners } = open({ [SYNC_BINDING_PATH]: binding() });
+    let end!: (how: Promise<void>) => void;
+    const reading = new Promise<void>((resolve) => {
+      end = resolve;
+    });
+    const read = device.get.bind(device);
+    const asked = vi.spyOn(device, "get").mockImplementation((...key) => reading.then(() => read(...key)));
+    const starting = controller.start().catch(() => {});
+    await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+    await controller.dispose();
+    end(isFailing ? Promise.reject(new Error("The folder was closed.")) : Promise.resolve());
+    await starting;
+    expect([controller.status().kind, runners]).toEqual(["idle", []]);
+  }
+});
+
 it("rests while nobody is signed in, and holds what is typed for somebody else's vault", async () => {
   const { controller, runners, signIn, input } = open({ [SYNC_BINDING_PATH]: binding() });
   await controller.start();

@@ -190,6 +190,7 @@ export class SyncController implements SyncHandle {
 
   /** Lets go of the folder for good: another one is opened in this window. Whatever it has on this device stays. */
   async dispose(): Promise<void> {
+    this.turn += 1;
     this.stopFollowingAccount();
     clearTimeout(this.sharedRetry);
     await this.forgetRunner();
