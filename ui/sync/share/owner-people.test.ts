@@ -13,6 +13,7 @@ import { ShareKeyRotationCoordinator } from "./key-rotation";
 import { OwnerShareKeys } from "./owner-keys";
 import { OwnerPeople } from "./owner-people";
 import { OwnerShares } from "./owner-shares";
+import { OwnerSharingError } from "./owner-sharing-error";
 import { sealRootMetadata } from "./workspace-metadata";
 
 const VAULT_KEY = new Uint8Array(32).fill(9);
@@ -129,7 +130,12 @@ it("gives the next key to somebody whose removal didn't reach the server", async
   }
   const { members } = await people.load(shareSpaceId);
   const remove = ({ email }: TestAccount) => people.removeMember(members.find((member) => member.email === email)!);
-  const call = vi.spyOn(olga.client.shares, "removeShareMember").mockRejectedValueOnce(new Error("offline"));
+  const herKey = await people.reviewMemberKey(members.find(({ email }) => email === rita.email)!);
+  const call = vi.spyOn(olga.client.shares, "removeShareMember").mockImplementationOnce(async () => {
+    // A server that takes its time must not get her the next key meanwhile.
+    await expect(people.approveMemberKeys(shareSpaceId, [herKey])).rejects.toThrow(OwnerSharingError);
+    throw new Error("offline");
+  });
   await expect(remove(rita)).rejects.toThrow("offline");
   call.mockRestore();
   await remove(uma);

@@ -149,10 +149,20 @@ export class OwnerPeople {
   }
 
   /** From now on the member gets no new key, whatever the server says of them. */
-  async removeMember({ shareSpaceId, userId, email }: ShareMember): Promise<void> {
-    // Forgotten first, one whom the server couldn't be told of would stay in the share and hold up its next key.
-    await this.call((shares, token) => shares.removeShareMember(token, { shareSpaceId, userId }));
+  async removeMember({ shareSpaceId, userId, email: address }: ShareMember): Promise<void> {
+    const email = normalizeEmail(address);
+    const known = ownValue((await this.entry(shareSpaceId)).people, email);
+    // First: the next key may be made while the server still answers.
     await this.forget(shareSpaceId, email);
+    try {
+      await this.call((shares, token) => shares.removeShareMember(token, { shareSpaceId, userId }));
+    } catch (error) {
+      // One who is still in the share, and whom nobody knows, would hold up its next key.
+      if (known) {
+        await this.update(shareSpaceId, (entry) => ({ ...entry, people: { ...entry.people, [email]: known } }));
+      }
+      throw error;
+    }
   }
 
   /** Only the owner is in the share afterwards, and nobody can still come. */
