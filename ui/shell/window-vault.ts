@@ -31,9 +31,11 @@ export const windowVault: VaultData = createVaultData({
   },
   beforeClose: () => getGlobalSyncHandle().stop(),
   onWorkspaceStatus(status) {
-    const workspace = getGlobalSyncHandle().workspaceStatus();
+    const sync = getGlobalSyncHandle();
+    const workspace = sync.workspaceStatus();
     // Where another window has the folders to itself, this one takes its changes for those of a stranger.
-    const isViewer = workspace.kind === "shared-workspace" && workspace.role === "viewer";
+    const isAlone = sync.status().kind !== "observer";
+    const isViewer = isAlone && workspace.kind === "shared-workspace" && workspace.role === "viewer";
     if (status.code !== "viewer-local-divergence" || isViewer) tellOfUnshared(status, activeVaultKey());
   },
   dataLayerExtras: () => ({
