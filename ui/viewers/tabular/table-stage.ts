@@ -13,12 +13,7 @@ import type { TableFile } from "./table-file";
 
 export const SEPARATOR = " · ";
 
-/** "1 row", "2,000 rows". */
-export function countOf(count: number, noun: string): string {
-  return `${formatCount(count)} ${noun}${count === 1 ? "" : "s"}`;
-}
-
-export const formatCount = (count: number): string => count.toLocaleString("en-US");
+export const formatCount = (count: number): string => count.toLocaleString();
 
 /** Shown in place of a table. */
 export interface FailureOptions {

@@ -1,6 +1,7 @@
+import { countOf } from "../../../shared/count-of";
 import type { XlsxGridResult } from "../../import/xlsx/read-grid";
 import { buildElement } from "../../shell/kit/build-element";
-import { codeOf, countOf, formatCount, LatestReading, type TableStage } from "./table-stage";
+import { codeOf, formatCount, LatestReading, type TableStage } from "./table-stage";
 
 const CACHED_SHEETS = 2;
 
