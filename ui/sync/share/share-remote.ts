@@ -74,6 +74,7 @@ export interface ShareRemoteOptions {
   /** The number of a write on the line, which all folders of the share have together. */
   clientSeqOf(entry: FileOutboxEntry): number;
   onError(error: unknown): void;
+  now(): number;
   /** Fails with the line. */
   ask(question: ShareQuestionToAsk): Promise<ShareServerFrame>;
   pageTaken(page: string, isWhole: boolean): Promise<void>;
@@ -215,8 +216,14 @@ export class ShareRemote implements SyncRemote {
     return Promise.reject(new TypeError("Shared files come whole."));
   }
 
-  sealLongContent(content: ContentOfFile): Promise<SealedContent> {
-    return this.sealContent(content);
+  /** Everything else goes on meanwhile, also while what the others have of the file is put into the trash. */
+  async sealLongContent(file: ContentOfFile): Promise<SealedContent> {
+    const content = await this.sealContent(file);
+    const baseRevId = this.manifest.get(file.file)?.serverRevId ?? null;
+    const replaced = { file: file.file, path: file.path, baseRevId, now: this.options.now() };
+    // If the line breaks, it is tried again right before the file goes.
+    await this.keepEarlierVersion(replaced, content.contentHash).catch(() => {});
+    return content;
   }
 
   async sealRevision(revision: RevisionToSeal, content: SealedContent | null) {
