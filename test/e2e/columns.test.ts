@@ -39,9 +39,9 @@ it("keeps what is written in columns, and how wide they are", async () => {
   const [x, y] = [border.x + border.width / 2, border.y + border.height / 2];
   await page.mouse.move(x, y);
   await page.mouse.down();
-  await page.mouse.move(x + 30, y, { steps: 4 });
+  await page.mouse.move(x + 20, y, { steps: 4 });
   await page.mouse.up();
-  await expect.poll(async () => Math.abs((await width(0)) - before - 30)).toBeLessThan(2);
+  await expect.poll(async () => Math.abs((await width(0)) - before - 20)).toBeLessThan(2);
   await expect.poll(() => application.read("Trip.md")).toContain("mode=manual");
 
   await application.restart();
@@ -49,7 +49,7 @@ it("keeps what is written in columns, and how wide they are", async () => {
   const reopened = application.page.locator(".columns-column");
   await expect.poll(() => reopened.allInnerTexts()).toEqual(["Left 😀\nsecond line", "Right"]);
   const widthNow = async () => (await reopened.first().boundingBox())?.width ?? 0;
-  await expect.poll(async () => Math.abs((await widthNow()) - before - 30)).toBeLessThan(2);
+  await expect.poll(async () => Math.abs((await widthNow()) - before - 20)).toBeLessThan(2);
 });
 
 it("lets one write above and below columns that are the whole note", async () => {
