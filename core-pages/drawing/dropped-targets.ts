@@ -1,4 +1,8 @@
-import { filterVaultDragTargets, resolveVaultDragTargets } from "../../ui/editor/kit/paste/vault-drag-targets";
+import {
+  filterVaultDragTargets,
+  resolveVaultDragTargets,
+  unavailableDragItems,
+} from "../../ui/editor/kit/paste/vault-drag-targets";
 import type { ItemTarget } from "../../ui/item-card/records/targets";
 import type { VaultDragItem } from "../../ui/shell/navigation-drawer/records/vault-drag";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
@@ -27,11 +31,9 @@ export async function droppedTargets(
     // A card names a note by its id, so a file of another program gets one.
     targets.push(key === null ? target : { kind: "meta", id: await data.ensureId(key) });
   }
-  return { targets, problem: problemOf(items.length - wanted.length, found.unavailable) };
-}
-
-function problemOf(otherKinds: number, unavailable: number): string | null {
-  if (otherKinds > 0) return "Only notes and files can be put into a drawing.";
-  if (unavailable === 0) return null;
-  return unavailable === 1 ? "One dragged item is unavailable." : `${unavailable} dragged items are unavailable.`;
+  const isAllWanted = wanted.length === items.length;
+  const problem = isAllWanted
+    ? unavailableDragItems(found.unavailable)
+    : "Only notes and files can be put into a drawing.";
+  return { targets, problem };
 }

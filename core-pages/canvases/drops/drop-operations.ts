@@ -7,6 +7,7 @@ import {
   filterVaultDragTargets,
   resolveSavedViewDragWidgets,
   resolveVaultDragTargets,
+  unavailableDragItems,
 } from "../../../ui/editor/kit/paste/vault-drag-targets";
 import type { ItemTarget } from "../../../ui/item-card/records/targets";
 import type { MarkdownBlock } from "../../../ui/note/structure/markdown-blocks";
@@ -189,9 +190,8 @@ async function addDraggedItems(
     else if (target) added.push(makeItemCardNode(target, place));
   }
   if (added.length > 0) editor.addNodes(added, { select: true });
-  const unavailable = found.unavailable + views.unavailable;
-  if (unavailable === 1) showToast({ message: "One dragged item is unavailable." });
-  else if (unavailable > 1) showToast({ message: `${unavailable} dragged items are unavailable.` });
+  const problem = unavailableDragItems(found.unavailable + views.unavailable);
+  if (problem) showToast({ message: problem });
 }
 
 function keyOf(item: VaultDragItem): string {

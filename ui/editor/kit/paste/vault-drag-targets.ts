@@ -95,3 +95,9 @@ export async function resolveSavedViewDragWidgets(
   }
   return { targets, unavailable: ids.length - targets.length };
 }
+
+/** Says how much of what was dragged isn't there any more; null when nothing is missing. */
+export function unavailableDragItems(count: number): string | null {
+  if (count === 0) return null;
+  return count === 1 ? "One dragged item is unavailable." : `${count} dragged items are unavailable.`;
+}
