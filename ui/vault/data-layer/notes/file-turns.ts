@@ -88,20 +88,24 @@ async function openTexts(
   return open;
 }
 
-function accessTo(path: string, text: PresentText, bytes: Uint8Array): SharedBodyAccess {
+function accessTo(path: string, text: PresentText, onDisk: Uint8Array): SharedBodyAccess {
+  let bytes = onDisk;
   let file = parseNoteFile(bytes);
   /** What the caller was given last, and works from. */
   let base = text.join(file.content);
   const current = () => {
     base = text.join(file.content);
+    // Made from its text, a file that is no UTF-8 would be damaged. That is why nothing typed there is saved, either.
+    if (!file.isUtf8) return bytes;
     return new TextEncoder().encode(patchNoteFile(file.rawText, file.frontmatter, base));
   };
   return {
     path,
-    onDisk: bytes,
+    onDisk,
     getCurrentBytes: current,
     isDirtySinceBase: (hash) => sha256Hex(current()) !== hash,
     applyMergedBytes(merged) {
+      bytes = merged;
       file = parseNoteFile(merged);
       text.written(file.content, base);
     },

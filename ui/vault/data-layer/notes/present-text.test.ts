@@ -115,3 +115,12 @@ it("hands sync the open texts of its files while nobody else writes them", async
   await lease.flushPersistence();
   expect(await vault.text("Plan.md")).toMatch(/price: 1\n[\s\S]*More\. Typed\. Merged text #old\n/);
 });
+
+it("hands sync an open file as it is if it is no UTF-8 text, and would be damaged by its text", async () => {
+  const bytes = new Uint8Array([...new TextEncoder().encode("---\nid: note\n---\nK"), 0xe4, 0x73, 0x65]);
+  await vault.fs.write("Plan.md", bytes);
+  await open("note");
+  await vault.data.inFileTurns(["Plan.md"], async (texts) => {
+    expect(texts.get("Plan.md")?.getCurrentBytes()).toEqual(bytes);
+  });
+});
