@@ -80,6 +80,25 @@ it("names what the disk has no room for, and takes it in once there is some", as
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("names a file whose place a folder has here, and goes on with the rest", async () => {
+  const server = new BenchServer();
+  const ours = await server.connect("a", new MemoryVaultFs({ Trip: "a", "b.md": "b" }));
+  await exchanged(ours);
+  const there = new MemoryVaultFs();
+  await there.mkdir("Trip");
+  // Its clock is faster than its timers.
+  const time = { now: () => Date.now() * 1000, setTimer: (work: () => void, ms: number) => setTimeout(work, ms / 500) };
+  const theirs = await server.connect("b", there, undefined, time);
+  await expect
+    .poll(() => theirs.progress().quarantinedRevisions)
+    .toEqual([{ path: "Trip", problem: "cannot-be-written" }]);
+  await exchanged(theirs);
+  await there.deleteDir("Trip");
+  await theirs.retryQuarantinedRevision("Trip");
+  await expect.poll(() => there.texts()).toEqual({ Trip: "a", "b.md": "b" });
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("brings private notes of a shared folder to the owner's other devices, and nothing else that the share has", async () => {
   const server = new BenchServer();
   const secret = "---\nid: b\nprivate: true\n---\n";

@@ -580,7 +580,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private receive(received: FileRevision, isAnswer: boolean): void {
     const { engine, loop } = this;
     const opening = Promise.resolve();
-    const item: WaitingRevision = { kind: "revision", received, isAnswer, file: null, opened: null, opening };
+    const item: WaitingRevision = { kind: "revision", received, isAnswer, file: null, opened: null, opening, looks: 0 };
     if (isAnswer) engine.incoming.unshift(item);
     else engine.incoming.push(item);
     item.opening = openRevision(engine, item);

@@ -22,6 +22,8 @@ export interface WaitingRevision {
   opened: OpenedRevision | null;
   /** Resolves once that is settled. */
   opening: Promise<void>;
+  /** How often its files had to be looked at again, since they weren't as this device thought. */
+  looks: number;
 }
 
 export type WaitingItem =

@@ -25,6 +25,8 @@ import type { Work } from "./work";
 
 /** So often this device tries to write what comes, before it names the file and goes on. */
 const MAX_TRIES = 4;
+/** Somebody who works on the same files is done much sooner. */
+const MAX_LOOKS = 10;
 /** Another program may hold a file for minutes, and a line may last for days. */
 const PASSED_OVER_MS = 5 * 60_000;
 /** Nobody wants thousands of files fetched again every few minutes, as long as there is no room for them. */
@@ -177,8 +179,12 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     });
     if (result.kind === "retry") {
       engine.lookNow(result.look);
-      // Nobody looks at what a shared folder has there: it may be in the way for long.
-      if (!result.look.some((at) => engine.isShared(at)) || resting.add(revId).failures < MAX_TRIES) return;
+      item.looks += 1;
+      // What no look finds may be in the way for long: a folder, a link to nowhere, or what a shared folder has there.
+      const isInTheWay = item.looks > MAX_LOOKS || result.look.some((at) => engine.isShared(at));
+      if (!isInTheWay || resting.add(revId).failures < MAX_TRIES) return;
+      const entry = manifest.get(opened.revision.meta.file);
+      if (entry) await settleApplying(engine, [entry]);
       passOver(engine, received, "cannot-be-written");
       return incoming.remove(item);
     }
