@@ -105,15 +105,12 @@ export function splitNote(text: string): SplitNote {
  * A note of merged parts. Of the header's lines those stay that either side wrote, with their comments, order and
  * quotes; only properties that neither side has like this are written anew.
  */
-export function joinNote(
-  headers: readonly [base: string, ours: string, theirs: string],
-  frontmatter: NoteFrontmatter,
-  body: string,
-): string {
+export function joinNote(headers: Headers, frontmatter: NoteFrontmatter, body: string): string {
   const [, ours, theirs] = headers;
   const text = body.replace(/^(?:\r?\n)+/, "");
+  const merged = mergeHeaderLines(withOneTime(headers, frontmatter));
   // Lines of one side may not fit those of the other: then one side's header is the ground.
-  for (const header of [mergeHeaderLines(headers), ...[ours, theirs].sort(compareText).reverse()]) {
+  for (const header of [merged, ...[ours, theirs].sort(compareText).reverse()]) {
     const note = patchNoteFile(header + body, frontmatter, body);
     const read = parseFrontmatter(note);
     if (read.content === text && jsonEqual(withoutEmpty(read.data), withoutEmpty(frontmatter))) return note;
@@ -121,7 +118,22 @@ export function joinNote(
   return patchNoteFile(body, frontmatter, body);
 }
 
-function mergeHeaderLines([base, ours, theirs]: readonly [string, string, string]): string {
+type Headers = readonly [base: string, ours: string, theirs: string];
+
+const TIME_LINE = /^updated:.*$/m;
+
+/** Every save writes its time: that both sides did says nothing against what either has changed in the next lines. */
+function withOneTime(headers: Headers, { updated }: NoteFrontmatter): Headers {
+  const lines = headers
+    .slice(1)
+    .flatMap((header) => TIME_LINE.exec(header)?.[0] ?? [])
+    .sort(compareText);
+  const line = lines.find((text) => jsonEqual(parseFrontmatter(`---\n${text}\n---\n`).data["updated"], updated));
+  if (line === undefined) return headers;
+  return headers.map((header) => header.replace(TIME_LINE, () => line)) as unknown as Headers;
+}
+
+function mergeHeaderLines([base, ours, theirs]: Headers): string {
   const [before, left, right] = [base, ours, theirs].map((header) => header.split(/(?<=\n)/));
   const merged = mergeLists(left!, before!, right!).flatMap(({ ok, conflict }) => {
     if (ok) return ok;
