@@ -79,6 +79,16 @@ it("neither follows nor replaces a link, nor reaches anything through one", asyn
   expect([onDisk("outside/secret.md"), fs.existsSync(path.join(root, "notes"))]).toEqual(["secret", false]);
 });
 
+it("removes a folder that holds only what macOS has put there, and nothing from any other", async () => {
+  for (const file of ["old/.DS_Store", "used/.DS_Store", "used/a.md"]) put(`vault/${file}`);
+  await vault.deleteDir("old");
+  await expect(vault.deleteDir("used")).rejects.toMatchObject({ code: "ENOTEMPTY" });
+  expect([fs.readdirSync(root), fs.readdirSync(path.join(root, "used")).sort()]).toEqual([
+    ["used"],
+    [".DS_Store", "a.md"],
+  ]);
+});
+
 it("finds what is stored in another Unicode form, shows it once and never makes a second of it", async () => {
   put("vault/Re\u0301sume\u0301/cafe\u0301.md", "old");
   put("vault/both/e\u0301.md", "hidden");

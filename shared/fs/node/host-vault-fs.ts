@@ -209,7 +209,9 @@ export class HostVaultFs implements IVaultFs {
   async deleteDir(path: string, options: VaultDeleteDirOptions = {}): Promise<void> {
     if (path === "") throw new Error("Cannot delete vault root");
     await this.tree.checkSpelling(path);
-    await ignoreMissing(this.tree.at(path, {}, ({ at }) => (options.recursive === true ? removeTree(at) : rmdir(at))));
+    await ignoreMissing(
+      this.tree.at(path, {}, ({ at }) => (options.recursive === true ? removeTree(at) : removeEmpty(at))),
+    );
   }
 
   async rename(from: string, to: string, { isNew = false }: VaultMoveOptions = {}): Promise<void> {
@@ -453,6 +455,35 @@ function keepMode(handle: number, mode: number): void {
     fs.fchmodSync(handle, mode & 0o777);
   } catch {
     // Some file systems keep no modes.
+  }
+}
+
+/** macOS puts it into every folder that it shows, and makes it anew. */
+const FINDER_FILE = ".DS_Store";
+
+/** Removes a folder that is empty to people, or it would stay in their tree for ever. */
+async function removeEmpty(path: string): Promise<void> {
+  try {
+    return await rmdir(path);
+  } catch (error) {
+    const folder = await HeldFolder.open(path, { followLink: false });
+    try {
+      if (!holdsOnly(folder.entry(), FINDER_FILE)) throw error;
+      await unlink(folder.entry(FINDER_FILE));
+    } finally {
+      folder.close();
+    }
+  }
+  await rmdir(path);
+}
+
+/** Looks at two entries at most: whoever empties a folder of thousands of files asks after each. */
+function holdsOnly(path: string, name: string): boolean {
+  const entries = fs.opendirSync(path, { bufferSize: 2 });
+  try {
+    return entries.readSync()?.name === name && entries.readSync() === null;
+  } finally {
+    entries.closeSync();
   }
 }
 
