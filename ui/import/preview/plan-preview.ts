@@ -21,6 +21,7 @@ import {
   type ImportDateContext,
   type ImportPlannerPorts,
   type ImportPreviewOperation,
+  type ImportPreviewRow,
   type ImportPreviewToken,
   type ImportPreviewV1,
   type PlannedProperty,
@@ -290,7 +291,7 @@ function previewOf(
     identity,
     mappings,
     operations: Object.freeze(operations),
-    rows: Object.freeze(planned.slice(0, MAX_IMPORT_PREVIEW_ROWS).map(({ row }) => row)),
+    rows: Object.freeze(listedRows(planned)),
     omittedRows: Math.max(0, planned.length - MAX_IMPORT_PREVIEW_ROWS),
     diagnostics: Object.freeze(diagnostics.slice(0, MAX_IMPORT_DIAGNOSTICS)),
     diagnosticCount: diagnostics.length,
@@ -300,6 +301,18 @@ function previewOf(
       classifications: Object.freeze(classifications) as ImportPreviewV1["counts"]["classifications"],
     }),
   });
+}
+
+/**
+ * As many rows as a preview lists. Nobody consents to a change that isn't among them, and an automatic run leaves alone
+ * what people change later in the notes that it found: other rows give way.
+ */
+function listedRows(planned: readonly PlannedRow[]): readonly ImportPreviewRow[] {
+  const changing = planned.filter(({ operation }) => operation);
+  const unchanged = planned.filter(({ operation, row }) => !operation && row.note);
+  const others = planned.filter(({ operation, row }) => !operation && !row.note);
+  const listed = new Set([...changing, ...unchanged, ...others].slice(0, MAX_IMPORT_PREVIEW_ROWS));
+  return planned.filter((each) => listed.has(each)).map(({ row }) => row);
 }
 
 /** The id of a preview follows from all that its token names. */

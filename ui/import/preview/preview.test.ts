@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { MAX_IMPORT_PREVIEW_ROWS } from "../routines/limits";
 import { testRoutine } from "../routines/test-routine";
 import { importCreateNoteId } from "./ids";
 import { planImportRoutinePreview } from "./plan-preview";
@@ -88,6 +89,22 @@ it("says for each row what will become of it, and why", async () => {
 
   const again = await planImportRoutinePreview({ routineId: "r1" }, ports);
   expect(again).toEqual(preview);
+});
+
+it("lists every row that concerns a note, however many others a workbook has", async () => {
+  const others = Array.from({ length: MAX_IMPORT_PREVIEW_ROWS }, () => ["", "x", "", ""]);
+  const rows = [HEADER, ...others, ["same", "", "1", ""], ["other", "", "2", ""]];
+  const notes = [
+    { id: "a", values: { customer: "same", amount: 1 } },
+    { id: "b", values: { customer: "other", amount: 1 } },
+  ];
+  const preview = await planImportRoutinePreview("r1", testPlannerPorts(testRoutine(), rows, notes));
+  expect(preview.omittedRows).toBe(2);
+  expect(preview.rows.slice(-3).map(({ classification }) => classification)).toEqual([
+    "diagnostic",
+    "unchanged",
+    "update",
+  ]);
 });
 
 it("takes a property away where the cell is empty and that is wanted", async () => {
