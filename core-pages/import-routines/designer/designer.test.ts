@@ -3,6 +3,8 @@ import { afterEach, expect, it, vi } from "vitest";
 import { testRoutine } from "../../../ui/import/routines/test-routine";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import { RoutineDesigner } from "./designer";
+import type { ReferenceData } from "./reference-data";
+import { DesignerState } from "./state";
 
 const { data } = await openTestVault();
 afterEach(() => data.shutdown());
@@ -33,4 +35,11 @@ it("asks before it loses what was changed without a field", async () => {
     expect(await leaving).toBe(false);
     designer.destroy();
   }
+});
+
+it("finds notes by the property that is called like the first column, and compares them as that holds its values", () => {
+  const state = new DesignerState(data, null, ["Order", "Name"], null, () => {});
+  const offered = [{ id: "order", label: "Order", type: "number" }];
+  state.takeReferences({ offered } as unknown as ReferenceData);
+  expect(state.draft.identity).toEqual({ sourceField: "Order", property: "order", type: "number" });
 });

@@ -9,6 +9,7 @@ import { createSelect } from "../../../ui/shell/kit/controls";
 import { createFolderInput } from "../../../ui/shell/settings/folder-input";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { type DraftScope, draftScopeQuery, type RoutineDraft } from "../draft/draft";
+import { identityTypeFor } from "../draft/suggestions";
 import { describeIdentityColumn } from "../draft/value-checks";
 import { createCheck, createDraftField, createRadioGroup } from "./fields";
 import { createPropertySelect } from "./property-select";
@@ -46,7 +47,7 @@ export function createNotesStep(state: DesignerState): HTMLElement {
     isIdentity: true,
     choose(id, type) {
       identity.property = id;
-      identity.type = type === "number" ? "number" : type === "boolean" ? "boolean" : "string";
+      identity.type = identityTypeFor(type);
       draft.mappings = draft.mappings.filter((mapping) => mapping.property !== id);
       state.matchColumns();
       state.clearError("identityProperty");

@@ -18,6 +18,7 @@ import {
 } from "../draft/inspect-sample";
 import {
   fillSeededMappings,
+  identityTypeFor,
   type OfferedProperty,
   type SearchViewSeed,
   seedMappings,
@@ -149,7 +150,7 @@ export class DesignerState {
   matchColumns(): void {
     const { draft, offered } = this;
     fillSeededMappings(draft, offered);
-    draft.identity.property ||= this.usualIdentity();
+    if (draft.identity.property === "") Object.assign(draft.identity, this.usualIdentity());
     const { headers, identity, mappings, suggestedConversions } = draft;
     const free = offered.filter(({ id }) => !isSameName(id, identity.property));
     draft.mappings = [
@@ -159,12 +160,11 @@ export class DesignerState {
   }
 
   /** The property that is called like the column, if there is one. */
-  private usualIdentity(): string {
+  private usualIdentity(): Partial<RoutineDraft["identity"]> {
     const { sourceField } = this.draft.identity;
-    if (isSameName(sourceField, "title")) return "title";
-    return (
-      this.offered.find(({ id, label }) => isSameName(id, sourceField) || isSameName(label, sourceField))?.id ?? ""
-    );
+    if (isSameName(sourceField, "title")) return { property: "title", type: "string" };
+    const usual = this.offered.find(({ id, label }) => isSameName(id, sourceField) || isSameName(label, sourceField));
+    return usual ? { property: usual.id, type: identityTypeFor(usual.type) } : {};
   }
 
   /** For what a drawing has to let go of. */

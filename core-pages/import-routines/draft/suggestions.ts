@@ -2,6 +2,7 @@ import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import type { NormalizedTable } from "../../../ui/import/normalized-table";
 import { foldedName } from "../../../ui/import/routines/names";
 import { type CellConversion, convertCell } from "../../../ui/import/tables/convert-cell";
+import type { IdentityType } from "../../../ui/import/tables/values";
 import { type DraftMapping, isSameName, type RoutineDraft } from "./draft";
 
 /** A property that a column can fill. */
@@ -13,6 +14,11 @@ export interface OfferedProperty {
 
 export function conversionForType(type: string): CellConversion {
   return type === "number" || type === "boolean" || type === "date" ? type : "text";
+}
+
+/** How rows and notes are compared by a property of this type: the text 42 and the number 42 are two. */
+export function identityTypeFor(type: string): IdentityType {
+  return type === "number" || type === "boolean" ? type : "string";
 }
 
 /** So many rows tell what a column holds. */
