@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
 import { testRoutine } from "../../../ui/import/routines/test-routine";
+import { buildPropertyCatalog } from "../../../ui/note/properties/catalog";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import { RoutineDesigner } from "./designer";
 import type { ReferenceData } from "./reference-data";
+import { saveRoutine } from "./save-routine";
 import { DesignerState } from "./state";
 
 const { data } = await openTestVault();
@@ -42,4 +44,13 @@ it("finds notes by the property that is called like the first column, and compar
   const offered = [{ id: "order", label: "Order", type: "number" }];
   state.takeReferences({ offered } as unknown as ReferenceData);
   expect(state.draft.identity).toEqual({ sourceField: "Order", property: "order", type: "number" });
+});
+
+it("names the property that no import can fill", async () => {
+  const state = new DesignerState(data, testRoutine(), ["ID", "Amount", "Shares"], null, () => {});
+  const catalogue = buildPropertyCatalog({ customer: {}, amount: { type: "number" }, Shares: { type: "number" } });
+  state.takeReferences({ catalogue, offered: [] } as unknown as ReferenceData);
+  for (const mapping of state.draft.mappings) mapping.confirmed = true;
+  expect(await saveRoutine(state)).toEqual({ status: "problem", step: 3 });
+  expect(state.errors.save).toContain("fill “Shares”");
 });

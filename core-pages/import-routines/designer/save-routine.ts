@@ -61,6 +61,11 @@ export async function saveRoutine(state: DesignerState): Promise<SaveOutcome> {
     return problem(3, { save: messageOf(error) || "The new mapping properties could not be registered." });
   }
   const writable = new Set(state.references?.catalogue.definitions.flatMap((each) => (each.writable ? [each.id] : [])));
+  const kept = draft.mappings.find(({ confirmed, property }) => confirmed && !writable.has(property));
+  if (kept) {
+    const { property, sourceField } = kept;
+    return problem(3, { save: `No import can fill “${property}”. Choose another property for “${sourceField}”.` });
+  }
   const errors = validateRoutineDraft(draft, writable);
   const { query } = draftScopeQuery(draft);
   const scopeProblem = query === "" ? null : describeScopeProblem(query);
