@@ -31,10 +31,17 @@ export async function serializeCsv(snapshot: TabularExportSnapshot): Promise<str
 
 const csvLine = (cells: readonly TabularCell[]) => `${cells.map(csvCell).join(",")}\r\n`;
 
+/** A text that begins like a formula would be run as one. */
+const FORMULA = /^\s*[=+\-@]/;
+
+/** The text of a cell without the apostrophe that exports put before it, as in '+49 30 123. */
+export function withoutFormulaGuard(text: string): string {
+  return text.startsWith("'") && FORMULA.test(text.slice(1)) ? text.slice(1) : text;
+}
+
 function csvCell(value: TabularCell): string {
   if (value === null || value === undefined) return "";
   if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
-  // A text that begins like a formula would be run as one.
-  const text = typeof value === "string" && /^\s*[=+\-@]/.test(value) ? `'${value}` : String(value);
+  const text = typeof value === "string" && FORMULA.test(value) ? `'${value}` : String(value);
   return /["\r\n,]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }

@@ -3,6 +3,7 @@ import { decodeCsvBytes, MAX_RAW_CSV_BYTES, parseCsv } from "../csv";
 import { type NormalizedTable, normalizeHeaders } from "../normalized-table";
 import { OfficePackageError } from "../ooxml/errors";
 import type { CsvImportSource, ImportSource, XlsxImportSource } from "../routines/routine";
+import { withoutFormulaGuard } from "../tabular-csv-export";
 import { XLSX_READER_LIMITS, type XlsxReaderLimits } from "../xlsx/limits";
 import { readXlsxTable, type XlsxTableResult } from "../xlsx/read-table";
 import { TableError } from "./prepare-table";
@@ -55,7 +56,7 @@ export async function readCsvSource(
   if (!Number.isSafeInteger(headerRow) || headerRow < 1 || headerRow > records.length) {
     throw new TableError("missing-header-row");
   }
-  const rows = records.slice(headerRow - 1);
+  const rows = records.slice(headerRow - 1).map((record) => record.map(withoutFormulaGuard));
   return {
     table: { version: 1, headers: normalizeHeaders(rows[0] ?? []), rows, source: { kind: "csv", sheet: null } },
     fingerprint: { ...(await context.fingerprint(bytes)) },

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { CsvImportSource } from "../routines/routine";
+import { serializeCsv } from "../tabular-csv-export";
 import { type BlankPolicy, type CellConversion, convertCell } from "./convert-cell";
 import { detectCsvTable } from "./detect-table";
 import { prepareTable } from "./prepare-table";
@@ -124,6 +125,16 @@ it("reads a table from its header row on", async () => {
   });
   const called = { ...context, signal: AbortSignal.abort() };
   await expect(readImportSource(source, called)).rejects.toMatchObject({ name: "AbortError" });
+});
+
+it("reads what a table was exported with as it stands in the notes", async () => {
+  const cells = ["+49 30 123", "-", "@ada", "'tis", "a, b"];
+  const columns = cells.map((label) => ({ key: label, label, valueType: "text" as const }));
+  const text = await serializeCsv({ name: "x", columns, rows: [cells] });
+  const source = { kind: "csv", assetPath: null, filePerRun: true, encoding: "utf-8", delimiter: ",", headerRow: 1 };
+  const context = { read: async () => new TextEncoder().encode(text), fingerprint: sourceFingerprint };
+  const { table } = await readImportSource(source as CsvImportSource, context);
+  expect([table.headers, ...table.rows]).toEqual([cells, cells, cells]);
 });
 
 it.each<[string, string | Uint8Array, object]>([
