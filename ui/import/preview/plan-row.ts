@@ -167,7 +167,9 @@ function updateChanges(
     const currentPresent = Object.hasOwn(values, property);
     const current = (currentPresent ? values[property] : null) ?? null;
     const desiredPresent = desired !== null;
-    if (currentPresent === desiredPresent && sameTabularValue(current, desired)) return [];
+    // A table has the items of a list in one cell. Written back, they would be a single text.
+    const isSame = sameTabularValue(current, desired) || (Array.isArray(current) && current.join(", ") === desired);
+    if (currentPresent === desiredPresent && isSame) return [];
     return [{ mappingId, property, current, currentPresent, desired, desiredPresent, audit }];
   });
 }

@@ -107,6 +107,14 @@ it("lists every row that concerns a note, however many others a workbook has", a
   ]);
 });
 
+it("leaves a list as it is where the cell has the same items", async () => {
+  const rows = [HEADER, ["a", "", "", "x, y"], ["b", "", "", "x"]];
+  const notes = ["a", "b"].map((customer) => ({ id: customer, values: { customer, status: ["x", "y"] } }));
+  const ports = testPlannerPorts(testRoutine({ mappings: [status] }), rows, notes);
+  const preview = await planImportRoutinePreview("r1", ports);
+  expect(preview.rows.map(({ classification }) => classification)).toEqual(["unchanged", "update"]);
+});
+
 it("takes a property away where the cell is empty and that is wanted", async () => {
   const routine = testRoutine({
     mappings: [status],
