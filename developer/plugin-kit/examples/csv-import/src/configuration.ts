@@ -1,5 +1,10 @@
 import { type CsvEncoding, type IdentityType, PROPERTY_AUDIT_LIMITS } from "@quimbel/plugin-sdk/tables";
-import { isCsvHeaderIdentifier, isMutablePropertyIdentifier, isReadablePropertyIdentifier } from "./schema";
+import {
+  isCsvHeaderIdentifier,
+  isMutablePropertyIdentifier,
+  isReadablePropertyIdentifier,
+  sameIdentifier,
+} from "./schema";
 import type { CsvMapping } from "./workflow-core";
 
 export interface CsvConfiguration {
@@ -32,6 +37,9 @@ export async function readConfiguration(get: (key: string) => Promise<unknown>):
     .split("\n")
     .flatMap((line) => (line.trim() === "" ? [] : [readMapping(line)]));
   if (mappings.length === 0) throw new Error("Say which columns go to which properties, such as name=Full name.");
+  const filled = [identityProperty, ...mappings.map(({ property }) => property)];
+  const twin = filled.find((name, index) => filled.slice(0, index).some((other) => sameIdentifier(name, other)));
+  if (twin !== undefined) throw new Error(`Only one column can fill “${twin}”, and none if it tells notes apart.`);
   const { maxPerMutation } = PROPERTY_AUDIT_LIMITS.events;
   if (mappings.length > maxPerMutation) throw new Error(`An import changes up to ${maxPerMutation} properties.`);
   return {

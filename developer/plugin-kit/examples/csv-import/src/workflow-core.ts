@@ -31,10 +31,10 @@ export function planCsvImport(
   return { ...planned, plans: planned.plans.flatMap(withoutSameText) };
 }
 
-/** A number in a note says the same as its digits in a cell. */
+/** A number in a note says the same as its digits in a cell, and a list the same as its items there. */
 function withoutSameText(plan: TableUpdatePlan): readonly TableUpdatePlan[] {
   const displayChanges = plan.displayChanges.filter(({ current, desired }) => {
-    return current === null || typeof current === "object" || String(current) !== desired;
+    return current === null || (Array.isArray(current) ? current.join(", ") : String(current)) !== desired;
   });
   if (displayChanges.length === 0) return [];
   const changes = Object.fromEntries(displayChanges.map(({ property, desired }) => [property, desired]));

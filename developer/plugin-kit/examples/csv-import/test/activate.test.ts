@@ -66,6 +66,8 @@ test("tells what is missing in the settings, and of a property that nobody may c
     ["csvPath", ""],
     ["mappings", "name=title"],
     ["mappings", "name=apiKey"],
+    ["mappings", "name=externalId"],
+    ["mappings", "id=Name\nname=Name"],
     ["mappings", `name=${"😀".repeat(100)}`],
   ] as const) {
     const { status, written } = await run(true, { ...SETTINGS, [key]: value });
