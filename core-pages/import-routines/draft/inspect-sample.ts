@@ -76,6 +76,8 @@ export function describeSourceProblem(error: unknown): string {
   const code = codeOf(error);
   const place = typeof record === "number" ? `row ${record}, column ${column}` : "";
   switch (code) {
+    case "source-missing":
+      return "The file is gone, or was changed since it was chosen. Choose it again.";
     case "malformed-bytes":
     case "encoding-mismatch":
     case "unsupported-encoding":
@@ -106,6 +108,12 @@ export function describeSourceProblem(error: unknown): string {
     case "row-limit":
     case "record-limit":
       return "It has too many rows.";
+    case "column-limit":
+      return "It has too many columns.";
+    case "field-size-limit":
+      return `The text in ${place} is too long.`;
+    case "preview-operation-limit":
+      return "It would change too many notes at once. Divide the table into several.";
     default:
       return typeof cell === "string" ? `The trouble is in ${sheet ?? "the sheet"}, ${cell}.` : "";
   }

@@ -4,6 +4,7 @@ import { buildRunDetail, importOperationResult } from "../../../ui/import/apply/
 import type { ImportPreviewOperation, ImportPreviewV1 } from "../../../ui/import/preview/contracts";
 import { testRoutine } from "../../../ui/import/routines/test-routine";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { ImportApplyOptions } from "../../../ui/vault/data-layer/operations/imports";
 import { ImportRun } from "./import-run";
 
 it.each([
@@ -35,4 +36,18 @@ it.each([
     ["a", "b", "c"],
     ["b", "c"],
   ]);
+});
+
+it("asks for the file again once another program has changed it", async () => {
+  const data = {
+    applyImportPreview: (_request: unknown, { source }: ImportApplyOptions) =>
+      source.readCurrentSource(testRoutine().source, {}),
+  } as unknown as VaultDataLayer;
+  const run = new ImportRun(testRoutine(), data, () => {});
+  // The system gives nobody a file that isn't the chosen one any more.
+  const stream = () => new ReadableStream({ start: (controller) => controller.error(new Error("NotReadable")) });
+  run.chooseFile(Object.assign(new File(["ID"], "list.csv"), { stream }) as File);
+  run.preview = { operations: [], token: { id: "p" } } as unknown as ImportPreviewV1;
+  expect(await run.apply([])).toBe("failed");
+  expect(run.error).toContain("Choose it again");
 });

@@ -101,7 +101,7 @@ export class ImportRun {
     } catch (error) {
       if (this.isDestroyed || this.work.signal !== signal) return;
       this.step = "source";
-      this.error = [describeImportFailure(error), describeSourceProblem(error)].join(" ").trim();
+      this.error = describeFailure(error);
       if (codeOf(error).startsWith("missing-header") && this.fileHeaders.length > 0) this.offerMatching();
     }
     this.progress = null;
@@ -168,7 +168,7 @@ export class ImportRun {
     } catch (error) {
       if (this.isDestroyed) return "failed";
       outcome = "failed";
-      this.error = describeImportFailure(error);
+      this.error = describeFailure(error);
     }
     this.progress = null;
     this.step = "results";
@@ -285,4 +285,8 @@ export class ImportRun {
     }
     return readVaultSource(this.data, source, signal);
   }
+}
+
+function describeFailure(error: unknown): string {
+  return [describeImportFailure(error), describeSourceProblem(error)].join(" ").trim();
 }
