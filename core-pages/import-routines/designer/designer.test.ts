@@ -4,6 +4,7 @@ import { testRoutine } from "../../../ui/import/routines/test-routine";
 import { buildPropertyCatalog } from "../../../ui/note/properties/catalog";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import { RoutineDesigner } from "./designer";
+import { createMappingStep } from "./mapping-step";
 import type { ReferenceData } from "./reference-data";
 import { saveRoutine } from "./save-routine";
 import { DesignerState } from "./state";
@@ -53,4 +54,12 @@ it("names the property that no import can fill", async () => {
   for (const mapping of state.draft.mappings) mapping.confirmed = true;
   expect(await saveRoutine(state)).toEqual({ status: "problem", step: 3 });
   expect(state.errors.save).toContain("fill “Shares”");
+});
+
+it("warns of titles in a property that leads to other notes", () => {
+  const state = new DesignerState(data, testRoutine(), ["ID", "Amount", "Client"], null, () => {});
+  state.takeReferences({ offered: [{ id: "client", label: "Client", type: "reference" }] } as unknown as ReferenceData);
+  for (const mapping of state.draft.mappings) mapping.confirmed = true;
+  const [amount, client] = createMappingStep(state).querySelectorAll(".import-mapping");
+  expect([amount, client].map((row) => row?.querySelector(".import-warning") !== null)).toEqual([false, true]);
 });

@@ -126,6 +126,7 @@ function createDetails(state: DesignerState, mapping: DraftMapping): HTMLElement
   );
   const table = sample.inspection?.table;
   const unreadable = table && describeUnreadableValues(table, sourceField, conversion, draft.source.headerRow);
+  const isReference = state.offered.some(({ id, type }) => id === property && type === "reference");
   const invalidName = createProperty ? validatePropertyDefinition(property) : null;
   return buildElement("div", { class: "import-mapping-details" }, [
     sourceField === ""
@@ -177,6 +178,12 @@ function createDetails(state: DesignerState, mapping: DraftMapping): HTMLElement
     createAudit(state, mapping),
     invalidName ? buildElement("p", { class: "import-problem", role: "alert", text: invalidName }) : null,
     unreadable ? buildElement("p", { class: "import-warning", text: unreadable }) : null,
+    isReference
+      ? buildElement("p", {
+          class: "import-warning",
+          text: "This property leads to other notes by their IDs. With their titles it would lead nowhere.",
+        })
+      : null,
   ]);
 }
 
