@@ -20,7 +20,7 @@ import { normalizeIdentityScalar, scalarKey, type TabularScalar } from "../../..
 import { recordFrom } from "../../../note/properties/plain-data";
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
-import { collectNotePropertyValues } from "../../index/property-rules";
+import { collectNotePropertyValues, scalarPropertyOf } from "../../index/property-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { propertiesRevisionOf } from "../notes/revisions";
@@ -93,6 +93,8 @@ class LookupSession {
   /** Where the one page begins that may come next. */
   private next: { readonly cursor: string; readonly position: number } | null = null;
   private readonly stopListening: () => void;
+  /** By what identifies them. */
+  private privateNotes: ReadonlyMap<string, NoteMeta> | null = null;
 
   constructor(
     private readonly data: DataLayerInternals,
@@ -180,9 +182,10 @@ class LookupSession {
 
   private classify(value: TabularScalar): ImportIdentityLookupRow {
     const { property, scope } = this.parts;
-    const found = this.holders.find(property, value, 3);
+    const shown = this.holders.find(property, value, 3);
+    const found = shown.length > 0 ? shown : this.findPrivate(value);
     const matches = found.slice(0, 2).map((meta) => ({
-      scope: scope.matches(meta) ? ("in-scope" as const) : ("out-of-scope" as const),
+      scope: !meta.private && scope.matches(meta) ? ("in-scope" as const) : ("out-of-scope" as const),
       note: snapshotOf(meta),
     }));
     return {
@@ -199,6 +202,18 @@ class LookupSession {
       matches,
       matchesTruncated: found.length > 2,
     };
+  }
+
+  /** No import changes a private note, and none makes it a second time for everybody to read. */
+  private findPrivate(value: TabularScalar): readonly NoteMeta[] {
+    this.privateNotes ??= new Map(
+      this.data.listFiles().flatMap((meta) => {
+        const held = meta.private ? scalarPropertyOf(meta, this.parts.property) : null;
+        return held === null ? [] : [[scalarKey(held), meta] as const];
+      }),
+    );
+    const found = this.privateNotes.get(scalarKey(value));
+    return found ? [found] : [];
   }
 }
 

@@ -78,6 +78,16 @@ it("makes notes that are found by their titles, and finds them again", async () 
   expect((await plan(routine)).rows.map(({ classification }) => classification)).toEqual(["unchanged", "unchanged"]);
 });
 
+it("makes no second note of one that has become private", async () => {
+  const vault = await open({ "Ada.md": noteText("a", "Ada", "", "customer: A-1\nprivate: true\n") });
+  const { plan } = importer(vault, "ID,Name,Amount\nA-1,Ada,2\nA-2,Max,2\n");
+  const { rows } = await plan(await vault.data.createImportRoutine(input));
+  expect(rows.map(({ classification, conflicts }) => [classification, conflicts.length])).toEqual([
+    ["out-of-scope-match", 1],
+    ["create", 0],
+  ]);
+});
+
 it("updates and creates notes, and finds them all as they should be the next time", async () => {
   const vault = await open({
     "Ada.md": noteText("a", "Ada", "Hers", 'customer: "001"\namount: 1\n'),
