@@ -60,6 +60,16 @@ it("names the value that a column's form has no place for", () => {
   expect(describeUnreadableValues(sample, "Sum", "text", 3)).toContain("two columns of this name");
 });
 
+it.each([
+  [["83.200", "950"], "“83.200” is read as 83.2."],
+  [["83.200", "0.125"], null],
+  [["950"], null],
+])("warns of points in %j that may part thousands: %s", (values, expected) => {
+  const sample = table(["Size"], ...values.map((value) => [value]));
+  const found = describeUnreadableValues(sample, "Size", "number", 1);
+  expect(found?.slice(0, expected?.length) ?? null).toBe(expected);
+});
+
 it("tells whether a column can identify rows", () => {
   const sample = table(["ID", "Name"], ["1", "Ada"], ["2", "Ada"], ["", "Eve"], ["", ""]);
   expect(describeIdentityColumn(sample, { sourceField: "ID", type: "string" })?.text).toBe(

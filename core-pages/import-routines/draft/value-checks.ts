@@ -48,10 +48,18 @@ export function describeUnreadableValues(
       first ||= `“${short(cell)}” in row ${headerRow + index}`;
       count += 1;
     }
-    if (count === 0) return null;
+    if (count === 0) return conversion === "number" ? describeThousands(rows.slice(1).map((row) => row[column])) : null;
     const problem = count === 1 ? `${first} can't be read.` : `${count} values can't be read, such as ${first}.`;
     return `${problem} ${FORMS[conversion]}`;
   });
+}
+
+/** Many countries write 83,200 as 83.200, which is a number here, too, and another one. */
+function describeThousands(cells: readonly (string | undefined)[]): string | null {
+  const parted = cells.flatMap((cell) => (cell?.includes(".") ? [cell.trim()] : []));
+  const [first] = parted;
+  if (first === undefined || !parted.every((text) => /^[+-]?[1-9]\d{0,2}\.\d{3}$/.test(text))) return null;
+  return `“${first}” is read as ${Number(first)}. If these points part thousands, take them out of the table.`;
 }
 
 /** Whether a column tells the rows apart. */
