@@ -51,6 +51,8 @@ it("offers each column the property of its name, and each property once", () => 
     ["Price", "price", false],
     ["City", "City", true],
   ]);
+  const [answer] = suggestMappings([`${"a".repeat(127)}😀 and why?`], "ID", offered);
+  expect(answer?.property).toBe("a".repeat(127));
 });
 
 it("names the value that a column's form has no place for", () => {

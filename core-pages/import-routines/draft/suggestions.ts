@@ -1,5 +1,6 @@
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import type { NormalizedTable } from "../../../ui/import/normalized-table";
+import { MAX_PROPERTY_NAME } from "../../../ui/import/routines/limits";
 import { foldedName } from "../../../ui/import/routines/names";
 import { type CellConversion, convertCell } from "../../../ui/import/tables/convert-cell";
 import type { IdentityType } from "../../../ui/import/tables/values";
@@ -72,7 +73,7 @@ export function suggestMappings(
     const known = offered.find(
       ({ id, label }) => !usedProperties.has(foldedName(id)) && (isSameName(id, header) || isSameName(label, header)),
     );
-    const property = known?.id ?? header;
+    const property = known?.id ?? header.slice(0, MAX_PROPERTY_NAME).replace(/[\s\p{Surrogate}]+$/u, "");
     usedFields.add(key);
     usedProperties.add(foldedName(property));
     suggested.push({

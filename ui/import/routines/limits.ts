@@ -10,8 +10,9 @@ export const MAX_ROUTINE_JSON_DEPTH = 32;
 export const MAX_RUNNER_HINT_DOCUMENT_BYTES = 512 * 1024;
 
 export const MAX_ROUTINE_NAME = 200;
-/** Also that of columns. */
 export const MAX_PROPERTY_NAME = 128;
+/** The answers to a form stand below its whole questions. */
+export const MAX_COLUMN_NAME = 1000;
 /** One change of a note can't record more. */
 export const MAX_ROUTINE_MAPPINGS = 128;
 export const MAX_SCOPE_QUERY = 8000;

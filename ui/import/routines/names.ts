@@ -1,5 +1,5 @@
 import { isHiddenVaultPath, MAX_PATH_BYTES, normalizePathSegments, utf8Length } from "../../../shared/fs/paths";
-import { MAX_PROPERTY_NAME } from "./limits";
+import { MAX_COLUMN_NAME, MAX_PROPERTY_NAME } from "./limits";
 import type { ImportIdentity } from "./routine";
 
 /** The form of the ids of routines, mappings, runs and approvals. */
@@ -17,14 +17,14 @@ export function isColumnName(value: unknown): value is string {
   return (
     typeof value === "string" &&
     value !== "" &&
-    value.length <= MAX_PROPERTY_NAME &&
+    value.length <= MAX_COLUMN_NAME &&
     value === value.trim() &&
     value === value.normalize("NFC")
   );
 }
 
 export function isPropertyName(value: unknown): value is string {
-  return isColumnName(value) && !/\p{Cc}/u.test(value);
+  return isColumnName(value) && value.length <= MAX_PROPERTY_NAME && !/\p{Cc}/u.test(value);
 }
 
 /** Whether a text is a place in the vault that people see. What the application keeps for itself is none. */

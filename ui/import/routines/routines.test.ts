@@ -24,6 +24,11 @@ it.each<[string, (routine: ReturnType<typeof testRoutine>) => object, readonly s
   ["as it is", () => ({}), []],
   ["with a property that isn't defined yet", () => ({ mappings: [mapping({ property: "later" })] }), []],
   [
+    "with a whole question for a column",
+    () => ({ mappings: [mapping({ sourceField: "Why? ".repeat(60).trim() })] }),
+    [],
+  ],
+  [
     "without a file, unless one is chosen each time",
     ({ source }) => ({ source: { ...source, filePerRun: false } }),
     ["invalid-source:$.source"],
