@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { openTestVault } from "../../vault/data-layer/test-vault";
+import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { SearchResult } from "../result";
 import { ALL_ROWS_KEY } from "./constants";
@@ -22,8 +22,9 @@ function mount(
   options: SearchViewOptions = {},
   all = rows,
 ): SearchViewController {
+  const pagination = all === rows ? null : { pageIndex: 0, pageSize: rows.length, pageCount: 2 };
   const rowSource = ({ onRows }: ViewSessionOptions): ViewRowSource => ({
-    start: () => onRows(rows, { rows, total: all.length } as SearchResult<ViewRow>),
+    start: () => onRows(rows, { rows, total: all.length, pagination } as SearchResult<ViewRow>),
     loadAll: async () => {
       onRows(all, { rows: all, total: all.length } as SearchResult<ViewRow>);
       return all;
@@ -73,6 +74,59 @@ it.each([
   await commitRowDrop(view, { ids: [id], from: place, to: place, before });
   expect(view.displayedRows().map((each) => each.id)).toEqual([...order]);
   view.destroy();
+});
+
+it.each([
+  ["another view has come to the front", (view: SearchViewController) => view.switchActiveView("other"), [..."abcde"]],
+  ["there is still one page", () => {}, [..."cd"]],
+])("leaves all orders as they are if %s once the rows are loaded", async (_, interfere, loaded) => {
+  const all = [..."abcde"].map((each) => row(each, ""));
+  const view = mount({ type: "table" }, all.slice(2, 4), {}, all);
+  view.applyConfigPatch({ views: [view.active, { ...view.active, id: "other" }] });
+  const load = view.loadAllRows.bind(view);
+  vi.spyOn(view, "loadAllRows").mockImplementation(() => {
+    interfere(view);
+    return loaded.length > 2 ? load() : Promise.resolve(view.rows);
+  });
+  const place = { groupBy: "", groupKey: ALL_ROWS_KEY };
+  await commitRowDrop(view, { ids: ["d"], from: place, to: place, before: "c" });
+  expect(view.config.views.map(({ manualOrder }) => manualOrder ?? {})).toEqual([{}, {}]);
+  expect(view.container.textContent).toContain("Could not reorder");
+  view.destroy();
+});
+
+it("has the rows of all pages although notes change, and none of a view that was left", async () => {
+  const files = Object.fromEntries([..."abcdefghijkl"].map((id) => [`${id}.md`, noteText(id, id)]));
+  const { data } = await openTestVault(files);
+  installActiveDataLayer(data);
+  vi.stubGlobal(
+    "IntersectionObserver",
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  );
+  const table = { name: "Notes", type: "table", pagination: { mode: "custom", pageSize: 10 } };
+  const filter = [{ property: "title", operator: "contains", value: "b" }];
+  const config = {
+    query: "type:note",
+    views: [
+      { id: "all", ...table },
+      { id: "one", ...table, filter },
+    ],
+  };
+  const view = new SearchViewController(document.createElement("div"), config, null, null, {});
+  view.start();
+  await vi.waitFor(() => expect(view.rows).toHaveLength(10));
+  vi.spyOn(data, "getSourceGeneration").mockReturnValueOnce(-1);
+  expect(await view.loadAllRows()).toHaveLength(12);
+  await vi.waitFor(() => expect(view.rows).toHaveLength(10));
+  const loading = view.loadAllRows();
+  view.switchActiveView("one");
+  await loading;
+  await vi.waitFor(() => expect(view.rows.map(({ id }) => id)).toEqual(["b"]));
+  view.destroy();
+  vi.unstubAllGlobals();
 });
 
 it("makes no order of the rows that a search within the results leaves in sight", async () => {

@@ -34,6 +34,8 @@ class LiveSession implements ViewRowSource {
   private isSlow = false;
   private isVisible = false;
   private isStopped = false;
+  /** How often the view has asked for other rows. */
+  private asked = 0;
 
   constructor(
     private readonly options: ViewSessionOptions,
@@ -79,10 +81,12 @@ class LiveSession implements ViewRowSource {
   }
 
   refresh(): void {
+    this.asked += 1;
     if (!this.isStopped) this.live.refresh();
   }
 
   updateQuery(text: string): void {
+    this.asked += 1;
     if (this.isStopped) return;
     this.query = queryOr(text);
     this.live.update({ query: this.query });
@@ -102,12 +106,14 @@ class LiveSession implements ViewRowSource {
     this.live.cancel();
     const generation = getSearchSourceGeneration();
     const { pageSize: _, offset: __, ...options } = this.options.getPageOptions();
-    const before = this.rows;
+    const { asked } = this;
     const result = await runPagedSearch(this.query, { ...options, matchLines: false });
-    if (this.isStopped || !this.isVisible || this.rows !== before) return [...this.rows];
-    if (generation === getSearchSourceGeneration()) this.live.adopt(result);
-    else this.live.refresh();
-    return [...this.rows];
+    if (this.isStopped || !this.isVisible || this.asked !== asked) return [...this.rows];
+    this.live.adopt(result);
+    const all = [...this.rows];
+    // What has changed in the vault since follows. Until then, older rows are better than one page of them.
+    if (generation !== getSearchSourceGeneration()) this.live.refresh();
+    return all;
   }
 
   private show(isVisible: boolean): void {

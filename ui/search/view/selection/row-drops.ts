@@ -66,11 +66,16 @@ async function orderWith(
   before: string | null,
 ): Promise<string[] | null> {
   const last = orderIn(view, place).at(-1) ?? "";
-  try {
-    if ((view.result?.total ?? 0) > view.rows.length) await view.loadAllRows();
-  } catch (error) {
-    view.showToast(`Could not reorder: ${messageOf(error)}`, TOAST_REORDER_FAILURE_MS);
-    return null;
+  if ((view.result?.total ?? 0) > view.rows.length) {
+    const { id } = view.active;
+    try {
+      await view.loadAllRows();
+      // The order would be one of another view, or of a single page.
+      if (view.active.id !== id || view.result?.pagination) throw new Error("The view has changed meanwhile.");
+    } catch (error) {
+      view.showToast(`Could not reorder: ${messageOf(error)}`, TOAST_REORDER_FAILURE_MS);
+      return null;
+    }
   }
   const order = orderIn(view, place);
   return moveWithin(order, ids, before === null ? order.indexOf(last) + 1 : order.indexOf(before));
