@@ -121,10 +121,13 @@ it("has the rows of all pages although notes change, and none of a view that was
   vi.spyOn(data, "getSourceGeneration").mockReturnValueOnce(-1);
   expect(await view.loadAllRows()).toHaveLength(12);
   await vi.waitFor(() => expect(view.rows).toHaveLength(10));
-  const loading = view.loadAllRows();
+  view.parts.selection!.toggle("a");
+  const load = vi.spyOn(view, "loadAllRows");
+  [...view.container.querySelectorAll("button")].find(({ textContent }) => textContent === "Select all 12")!.click();
   view.switchActiveView("one");
-  await loading;
+  await load.mock.results[0]!.value;
   await vi.waitFor(() => expect(view.rows.map(({ id }) => id)).toEqual(["b"]));
+  expect([...view.parts.selection!.selectedIds]).toEqual([]);
   view.destroy();
   vi.unstubAllGlobals();
 });

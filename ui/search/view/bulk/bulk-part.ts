@@ -13,8 +13,10 @@ export function createBulkPart(view: SearchView): BulkPart {
   const selectedIds = () => view.parts.selection?.selectedIds ?? new Set<string>();
 
   const selectAll = async () => {
+    const { id } = view.active;
     const rows = await view.loadAllRows();
-    if (!view.isDestroyed) view.parts.selection?.setSelection(rows.map(({ id }) => id));
+    // Nobody has selected anything in the view that is shown instead by now.
+    if (!view.isDestroyed && view.active.id === id) view.parts.selection?.setSelection(rows.map(({ id }) => id));
   };
   const editAll = async () => {
     const rows = rowsOf(view, selectedIds());
