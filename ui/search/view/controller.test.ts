@@ -13,6 +13,7 @@ import { commitRowDrop } from "./selection/row-drops";
 beforeEach(async () => installActiveDataLayer((await openTestVault({})).data));
 afterEach(() => installActiveDataLayer(null));
 
+const PLACE = { groupBy: "", groupKey: ALL_ROWS_KEY };
 const row = (id: string, status: string) =>
   ({ id, title: id, type: "task", status, tags: [], custom: {}, path: `${id}.md` }) as unknown as ViewRow;
 
@@ -70,8 +71,7 @@ it.each([
 ])("keeps the other pages in place when a row is put %s of its own", async (_, id, before, order) => {
   const all = [..."abcde"].map((each) => row(each, ""));
   const view = mount({ type: "table" }, all.slice(2, 4), {}, all);
-  const place = { groupBy: "", groupKey: ALL_ROWS_KEY };
-  await commitRowDrop(view, { ids: [id], from: place, to: place, before });
+  await commitRowDrop(view, { ids: [id], from: PLACE, to: PLACE, before });
   expect(view.displayedRows().map((each) => each.id)).toEqual([...order]);
   view.destroy();
 });
@@ -88,8 +88,7 @@ it.each([
     interfere(view);
     return loaded.length > 2 ? load() : Promise.resolve(view.rows);
   });
-  const place = { groupBy: "", groupKey: ALL_ROWS_KEY };
-  await commitRowDrop(view, { ids: ["d"], from: place, to: place, before: "c" });
+  await commitRowDrop(view, { ids: ["d"], from: PLACE, to: PLACE, before: "c" });
   expect(view.config.views.map(({ manualOrder }) => manualOrder ?? {})).toEqual([{}, {}]);
   expect(view.container.textContent).toContain("Could not reorder");
   view.destroy();
@@ -132,19 +131,20 @@ it("has the rows of all pages although notes change, and none of a view that was
   vi.unstubAllGlobals();
 });
 
-it("makes no order of the rows that a search within the results leaves in sight", async () => {
+it.each([
+  ["table", (view: SearchViewController) => commitRowDrop(view, { ids: ["e"], from: PLACE, to: PLACE, before: "a" })],
+  ["list", (view: SearchViewController) => view.parts.selection!.setManualOrder(ALL_ROWS_KEY, ["e", "a", "c"])],
+])("makes no order of the rows that a search within the results leaves in sight in a %s", async (type, move) => {
   const view = mount(
-    { type: "table" },
+    { type },
     [..."ace"].map((each) => row(each, "")),
   );
   view.quickSearch = "x";
-  const place = { groupBy: "", groupKey: ALL_ROWS_KEY };
-  const move = () => commitRowDrop(view, { ids: ["e"], from: place, to: place, before: "a" });
-  await move();
+  await move(view);
   expect(view.active.manualOrder ?? {}).toEqual({});
   expect(view.container.textContent).toContain("clear the search within the results first");
   view.quickSearch = "";
-  await move();
+  await move(view);
   expect(view.active.manualOrder).toEqual({ [ALL_ROWS_KEY]: ["e", "a", "c"] });
   view.destroy();
 });

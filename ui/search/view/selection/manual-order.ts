@@ -1,8 +1,16 @@
 import { asPlainObject } from "../../../../shared/json/values";
+import { ownValue } from "../../../note/properties/plain-data";
 import type { SearchView } from "../contract/view";
 import { rowFinder } from "../view-groups";
 
 export type ManualOrder = Record<string, readonly string[]>;
+
+export const CLEAR_SEARCH_FIRST = "To order these rows by hand, clear the search within the results first.";
+
+/** Nobody knows where the rows belong that a search within the results hides, before they were ever in an order by hand. */
+export function canOrder({ quickSearch, active }: SearchView, orderKey: string): boolean {
+  return quickSearch === "" || ownValue(asPlainObject(active.manualOrder), orderKey) !== undefined;
+}
 
 /** Changes the orders that people have made by hand, and forgets rows that are gone. */
 export function updateManualOrder(view: SearchView, change: (order: ManualOrder) => void): void {

@@ -1,11 +1,9 @@
 import { messageOf } from "../../../../shared/error-message";
-import { asPlainObject } from "../../../../shared/json/values";
-import { ownValue } from "../../../note/properties/plain-data";
 import { TOAST_FAILURE_MS, TOAST_REORDER_FAILURE_MS } from "../constants";
 import type { SearchView } from "../contract/view";
 import { manualOrderKey } from "../group-values";
 import { acceptsRows, moveRowsToGroup, patchRows } from "./group-moves";
-import { moveWithin, updateManualOrder } from "./manual-order";
+import { CLEAR_SEARCH_FIRST, canOrder, moveWithin, updateManualOrder } from "./manual-order";
 import { orderIn, type RowDrop, type RowPlace } from "./row-drag";
 
 /** Does what a drop of table rows means: another place in their group, or another group with its value. */
@@ -16,8 +14,8 @@ export async function commitRowDrop(view: SearchView, { ids, from, to, before }:
       view.showToast("Manual ordering is disabled while a sort is active.", TOAST_FAILURE_MS);
       return;
     }
-    if (!canOrder(view, to)) {
-      view.showToast("To order these rows by hand, clear the search within the results first.", TOAST_FAILURE_MS);
+    if (!canOrder(view, keyOf(to))) {
+      view.showToast(CLEAR_SEARCH_FIRST, TOAST_FAILURE_MS);
       return;
     }
     const moved = await orderWith(view, ids, to, before);
@@ -31,7 +29,7 @@ export async function commitRowDrop(view: SearchView, { ids, from, to, before }:
   if (!groupBy) return;
   // Whoever drops rows there wants to see them.
   if (view.isCollapsed(groupBy, groupKey)) view.setCollapsed(groupBy, groupKey, false);
-  if (isSorted || groupBy === "folder" || !canOrder(view, to)) {
+  if (isSorted || groupBy === "folder" || !canOrder(view, keyOf(to))) {
     await moveRowsToGroup(view, ids, groupBy, groupKey);
     return;
   }
@@ -47,11 +45,6 @@ export async function commitRowDrop(view: SearchView, { ids, from, to, before }:
   });
   view.updateRows();
   await Promise.all(writes.map((write) => write()));
-}
-
-/** Nobody knows where the rows belong that a search within the results hides, before they were ever in an order by hand. */
-function canOrder(view: SearchView, place: RowPlace): boolean {
-  return view.quickSearch === "" || ownValue(asPlainObject(view.active.manualOrder), keyOf(place)) !== undefined;
 }
 
 function keyOf({ groupBy, groupKey }: RowPlace): string {

@@ -1,10 +1,11 @@
 import { pathOfFileKey } from "../../../vault/index/path-rules";
 import { showSelected } from "../../layouts/cards/select-button";
+import { TOAST_FAILURE_MS } from "../constants";
 import type { ViewRow } from "../contract/columns";
 import type { SelectionPart } from "../contract/parts";
 import type { SearchView } from "../contract/view";
 import { canCreateInGroup, canMoveToGroup, moveRowsToGroup } from "./group-moves";
-import { updateManualOrder } from "./manual-order";
+import { CLEAR_SEARCH_FIRST, canOrder, updateManualOrder } from "./manual-order";
 import { followMouseRange } from "./mouse-range";
 import { createRowDragHandle } from "./row-drag";
 import { commitRowDrop } from "./row-drops";
@@ -154,6 +155,10 @@ class Selection implements SelectionPart {
   }
 
   setManualOrder(orderKey: string, ids: readonly string[]): void {
+    if (!canOrder(this.view, orderKey)) {
+      this.view.showToast(CLEAR_SEARCH_FIRST, TOAST_FAILURE_MS);
+      return;
+    }
     updateManualOrder(this.view, (order) => {
       order[orderKey] = ids;
     });
