@@ -89,9 +89,13 @@ export const createVideo: NoteExtraFactory = (scene) => {
       },
       { label: "New note from a video's transcript…", icon: "captions", run: () => void importTranscript(scene) },
     ],
-    receive({ watchAtSeconds, importTranscript: wantsImport }) {
+    receive({ watchAtSeconds, importTranscript: wantsImport, ...place }) {
       const start = Number(watchAtSeconds ?? Number.NaN);
-      if (Number.isFinite(start) && start >= 0) void watch(start);
+      if (Number.isFinite(start) && start >= 0) {
+        // Neither Back nor a restart may ask for the video again by itself.
+        scene.ctx.keepNav?.(place);
+        void watch(start);
+      }
       if (wantsImport) void importTranscript(scene);
     },
     dispose() {
