@@ -151,15 +151,18 @@ it("hands out the text of the one node that is selected", async () => {
   expect(map.bulkSelectionText()).toMatchObject({ text: "# C\n## C1", count: 1 });
 });
 
-it("takes the text of a column, and leaves the columns whole", async () => {
-  const columns = (left: string) =>
+it.each([
+  [["In"], "# In\n\nleft", "## Out\n\nright"],
+  [["In", "Out"], "# In\n\nleft\n\n## Out\n\nright", ""],
+])("takes the text of columns, and leaves the columns whole: %s", async (selected, words, rest) => {
+  const columns = (left: string, right: string) =>
     `<!-- quimbel:columns-start v=1 id=r min=240 -->\n<!-- quimbel:column id=a width=1 -->\n${left}\n` +
-    "<!-- quimbel:column id=b width=1 -->\n## Out\n\nright\n<!-- quimbel:columns-end id=r -->\n";
-  const { map, text } = await openSelected(columns("## In\n\nleft"), ["In"]);
+    `<!-- quimbel:column id=b width=1 -->\n${right && `${right}\n`}<!-- quimbel:columns-end id=r -->\n`;
+  const { map, text } = await openSelected(columns("# In\n\nleft", "## Out\n\nright"), selected);
   const taken = map.bulkSelectionText()!;
-  expect(taken.text).toBe("## In\n\nleft");
+  expect(taken.text).toBe(words);
   map.bulkReplaceSelection(taken, "[[New]]");
-  expect(text()).toBe(columns("[[New]]"));
+  expect(text()).toBe(columns("[[New]]", rest));
 });
 
 it("deletes several nodes after one question, or none for text alone", async () => {

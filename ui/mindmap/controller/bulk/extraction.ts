@@ -22,8 +22,8 @@ export function bulkExtraction(map: MindmapControllerInternals): Extraction {
       const capture = map.capture();
       if (!capture) return null;
       const blocks = map.getTextBlocks(new Set());
-      const several = outermostNodes(map);
-      const items = (several.length > 0 ? several : selectedNodes(map, [map.state.selectedId]))
+      const several = selectedNodes(map);
+      const parts = (several.length > 0 ? several : selectedNodes(map, [map.state.selectedId]))
         .flatMap((node) => {
           if (node.kind === "heading") {
             const resolved = map.resolveHeading(node);
@@ -37,6 +37,13 @@ export function bulkExtraction(map: MindmapControllerInternals): Extraction {
           return [{ start, end }];
         })
         .sort((a, b) => a.start - b.start);
+      // What lies in another part comes along with it. Below a heading on the map, it may also lie in the next column.
+      let taken = 0;
+      const items = parts.filter(({ end }) => {
+        const isOwn = end > taken;
+        taken = Math.max(taken, end);
+        return isOwn;
+      });
       if (items.length === 0) return null;
       const lines = capture.text.split(/\r?\n/);
       const text = items.reduce((joined, { start, end }, index) => {
