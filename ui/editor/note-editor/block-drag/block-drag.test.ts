@@ -3,6 +3,8 @@ import { codeFolding, foldEffect } from "@codemirror/language";
 import { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { describe, expect, it, vi } from "vitest";
+import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { type BlockMoveIntent, planBlockMove } from "../../kit/commands/block-move";
 import { listFoldedRanges } from "../../kit/hidden-ranges";
 import { editorNotePart, editorSourceNoteId } from "../../kit/state-values";
@@ -41,31 +43,47 @@ describe("a dragged block", () => {
     expect(listFoldedRanges(view.state)).toHaveLength(1);
   });
 
-  it("moves into another note", () => {
+  it("moves into another note", async () => {
     const source = openMarkedEditor("One\nTwo\nThree");
     const target = openMarkedEditor("- a\n- b");
     const dragged = take(source, "Two");
-    expect(moveToOtherNote(dragged, plan(dragged, target, "- b", "before"))).toBe(true);
+    expect(await moveToOtherNote(dragged, plan(dragged, target, "- b", "before"))).toBe(true);
     expect([textOf(source), textOf(target)]).toEqual(["One\nThree", "- a\n\nTwo\n\n- b"]);
   });
 
-  it("stays in its note too when that note refuses to lose it", () => {
+  it("leads to the same files from a note in another folder", async () => {
+    const { data } = await openTestVault({
+      "home/Plan.md": noteText("n", "Plan"),
+      "home/map.png": "",
+      "home/Other.md": noteText("o", "Other"),
+      "trips/Rome.md": noteText("r", "Rome"),
+    });
+    installActiveDataLayer(data);
+    const source = openMarkedEditor("![](map.png) and [more](Other.md)\n\nrest", editorSourceNoteId.of("n"));
+    const target = openMarkedEditor("a", editorSourceNoteId.of("r"));
+    const dragged = take(source, "![](map.png) and [more](Other.md)");
+    await moveToOtherNote(dragged, plan(dragged, target, "a", "after"));
+    installActiveDataLayer(null);
+    expect(textOf(target)).toBe("a\n\n![](../home/map.png) and [more](../home/Other.md)");
+  });
+
+  it("stays in its note too when that note refuses to lose it", async () => {
     const refuses = EditorState.transactionFilter.of((edit) => (edit.isUserEvent("move.drag") ? [] : edit));
     const source = openMarkedEditor("One\nTwo", refuses);
     const target = openMarkedEditor("a");
     const dragged = take(source, "Two");
-    expect(moveToOtherNote(dragged, plan(dragged, target, "a", "after"))).toBe(true);
+    expect(await moveToOtherNote(dragged, plan(dragged, target, "a", "after"))).toBe(true);
     expect([textOf(source), textOf(target)]).toEqual(["One\nTwo", "a\n\nTwo"]);
     expect(document.body.textContent).toContain("the original could not be removed");
   });
 
-  it("moves nothing once either note has changed", () => {
+  it("moves nothing once either note has changed", async () => {
     const source = openMarkedEditor("One\nTwo");
     const target = openMarkedEditor("a");
     const dragged = take(source, "Two");
     const drop = plan(dragged, target, "a", "after");
     target.dispatch({ changes: { from: 0, insert: "new " } });
-    expect(moveToOtherNote(dragged, drop)).toBe(false);
+    expect(await moveToOtherNote(dragged, drop)).toBe(false);
     expect([textOf(source), textOf(target)]).toEqual(["One\nTwo", "new a"]);
   });
 });

@@ -87,7 +87,7 @@ export function dragBlock(
     end();
     if (!hasMoved) onClick();
     else if (onColumns) dropOnColumns(onColumns, dragged);
-    else if (found && !isOnCanvas) (found.view === view ? moveWithinNote : moveToOtherNote)(dragged, found);
+    else if (found && !isOnCanvas) void (found.view === view ? moveWithinNote : moveToOtherNote)(dragged, found);
   }
 
   function end(): void {

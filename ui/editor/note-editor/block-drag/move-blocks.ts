@@ -2,6 +2,7 @@ import { foldEffect } from "@codemirror/language";
 import type { ChangeSet, Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { showToast } from "../../../shell/kit/toast";
+import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import {
   applySameDocumentMove,
   type BlockMovePlan,
@@ -10,6 +11,7 @@ import {
 } from "../../kit/commands/block-move";
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { listFoldedRanges } from "../../kit/hidden-ranges";
+import { editorSourceNoteId } from "../../kit/state-values";
 import { headingFoldRange } from "../../kit/structure/heading-fold-range";
 import { listItemFoldRange } from "../../kit/structure/list-lines";
 import { joinLastUndoSteps, whenLastStepUndone } from "../shared-text";
@@ -61,11 +63,12 @@ export function moveWithinNote({ view, doc, folds }: DraggedBlock, { plan, doc: 
 }
 
 /** Moves a block into another note. It is written there first, so that a failure doubles it and never loses it. */
-export function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): boolean {
+export async function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): Promise<boolean> {
   const { view: source, doc, folds } = dragged;
-  const { view: target, plan } = drop;
-  const isCurrent = source.state.doc === doc && target.state.doc === drop.doc;
-  const { changes, movedTextStart } = insertMovedBlock(target.state, plan);
+  const { view: target } = drop;
+  const text = await textForNoteOf(target, dragged, drop.plan.transformedText).catch(() => null);
+  const isCurrent = text !== null && source.state.doc === doc && target.state.doc === drop.doc;
+  const { changes, movedTextStart } = insertMovedBlock(target.state, { ...drop.plan, transformedText: text ?? "" });
   const canMove = isCurrent && !source.state.readOnly && !target.state.readOnly && changes !== null;
   if (!canMove || !changeExactly(target, changes, movedTextStart)) {
     showToast({ message: MOVE_FAILED });
@@ -74,6 +77,14 @@ export function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): boolean 
   if (removeDraggedSource(dragged)) joinLastUndoSteps(source, target);
   showMoved(target, movedTextStart, folds);
   return true;
+}
+
+/** The text with links and pictures that lead to the same files from the other note's folder. */
+async function textForNoteOf(target: EditorView, { view }: DraggedBlock, text: string): Promise<string> {
+  const data = getWorkspaceScope().dataLayer;
+  const [from, to] = [view, target].map(({ state }) => state.facet(editorSourceNoteId));
+  const note = to ? data?.getFile(to) : null;
+  return data && from && note ? data.textInFolder(text, { from, folder: note.subdir }) : text;
 }
 
 /** Takes a block out of its note once it stands elsewhere. False, and said, when it has to stay. */
