@@ -283,6 +283,46 @@ it("gives no folder a new key without all of its files, and tries again once the
   await expect.poll(() => later.texts()["Projects/Plan.md"]).toContain("one");
 });
 
+it("goes on with a new key that was cut short, and brings back nothing that its owner has changed since", async () => {
+  const core = createTestCore();
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const { data, fs, olga, people, share } = await openVault(core, {
+    "Projects/Plan.md": noteText("plan", "Plan", "one\n\ntwo"),
+    "Projects/Old.md": noteText("old", "Old", "old"),
+    "Projects/Scan.pdf": "%PDF-1",
+  });
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  for (const person of [rita, uma]) {
+    const invitee = await people.resolveInvitee(shareSpaceId, person.email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+    const theirs = await join(core, person);
+    await expect.poll(() => theirs.texts()["Projects/Scan.pdf"]).toBeDefined();
+  }
+  const warned = vi.spyOn(console, "warn").mockReturnValue();
+  endings.push(() => warned.mockRestore());
+  const cut = new AccountError("AccountTransportError", "unknown");
+  vi.spyOn(olga.client.shares, "completeShareKeyRotation").mockRejectedValueOnce(cut);
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === uma.email)!);
+  await expect.poll(() => warned.mock.calls).toContainEqual(["[sync] a shared folder has to wait", cut]);
+
+  const plan = noteText("plan", "Plan", "two, and three");
+  fs.put("Projects/Plan.md", plan);
+  fs.put("Projects/Scan.pdf", "%PDF-2");
+  await fs.delete("Projects/Old.md");
+  // Anything that changes about shares has the owner's device look at them.
+  await new OwnerShares(data).trustKey("somebody@example.org", "a".repeat(64));
+  await expect.poll(async () => (await people.load(shareSpaceId)).keyState.status).toBe("active");
+  const later = await join(core, await rita.another(), shareSpaceId);
+  const filesIn = (copy: MemoryVaultFs) => Object.entries(copy.texts()).filter(([path]) => path.startsWith("Projects"));
+  const expected = [
+    ["Projects/Plan.md", plan],
+    ["Projects/Scan.pdf", "%PDF-2"],
+  ];
+  await expect.poll(() => filesIn(later)).toEqual(expected);
+  expect(filesIn(fs)).toEqual(expected);
+});
+
 it("takes files along to the new key that its owner has no name for", async () => {
   const core = createTestCore();
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];

@@ -10,7 +10,6 @@ import { isGivenBack, isStopping, OWNER_SHARES_PATH, type OwnerShareEntry } from
 import { OwnerSharingError } from "../share/owner-sharing-error";
 import { NO_HOLDINGS } from "../share/route-table";
 import type { ShareEndpoint } from "../share/share-endpoint";
-import { stageShareState } from "../share/stage-state";
 import { stopBlockers } from "../share/stop-blockers";
 import type { ShareKeys } from "../share/workspace-metadata";
 import { GoneFolders, RENAMING_MS } from "./gone-folders";
@@ -390,10 +389,7 @@ export class OwnedShares implements RunningShares {
     await present.until(hasLastWords, LAST_WORDS_MS);
     const known = this.recordsOf(shareSpaceId);
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
-    for (const root of roots) {
-      const scopeOf = (generation: number) => `${known.scopeOf(generation)}:${root}`;
-      await stageShareState(this.ports.records, scopeOf(present.keyGeneration), scopeOf(keyGeneration));
-    }
+    await known.beginStaging(present.keyGeneration, keyGeneration, roots);
     const next = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId).candidates());
     this.staging.add(next);
     try {

@@ -3,8 +3,10 @@ import type { SyncStateStore } from "../records/state-store";
 import { isManifestEntry } from "../safety/manifest-entry";
 import { carryRoot } from "./carry-state";
 import { ShareCursor } from "./share-cursor";
+import { stageShareState } from "./stage-state";
 
 const GENERATION = "generation";
+const STAGING = "staging";
 const STAGED = "staged";
 
 /**
@@ -25,6 +27,18 @@ export class OwnedShareRecords {
   /** What the names of a generation's records begin with. */
   scopeOf(keyGeneration: number): string {
     return `${this.share}:${keyGeneration}`;
+  }
+
+  /**
+   * Has all files of the share go out from here under its next key. Where that was cut short it goes on: to records that
+   * begin anew, what went out before would be somebody else's, and meet what was changed or deleted here since.
+   */
+  async beginStaging(present: number, next: number, roots: readonly string[]): Promise<void> {
+    const { state } = this;
+    const [from, to] = [this.scopeOf(present), this.scopeOf(next)];
+    if ((await state.get(to, STAGING)) === true) return;
+    for (const root of roots) await stageShareState(state, `${from}:${root}`, `${to}:${root}`);
+    await state.write(to, new Map([[STAGING, true]]));
   }
 
   /** All files of the share have gone out from here under a key: what is known of them holds. */
