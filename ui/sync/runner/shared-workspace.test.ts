@@ -146,6 +146,10 @@ it("goes on under a share's next key with what was written meanwhile", async () 
   const cleo = new TestPerson(core, "cleo");
   anna.letIn(cleo, "editor");
   core.shares.removeMember(anna.userId, SHARE, cleo.userId);
+  // Anna's device may be off for days before it gives the share another key.
+  await controller.stop();
+  await controller.start();
+  expect(controller.workspaceStatus()).toMatchObject({ state: "running" });
   const generation = anna.beginRotation();
   await keys.put(generation, new Uint8Array(32).fill(6));
   // Anna has deleted one file by then, and changed another.
@@ -153,6 +157,10 @@ it("goes on under a share's next key with what was written meanwhile", async () 
   anna.completeRotation(generation, await sealRoot(generation));
   fs.put("Plans/a.md", "one\n\ntwo, and more\n");
   await expect.poll(() => controller.workspaceStatus()).toMatchObject({ state: "stale-generation" });
+  // Somebody else has left: nobody would get the key that is there now.
+  core.shares.change(SHARE, () => core.shares.requireNewKey(SHARE));
+  await controller.start();
+  expect(controller.workspaceStatus()).toMatchObject({ state: "rotation-pending" });
 
   const control = core.shares.control(bert.userId, SHARE);
   const metadata = await buildSharedWorkspaceMetadata(control, keys, await readSharedWorkspaceMetadata(fs));

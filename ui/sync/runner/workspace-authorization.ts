@@ -56,8 +56,11 @@ export async function authorizeSharedWorkspace(
   if (control.shareSpaceId !== binding.shareSpaceId) return blocked("wrong-share-space");
   if (control.originVaultId !== binding.originVaultId) return blocked("wrong-origin-vault");
   if (control.callerRole !== role) return blocked("revoked");
-  if (control.keyState.status === "rotating") return blocked("rotation-pending");
-  if (control.keyState.activeGeneration !== binding.keyGeneration) return blocked("stale-generation");
+  const { status, activeGeneration } = control.keyState;
+  const isKeyCurrent = activeGeneration === binding.keyGeneration;
+  // Until the owner's device begins with the next key, which may take days, members go on with the one that they have.
+  if (status === "rotating" || (status !== "active" && !isKeyCurrent)) return blocked("rotation-pending");
+  if (!isKeyCurrent) return blocked("stale-generation");
   try {
     const previous = known ?? (await readSharedWorkspaceMetadata(fs));
     const metadata = await buildSharedWorkspaceMetadata(control, keys, previous);

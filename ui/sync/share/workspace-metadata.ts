@@ -78,7 +78,7 @@ export async function buildSharedWorkspaceMetadata(
   previous: SharedWorkspaceMetadata | null,
 ): Promise<SharedWorkspaceMetadata> {
   const { shareSpaceId, originVaultId, ownerEmail, originVaultName, callerRole, keyState, controlGeneration } = control;
-  if (keyState.status !== "active") throw new Error("Shared workspace key rotation is pending");
+  if (keyState.status === "rotating") throw new Error("Shared workspace key rotation is pending");
   const known = new Map(previous?.roots.map((root) => [root.rootScopeId, root]));
   const used = new Set([...known.values()].map(({ localMountPath }) => localMountPath.toLocaleLowerCase()));
   const roots: SharedWorkspaceRoot[] = [];
