@@ -186,7 +186,11 @@ let hasNotice = false;
 async function tellOfWorkspace(status: WorkspaceSyncStatus): Promise<void> {
   if (status.kind === "shared-workspace" && status.state === "stale-generation") {
     const { takeNewShareKey } = await import("./sharing-entry");
-    return takeNewShareKey().catch((error) => console.warn("[sync] the share's new key could not be had", error));
+    const controller = await getGlobalSyncHandle().ensureController();
+    return takeNewShareKey().catch((error) => {
+      console.warn("[sync] the share's new key could not be had", error);
+      controller.waitForSharedKey(error);
+    });
   }
   if (status.kind === "personal" && !hasNotice) return;
   hasNotice = status.kind !== "personal";

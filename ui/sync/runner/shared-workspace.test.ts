@@ -12,6 +12,7 @@ import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { createShareFileCodec } from "../share/file-codec";
 import { ShareGenerationKeyStore } from "../share/generation-keys";
 import { createShareSigningKey } from "../share/generation-signature";
+import { RecipientSharingError } from "../share/recipient-sharing-error";
 import {
   buildSharedWorkspaceMetadata,
   readSharedWorkspaceMetadata,
@@ -157,10 +158,10 @@ it("goes on under a share's next key with what was written meanwhile", async () 
   anna.completeRotation(generation, await sealRoot(generation));
   fs.put("Plans/a.md", "one\n\ntwo, and more\n");
   await expect.poll(() => controller.workspaceStatus()).toMatchObject({ state: "stale-generation" });
-  // Somebody else has left: nobody would get the key that is there now.
+  // Somebody else has left: nobody gets the key that is there now.
   core.shares.change(SHARE, () => core.shares.requireNewKey(SHARE));
-  await controller.start();
-  expect(controller.workspaceStatus()).toMatchObject({ state: "rotation-pending" });
+  controller.waitForSharedKey(new RecipientSharingError("rotation-pending"));
+  await expect.poll(() => controller.workspaceStatus()).toMatchObject({ state: "rotation-pending" });
 
   const control = core.shares.control(bert.userId, SHARE);
   const metadata = await buildSharedWorkspaceMetadata(control, keys, await readSharedWorkspaceMetadata(fs));

@@ -21,6 +21,7 @@ import type {
 import type { SharedWorkspaceState, SyncHandle, WorkspaceSyncStatus } from "../records/sync-handle";
 import { notStarted, type SyncStatus } from "../records/sync-status";
 import { carryShareStateToGeneration } from "../share/carry-state";
+import { RecipientSharingError } from "../share/recipient-sharing-error";
 import { readSharedWorkspaceMetadata, saveSharedWorkspaceMetadata } from "../share/workspace-metadata";
 import {
   markSyncBindingDisconnected,
@@ -309,6 +310,13 @@ export class SyncController implements SyncHandle {
     } finally {
       await this.start();
     }
+  }
+
+  /** The share's next key isn't to be had now. What may pass by itself is tried again. */
+  waitForSharedKey(failure: unknown): void {
+    const { binding } = this;
+    const needsPerson = failure instanceof RecipientSharingError && failure.code !== "rotation-pending";
+    if (!needsPerson && binding?.kind === "shared-workspace") this.startSharedLater(binding);
   }
 
   private async startTurn(turn: number): Promise<void> {
