@@ -73,8 +73,8 @@ async function takeShareKey(password: string | null): Promise<void> {
   const fs = windowVault.storage.getVaultAdapters()?.fs;
   const read = fs && (await readSyncBinding(fs));
   if (read?.kind !== "binding" || read.binding.kind !== "shared-workspace") return;
-  const metadata = await readSharedWorkspaceMetadata(fs!, read.binding);
-  if (!metadata) return;
+  // It may be that of the next key already, if the last try was cut short.
+  const metadata = await readSharedWorkspaceMetadata(fs!);
   try {
     const next = await openInvites().recipient.prepareGenerationAdvance(read.binding, password, metadata);
     const controller = await getGlobalSyncHandle().ensureController();

@@ -16,6 +16,7 @@ import { RecipientSharingError } from "../share/recipient-sharing-error";
 import {
   buildSharedWorkspaceMetadata,
   readSharedWorkspaceMetadata,
+  saveSharedWorkspaceMetadata,
   sealRootMetadata,
 } from "../share/workspace-metadata";
 import { establishSharedWorkspaceBinding } from "./binding-file";
@@ -166,6 +167,8 @@ it("goes on under a share's next key with what was written meanwhile", async () 
   const control = core.shares.control(bert.userId, SHARE);
   const metadata = await buildSharedWorkspaceMetadata(control, keys, await readSharedWorkspaceMetadata(fs));
   const { keyGeneration, controlGeneration: controlManifestGeneration } = metadata;
+  // The last try got no further than this.
+  await saveSharedWorkspaceMetadata(fs, metadata);
   await controller.advanceSharedWorkspace({
     binding: { ...binding, keyGeneration, controlManifestGeneration },
     metadata,

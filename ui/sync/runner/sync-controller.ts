@@ -300,11 +300,9 @@ export class SyncController implements SyncHandle {
     const { binding } = this;
     if (binding?.kind !== "shared-workspace") throw new Error("No managed workspace is active");
     const { fs } = this.deps.storage;
-    const metadata = await readSharedWorkspaceMetadata(fs, binding);
-    if (!metadata) throw new Error("The shared workspace control file is unavailable.");
     await this.stop();
     try {
-      await carryShareStateToGeneration(this.deps.state, binding, metadata, next.binding.keyGeneration);
+      await carryShareStateToGeneration(this.deps.state, binding, next.metadata);
       await saveSharedWorkspaceMetadata(fs, next.metadata);
       await saveSyncBinding(fs, next.binding);
     } finally {

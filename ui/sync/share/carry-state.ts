@@ -16,8 +16,7 @@ const BASES = [STATE_KEYS.baseRefs, STATE_KEYS.baseInfo, STATE_KEYS.baseBytes];
 export async function carryShareStateToGeneration(
   state: SyncStateStore,
   binding: SharedWorkspaceBinding,
-  { roots }: SharedWorkspaceMetadata,
-  keyGeneration: number,
+  { roots, keyGeneration }: SharedWorkspaceMetadata,
 ): Promise<void> {
   const { localStateId } = binding;
   const from = workspaceStateScope(localStateId, binding);

@@ -190,7 +190,7 @@ export class RecipientSharingManager {
   async prepareGenerationAdvance(
     binding: SharedWorkspaceBinding,
     password: string | null,
-    metadata: SharedWorkspaceMetadata,
+    metadata: SharedWorkspaceMetadata | null,
   ): Promise<{ readonly control: SharedWorkspaceMetadata; readonly binding: SharedWorkspaceBinding }> {
     const userId = await this.requireAccount(binding.accountUserId);
     const { shareSpaceId } = binding;
