@@ -323,11 +323,12 @@ it("goes on with a new key that was cut short, and brings back nothing that its 
   expect(filesIn(fs)).toEqual(expected);
 });
 
-it("takes files along to the new key that its owner has no name for", async () => {
+it("takes files along to the new key that its owner has no name for, or couldn't share as they are now", async () => {
   const core = createTestCore();
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
-  const { people, share, engines } = await openVault(core, {
+  const { fs, people, share, engines } = await openVault(core, {
     "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
+    "Projects/Scan.pdf": "%PDF-1",
   });
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
   const copies: MemoryVaultFs[] = [];
@@ -335,15 +336,22 @@ it("takes files along to the new key that its owner has no name for", async () =
     const invitee = await people.resolveInvitee(shareSpaceId, person.email);
     await people.createInvite({ shareSpaceId, invitee, role: "editor" });
     copies.push(await join(core, person));
+    await expect.poll(() => copies.at(-1)!.texts()["Projects/Scan.pdf"]).toBe("%PDF-1");
   }
   copies[0]!.put("Projects/Secret.md", noteText("hers", "Secret", "her words"));
   await expect.poll(() => engines()[0]!.progress().takenNames).toHaveLength(1);
+  fs.put("Projects/Scan.pdf", "half of it");
+  await expect.poll(() => engines()[0]!.progress().withheldFiles).toHaveLength(2);
   const { members } = await people.load(shareSpaceId);
   await people.removeMember(members.find(({ email }) => email === uma.email)!);
   const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
   await expect.poll(generation).toBeGreaterThan(1);
   const later = await join(core, await rita.another(), shareSpaceId);
   await expect.poll(() => later.texts()["Projects/Secret.md"]).toContain("her words");
+  await expect.poll(() => later.texts()["Projects/Scan.pdf"]).toBe("%PDF-1");
+  await expect.poll(() => engines()[0]?.isSettled).toBe(true);
+  expect(engines()[0]!.progress().conflicts).toEqual([]);
+  expect(fs.texts()["Projects/Scan.pdf"]).toBe("half of it");
 });
 
 it("keeps both versions of a file at hand when the key changes before anybody has chosen", async () => {

@@ -91,6 +91,8 @@ interface SyncedRoot {
 /** What went wrong with a write for good, or until its author has another role. */
 const LONG_DELAY_MS = ACCOUNT_LIMITS.maxShareDelayMs;
 const WRITES: readonly ShareOperation[] = ["put", "delete", "blob-put"];
+/** Why a file stays behind when the share gets its next key, whatever the others had of it: its owner means it to. */
+const TAKEN_BACK: ReadonlySet<string> = new Set(["private-note", "personal-inbox"]);
 
 /**
  * The folders of one share on this device, over one line and with one key. Each has an engine of its own: a file that goes
@@ -266,12 +268,17 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.trash.purge(ref);
   }
 
-  /** Has the share's next key open what others have and this device doesn't. */
+  /** Has the share's next key open what others have and this device doesn't, or couldn't send as it is now. */
   async carryAbsentTo(next: ShareEndpoint): Promise<void> {
     for (const { rootScopeId, remote } of this.roots) {
-      for (const file of remote.absentFiles()) {
+      const there = next.rootOf(rootScopeId);
+      if (!there) continue;
+      const { withheldFiles } = there.engine.progress();
+      const takenBack = new Set(withheldFiles.flatMap(({ path, reason }) => (TAKEN_BACK.has(reason) ? path : [])));
+      const unsent = withheldFiles.filter(({ path }) => !takenBack.has(path) && !takenBack.has(noteBeside(path)));
+      for (const file of [...remote.absentFiles(), ...remote.sharedFiles(unsent)]) {
         const bytes = await remote.presentContentOf(file.file);
-        if (bytes) await next.rootOf(rootScopeId)?.remote.putCarried(file, bytes);
+        if (bytes) await there.remote.putCarried(file, bytes);
       }
     }
   }

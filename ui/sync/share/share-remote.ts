@@ -275,6 +275,15 @@ export class ShareRemote implements SyncRemote {
     });
   }
 
+  /** Those of the files at some paths here that the others have. */
+  sharedFiles(places: readonly { readonly path: string }[]): readonly CarriedFile[] {
+    return places.flatMap(({ path }) => {
+      const entry = this.manifest.at(path);
+      const isShared = entry && entry.serverRevId !== null && entry.serverPath !== null;
+      return isShared ? [{ file: entry.file, path: entry.serverPath }] : [];
+    });
+  }
+
   /** What the server has of a file now; null where nobody can read it. */
   async presentContentOf(file: string): Promise<Uint8Array | null> {
     const head = await this.headOf(file);
@@ -334,6 +343,13 @@ export class ShareRemote implements SyncRemote {
     // An earlier attempt may have got this far.
     if (answer.type !== "share-file-revision-conflict") expected(answer, "share-file-revision-ack");
     this.options.onSeen({ ...scope, meta });
+    if (deletedAt !== undefined) return;
+    // What this device has of the file came after that: it is no version of somebody else.
+    await this.manifest.write(() => {
+      const entry = this.manifest.get(file);
+      const agreed = { serverPath: path, serverRevId: CARRIED_REVISION, baseHash: meta.contentHash };
+      return entry?.serverRevId === null ? { files: new Map([[file, { ...entry, ...agreed }]]) } : {};
+    });
   }
 
   private seal({
