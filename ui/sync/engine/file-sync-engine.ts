@@ -434,9 +434,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   private async fetchAgain(path: string): Promise<void> {
     const { engine } = this;
+    const file = engine.setAside.skippedFile(path);
     await engine.setAside.release(path);
     // Without a line, the next one brings it.
-    const revision = engine.line === "none" ? null : await engine.remote.askForHead(path);
+    const revision = engine.line === "none" ? null : await engine.remote.askForHead(path, file);
     if (revision) engine.receive(revision);
   }
 

@@ -122,7 +122,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   const { incoming, manifest, resting } = engine;
   const { opened, received } = item;
   if (opened?.kind !== "opened") {
-    if (opened?.kind === "unreachable") passOver(engine, received, "content-unreachable");
+    if (opened?.kind === "unreachable") passOver(engine, item, "content-unreachable");
     if (opened?.kind === "refused") await engine.setAside.refuse(received, opened.problem, opened.reason);
     return incoming.remove(item);
   }
@@ -131,7 +131,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   // The share may be moving the note at this very moment.
   if (taken === "wait" && resting.add(revId).failures < MAX_TRIES) return;
   if (taken !== "done") {
-    if (taken === "wait") passOver(engine, received, "cannot-be-written");
+    if (taken === "wait") passOver(engine, item, "cannot-be-written");
     else {
       await engine.setAside.refuse(received, "path", "made-private");
       // If the file loses its mark again before the share has looked, nobody else would ask for the revision.
@@ -141,13 +141,13 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   }
   if (engine.isShared(path) && (await isLeftToShare(engine, opened.revision))) {
     // What has the name of a private note may get another one.
-    if (isHidden(opened.revision)) passOver(engine, received, "cannot-be-written");
+    if (isHidden(opened.revision)) passOver(engine, item, "cannot-be-written");
     else await engine.setAside.refuse(received, "path", "moved-to-share");
     return incoming.remove(item);
   }
   if (!(await isTakenIn(engine, opened.revision))) {
     if (resting.add(revId).failures < MAX_TRIES) return;
-    passOver(engine, received, "not-beside-its-notes");
+    passOver(engine, item, "not-beside-its-notes");
     return incoming.remove(item);
   }
   if (await isBroughtHere(engine, received, opened.revision)) return engine.lookNow([path]);
@@ -185,7 +185,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
       if (!isInTheWay || resting.add(revId).failures < MAX_TRIES) return;
       const entry = manifest.get(opened.revision.meta.file);
       if (entry) await settleApplying(engine, [entry]);
-      passOver(engine, received, "cannot-be-written");
+      passOver(engine, item, "cannot-be-written");
       return incoming.remove(item);
     }
     incoming.remove(item);
@@ -203,7 +203,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     if (entry) await settleApplying(engine, [entry]);
     const hasRoom = !isDiskFullError(error);
     if (hasRoom && resting.add(revId).failures < MAX_TRIES) return;
-    passOver(engine, received, hasRoom ? "cannot-be-written" : DISK_FULL);
+    passOver(engine, item, hasRoom ? "cannot-be-written" : DISK_FULL);
     incoming.remove(item);
   }
 }
@@ -213,8 +213,8 @@ async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingR
 }
 
 /** Names what this device can't take now, and goes on without it. The next connection brings it again, or some minutes. */
-function passOver(engine: EngineInternals, received: WaitingRevision["received"], problem: string): void {
-  engine.setAside.skip(received, problem);
+function passOver(engine: EngineInternals, { received, file }: WaitingRevision, problem: string): void {
+  engine.setAside.skip(received, problem, file);
   engine.fetchLater(received.path, problem === DISK_FULL ? NO_ROOM_MS : PASSED_OVER_MS);
 }
 

@@ -4,8 +4,8 @@ import type { SuppressedPathRecord, SuppressedPathStore, SuppressionReason } fro
 /** Revisions of the server that this device can't use, by their paths. Nothing is sent there before there are newer ones. */
 export class SetAside {
   private readonly records = new Map<string, SuppressedPathRecord>();
-  /** Until the next connection. */
-  private readonly skipped = new Map<string, SuppressedPathRecord>();
+  /** Until the next connection, with the numbers of their files where these are known. */
+  private readonly skipped = new Map<string, SuppressedPathRecord & { readonly file: string | null }>();
 
   constructor(
     private readonly store: SuppressedPathStore,
@@ -43,9 +43,14 @@ export class SetAside {
   }
 
   /** Passes over a revision that may well be taken another time. */
-  skip({ path, revId }: FileRevision, problem: string): void {
-    this.skipped.set(path, { path, revId, reason: "invalid-revision", problem });
+  skip({ path, revId }: FileRevision, problem: string, file: string | null): void {
+    this.skipped.set(path, { path, revId, reason: "invalid-revision", problem, file });
     this.changed();
+  }
+
+  /** The file whose revision was passed over at a path. */
+  skippedFile(path: string): string | undefined {
+    return this.skipped.get(path)?.file ?? undefined;
   }
 
   /** The path has a revision that could be used, or is to be tried again. */

@@ -28,6 +28,7 @@ class Device {
   private readonly state = new MemorySyncStateStore();
   endpoint!: ShareEndpoint;
   now = Date.now;
+  setTimer: ((work: () => void, ms: number) => unknown) | undefined;
   /** What the device had of every file in a vault that it synced before. */
   before: string | null = null;
   /** Whether the server's word on what somebody may do is still on its way. */
@@ -81,6 +82,7 @@ class Device {
       onError: (error) => expect.fail(String(error)),
       onProgress: () => void this.endpoint?.progress(),
       now: this.now,
+      ...(this.setTimer && { setTimer: this.setTimer }),
     });
     this.endpoint = endpoint;
     const frame = await endpoint.buildSubscribe(person.sessionToken);
@@ -391,6 +393,21 @@ it("takes in what lies beside notes after them, and nothing that belongs to none
   await his.start();
   await expect.poll(() => his.files).toEqual({ "a.md": "x", "a.canvas.json": "x" });
   expect(his.files["alone.canvas.json"]).toBeUndefined();
+});
+
+it("takes in by itself what had to wait for its note, however long the line lasts", async () => {
+  const { mine, his } = await openFolder();
+  await mine.stop();
+  // Minutes pass in a moment.
+  const begin = Date.now();
+  mine.now = () => begin + 1000 * (Date.now() - begin);
+  mine.setTimer = (work, ms) => setTimeout(work, ms / 1000);
+  await mine.start();
+  his.put("a.canvas.json", "{}");
+  await expect.poll(() => mine.progress.quarantinedRevisions).toHaveLength(1);
+  his.put("a.md", "one");
+  await expect.poll(() => mine.files).toEqual({ "a.canvas.json": "{}", "a.md": "one" });
+  expect(mine.progress.quarantinedRevisions).toEqual([]);
 });
 
 it("keeps private notes here, and what a reader changes", async () => {
