@@ -287,6 +287,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return entry ? acceptedContent(this.engine, entry.file, entry.serverRevId) : null;
   }
 
+  /** Files of others that this device can't take in just now, also those that it is trying again. */
+  passedOver(): readonly { readonly file: string; readonly path: string }[] {
+    const { setAside, incoming } = this.engine;
+    return [...setAside.skippedFiles(), ...incoming.files()];
+  }
+
   /** Takes back what is ready to leave of a file, which is then looked at anew. */
   holdBack(path: string): void {
     const { engine, loop } = this;

@@ -64,6 +64,13 @@ export class IncomingQueue {
     return undefined;
   }
 
+  /** The files of which something waits, where it is. */
+  files(): readonly { readonly file: string; readonly path: string }[] {
+    return this.items.flatMap((item) =>
+      item.kind === "revision" && item.file !== null ? [{ file: item.file, path: item.received.path }] : [],
+    );
+  }
+
   push(item: WaitingItem): void {
     this.items.push(item);
   }

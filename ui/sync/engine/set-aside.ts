@@ -27,6 +27,11 @@ export class SetAside {
     return this.skipped.size > 0;
   }
 
+  /** The files whose revisions were passed over since this line began. */
+  skippedFiles(): readonly { readonly file: string; readonly path: string }[] {
+    return [...this.skipped.values()].flatMap(({ file, path }) => (file === null ? [] : [{ file, path }]));
+  }
+
   /** For people to see. */
   list(): readonly SuppressedPathRecord[] {
     return [...this.records.values(), ...this.skipped.values()];

@@ -29,6 +29,7 @@ class Device {
   endpoint!: ShareEndpoint;
   now = Date.now;
   setTimer: ((work: () => void, ms: number) => unknown) | undefined;
+  keyGeneration = 1;
   /** What the device had of every file in a vault that it synced before. */
   before: string | null = null;
   /** Whether the server's word on what somebody may do is still on its way. */
@@ -45,10 +46,10 @@ class Device {
 
   /** Begins with what this device remembers. */
   async start(): Promise<this> {
-    const { person, codec, folder, fs, state } = this;
+    const { person, codec, folder, fs, state, keyGeneration } = this;
     const line: { send?: (frame: unknown) => void } = {};
     const endpoint = new ShareEndpoint({
-      ...{ shareSpaceId: SHARE, keyGeneration: 1, stateScope: "s", codec, deviceId: person.name, state },
+      ...{ shareSpaceId: SHARE, keyGeneration, stateScope: "s", codec, deviceId: person.name, state },
       role: person.name === "anna" ? "owner" : "editor",
       roots: [{ rootScopeId: ROOT, folder: () => folder }],
       vault: new PlainVault(fs),
@@ -395,8 +396,10 @@ it("takes in what lies beside notes after them, and nothing that belongs to none
   expect(his.files["alone.canvas.json"]).toBeUndefined();
 });
 
-it("takes in by itself what had to wait for its note, however long the line lasts", async () => {
-  const { mine, his } = await openFolder();
+/** A canvas has come to Anna's device, and not the note beside which it lies. */
+async function openFolderThatLacksNote() {
+  const folder = await openFolder();
+  const { mine, his } = folder;
   await mine.stop();
   // Minutes pass in a moment.
   const begin = Date.now();
@@ -405,9 +408,24 @@ it("takes in by itself what had to wait for its note, however long the line last
   await mine.start();
   his.put("a.canvas.json", "{}");
   await expect.poll(() => mine.progress.quarantinedRevisions).toHaveLength(1);
+  return folder;
+}
+
+it("takes in by itself what had to wait for its note, however long the line lasts", async () => {
+  const { mine, his } = await openFolderThatLacksNote();
   his.put("a.md", "one");
   await expect.poll(() => mine.files).toEqual({ "a.canvas.json": "{}", "a.md": "one" });
   expect(mine.progress.quarantinedRevisions).toEqual([]);
+});
+
+it("takes along to the share's next key what it can't take in itself", async () => {
+  const { core, anna, mine, codec } = await openFolderThatLacksNote();
+  core.shares.change(SHARE, () => core.shares.requireNewKey(SHARE));
+  const next = new Device(anna, codec, "Projects");
+  next.keyGeneration = anna.beginRotation();
+  await next.start();
+  await mine.endpoint.carryAbsentTo(next.endpoint);
+  expect(Object.keys(anna.connect({ keyGeneration: next.keyGeneration }).files)).toHaveLength(1);
 });
 
 it("keeps private notes here, and what a reader changes", async () => {

@@ -39,7 +39,7 @@ import { ShareCursor } from "./share-cursor";
 import { ShareLinks, type ShareLinksOptions } from "./share-links";
 import { type PresentFile, SharePresence } from "./share-presence";
 import { NUMBERS_IN_ROW, ShareQuestions } from "./share-questions";
-import { type SeenRevision, ShareRemote, type ShareRemoteOptions } from "./share-remote";
+import { type CarriedFile, type SeenRevision, ShareRemote, type ShareRemoteOptions } from "./share-remote";
 import { ShareTrash } from "./share-trash";
 
 /** A shared folder as it lies in this vault. */
@@ -270,15 +270,23 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   /** Has the share's next key open what others have and this device doesn't, or couldn't send as it is now. */
   async carryAbsentTo(next: ShareEndpoint): Promise<void> {
-    for (const { rootScopeId, remote } of this.roots) {
+    for (const { rootScopeId, remote, engine } of this.roots) {
       const there = next.rootOf(rootScopeId);
       if (!there) continue;
+      const carry = async (file: CarriedFile) => {
+        const bytes = await remote.presentContentOf(file.file);
+        if (bytes) await there.remote.putCarried(file, bytes);
+      };
       const { withheldFiles } = there.engine.progress();
       const takenBack = new Set(withheldFiles.flatMap(({ path, reason }) => (TAKEN_BACK.has(reason) ? path : [])));
       const unsent = withheldFiles.filter(({ path }) => !takenBack.has(path) && !takenBack.has(noteBeside(path)));
-      for (const file of [...remote.absentFiles(), ...remote.sharedFiles(unsent)]) {
-        const bytes = await remote.presentContentOf(file.file);
-        if (bytes) await there.remote.putCarried(file, bytes);
+      for (const file of [...remote.absentFiles(), ...remote.sharedFiles(unsent)]) await carry(file);
+      for (const file of engine.passedOver()) {
+        await carry(file).catch((error: unknown) => {
+          if (error instanceof LineLostError) throw error;
+          // A file that nobody can fetch must not keep the old key in use.
+          this.options.onError(error);
+        });
       }
     }
   }

@@ -84,7 +84,8 @@ export interface ShareRemoteOptions {
 export type SeenRevision = Pick<ShareFileScope, "rootScopeId" | "pathToken"> & { readonly meta: ShareFileMetadata };
 
 /** A file by the number and the path that it keeps with the share's next key. */
-type CarriedFile = Pick<TrashedFile, "file" | "path"> & Partial<Pick<TrashedFile, "deletedAt" | "isEarlierVersion">>;
+export type CarriedFile = Pick<TrashedFile, "file" | "path"> &
+  Partial<Pick<TrashedFile, "deletedAt" | "isEarlierVersion">>;
 
 const EMPTY_HASH = sha256Hex("");
 /** Longer files would have to travel twice once more, only to be deleted. */
