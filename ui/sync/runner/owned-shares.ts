@@ -27,6 +27,7 @@ const FULL_RETRY_MS = 60 * 60_000;
 /** Others may write until they hear of a new key. Their last words come with it, or under the next one. */
 const LAST_WORDS_MS = 30_000;
 const STAGING_MS = 10 * 60_000;
+const CATCH_UP_MS = 10 * 60_000;
 /** The vault goes through all that it knows when shares take other files than before. It has other things to do, too. */
 const REFUSALS_MS = 1000;
 /** Where links lead is told once for all that somebody writes in this time. */
@@ -78,6 +79,7 @@ export class OwnedShares implements RunningShares {
     const { keys, people, shares } = this.tools;
     this.rotation = new ShareKeyRotationCoordinator({
       ...{ client, session, keys, people },
+      catchUp: (shareSpaceId) => this.connected(shareSpaceId).until(hasCaughtUp, CATCH_UP_MS),
       stage: (shareSpaceId, keyGeneration) => this.stage(shareSpaceId, keyGeneration),
     });
     const inviting = setInterval(() => this.inviteWaiting([...this.open.keys()]), INVITING_MS);
@@ -381,12 +383,9 @@ export class OwnedShares implements RunningShares {
 
   /** Gives the server all files of a share under its next key. */
   private async stage(shareSpaceId: string, keyGeneration: number): Promise<void> {
-    const present = this.open.get(shareSpaceId);
-    if (!present) throw new Error("The shared folder isn’t connected.");
+    const present = this.connected(shareSpaceId);
     // The line tells of the change behind all that others wrote before it.
-    const hasLastWords = ({ endpoint, keyStatus }: ShareConnection) =>
-      keyStatus === "rotating" && endpoint.progress().pendingRemote === 0;
-    await present.until(hasLastWords, LAST_WORDS_MS);
+    await present.until((share) => share.keyStatus === "rotating" && hasCaughtUp(share), LAST_WORDS_MS);
     const known = this.recordsOf(shareSpaceId);
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     await known.beginStaging(present.keyGeneration, keyGeneration, roots);
@@ -409,6 +408,12 @@ export class OwnedShares implements RunningShares {
     }
   }
 
+  private connected(shareSpaceId: string): ShareConnection {
+    const share = this.open.get(shareSpaceId);
+    if (!share) throw new Error("The shared folder isn’t connected.");
+    return share;
+  }
+
   private async close(shareSpaceId: string): Promise<void> {
     const share = this.open.get(shareSpaceId);
     this.open.delete(shareSpaceId);
@@ -427,6 +432,8 @@ export class OwnedShares implements RunningShares {
     this.retry = setTimeout(() => this.refresh(), at - Date.now());
   }
 }
+
+const hasCaughtUp = ({ endpoint }: ShareConnection) => endpoint.progress().pendingRemote === 0;
 
 const REFUSALS = {
   not_found: "This folder is no longer shared.",

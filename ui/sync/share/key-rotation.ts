@@ -14,6 +14,8 @@ export interface KeyRotationPorts {
   readonly session: Pick<AuthSessionStore, "withSession">;
   readonly keys: OwnerShareKeys;
   readonly people: OwnerPeople;
+  /** Resolves once this device has what the others wrote so far, however much that is. They go on writing meanwhile. */
+  catchUp(shareSpaceId: string): Promise<void>;
   /**
    * Gives the server all files of the share, sealed with the candidate key of the generation. It is called once nobody
    * may write any more, and first takes in what others have written until then.
@@ -61,6 +63,7 @@ export class ShareKeyRotationCoordinator {
       await keys.forgetBefore(shareSpaceId, activeGeneration);
       return { status, keyGeneration: activeGeneration };
     }
+    await this.ports.catchUp(shareSpaceId);
     await people.forgetAbsent(shareSpaceId);
     const { nextGeneration: keyGeneration, memberPublicKeys } = await this.call((shares, token) =>
       shares.getShareKeyRotationPreparation(token, shareSpaceId),

@@ -40,9 +40,12 @@ async function ownerDevice(
   const ports = { client: account.client, session: account.session, keys, shares };
   const people = new OwnerPeople({ ...ports, key: account.manager.key, now: () => core.fate.now });
   const staged: number[] = [];
+  /** What members may do while the device takes in what they have written. */
+  const caughtUp: string[] = [];
+  const catchUp = async (shareSpaceId: string) => void caughtUp.push((await people.load(shareSpaceId)).keyState.status);
   const stage = async (_: string, keyGeneration: number) => void staged.push(keyGeneration);
-  const rotation = new ShareKeyRotationCoordinator({ ...ports, people, stage });
-  return { keys, shares, people, rotation, staged, ports: { ...ports, people } };
+  const rotation = new ShareKeyRotationCoordinator({ ...ports, people, catchUp, stage });
+  return { keys, shares, people, rotation, caughtUp, staged, ports: { ...ports, people } };
 }
 
 async function shareRecipes() {
@@ -86,6 +89,7 @@ it("gives those who were invited the key, and the next one to nobody who has lef
   await people.removeMember(members.find(({ email }) => email === rita.email)!);
   expect((await people.load(shareSpaceId)).keyState.status).toBe("rotation-required");
   expect(await rotation.runToCompletion(shareSpaceId)).toMatchObject({ status: "active" });
+  expect(laptop.caughtUp).toEqual(["rotation-required"]);
   const [keyGeneration] = laptop.staged;
   await expect(rita.manager.prepareMembership(shareSpaceId, null)).rejects.toThrow("no longer in this share");
   await uma.manager.prepareMembership(shareSpaceId, null);
