@@ -36,8 +36,10 @@ export async function carryRoot(state: SyncStateStore, from: string, to: string)
 
 function carried(before: ManifestEntry): ManifestEntry {
   // Each file has to take in its first revision under the new key, also a note that was kept apart until now.
-  const { conflict: _, settles: __, mustSend: ___, keptApart: ____, ...entry } = before;
+  const { conflict: _, settles: __, mustSend: ___, keptApart: ____, applying, ...rest } = before;
+  const agreed = { serverPath: null, serverRevId: CARRIED_REVISION };
+  // What a crash cut short may be in the file.
+  const entry = { ...rest, ...(applying && { applying: { ...applying, ...agreed } }), conflict: null };
   // Nobody else knows of it yet.
-  if (entry.serverRevId === null) return { ...entry, conflict: null };
-  return { ...entry, conflict: null, serverPath: null, serverRevId: CARRIED_REVISION };
+  return entry.serverRevId === null ? entry : { ...entry, ...agreed };
 }
