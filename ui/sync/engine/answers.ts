@@ -99,7 +99,7 @@ function refused(
   { path, current }: FileRevisionConflict,
 ): SyncRecordsChange {
   if (current) {
-    engine.receive(current, { isAnswer: true });
+    engine.receive(current, { isAnswer: true, file: outgoing.file });
     // Nobody has heard of a file that was deleted before it got there.
     const isForgotten = entry.serverRevId === null && entry.path === null && !entry.conflict;
     return isForgotten ? { files: new Map([[entry.file, null]]) } : {};

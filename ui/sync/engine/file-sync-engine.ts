@@ -557,7 +557,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         if (!unreadable.has(path)) unreadable.set(path, now());
         lookLater([path], UNREADABLE_MS);
       },
-      receive: (revision, { isAnswer } = { isAnswer: false }) => this.receive(revision, isAnswer),
+      receive: (revision, { isAnswer, file = null } = { isAnswer: false }) => this.receive(revision, isAnswer, file),
       setAside: new SetAside(
         new SuppressedPathStore(state, vaultId),
         (path, reason) =>
@@ -584,10 +584,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     };
   }
 
-  private receive(received: FileRevision, isAnswer: boolean): void {
+  private receive(received: FileRevision, isAnswer: boolean, sent: string | null): void {
     const { engine, loop } = this;
     const opening = Promise.resolve();
-    const item: WaitingRevision = { kind: "revision", received, isAnswer, file: null, opened: null, opening, looks: 0 };
+    // Elsewhere another file may have taken the path.
+    const file = engine.addressing === "by-file" ? sent : null;
+    const item: WaitingRevision = { kind: "revision", received, isAnswer, file, opened: null, opening, looks: 0 };
     if (isAnswer) engine.incoming.unshift(item);
     else engine.incoming.push(item);
     item.opening = openRevision(engine, item);

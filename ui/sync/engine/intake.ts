@@ -1,11 +1,14 @@
+import type { FileRevision } from "../../../shared/account/vault-frames";
 import { isDiskFullError } from "../../../shared/fs/errors";
+import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import type { ApplyResult, IncomingRevision } from "../records/apply";
+import type { ManifestEntry } from "../records/manifest";
 import { areAlike, syncedFileKind } from "../records/path-kinds";
 import { DISK_FULL } from "../records/sync-status";
 import { addressesOf } from "../safety/file-outbox";
 import { isElsewhere } from "./handover";
-import type { RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
+import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { followOut } from "./moved-out";
 import { LineLostError } from "./questions";
@@ -123,7 +126,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   const { opened, received } = item;
   if (opened?.kind !== "opened") {
     if (opened?.kind === "unreachable") passOver(engine, item, "content-unreachable");
-    if (opened?.kind === "refused") await engine.setAside.refuse(received, opened.problem, opened.reason);
+    if (opened?.kind === "refused") await refuse(engine, item, opened);
     return incoming.remove(item);
   }
   const { path, revId } = received;
@@ -172,6 +175,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     }
     const known = followed ?? agreedBefore;
     const place = manifest.get(opened.revision.meta.file)?.path ?? path;
+    const names = new Set([path, knownAs(engine, item).path]);
     const result = await applyRevision(engine, {
       ...opened.revision,
       ...(known && { agreedBefore: known }),
@@ -190,7 +194,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     }
     incoming.remove(item);
     resting.delete(revId);
-    await engine.setAside.release(path);
+    for (const name of names) await engine.setAside.release(name);
     // A private note, which its owner may publish before the share has seen it.
     const applied = manifest.get(opened.revision.meta.file);
     if (applied && isElsewhere(engine, applied)) engine.handedOver.add(applied.file);
@@ -213,9 +217,42 @@ async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingR
 }
 
 /** Names what this device can't take now, and goes on without it. The next connection brings it again, or some minutes. */
-function passOver(engine: EngineInternals, { received, file }: WaitingRevision, problem: string): void {
-  engine.setAside.skip(received, problem, file);
-  engine.fetchLater(received.path, problem === DISK_FULL ? NO_ROOM_MS : PASSED_OVER_MS);
+function passOver(engine: EngineInternals, item: WaitingRevision, problem: string): void {
+  const known = knownAs(engine, item);
+  engine.setAside.skip(known, problem, item.file);
+  engine.fetchLater(known.path, problem === DISK_FULL ? NO_ROOM_MS : PASSED_OVER_MS);
+}
+
+/** Names what this device can never take as it is. */
+async function refuse(
+  engine: EngineInternals,
+  item: WaitingRevision,
+  { problem, reason }: Extract<OpenedRevision, { kind: "refused" }>,
+): Promise<void> {
+  const { manifest, setAside } = engine;
+  const { received } = item;
+  const known = knownAs(engine, item);
+  const entry = known.path === received.path ? undefined : manifest.get(item.file!);
+  if (entry?.serverRevId === null && !entry.conflict) {
+    // Something else has the number of a file that nobody knows yet.
+    const file = freeNumber(manifest, known.path);
+    await manifest.write({
+      files: new Map<string, ManifestEntry | null>([[entry.file, null]]).set(file, { ...entry, file }),
+    });
+  } else if (entry) {
+    await setAside.release(received.path);
+    return setAside.refuse(known, problem);
+  }
+  return setAside.refuse(received, problem, reason);
+}
+
+/**
+ * A revision under the name by which this device knows its file. Where files keep their addresses, it may bring another
+ * one that can't be used, or none that can be read. And nothing is sent of a file whose name is set aside.
+ */
+function knownAs({ addressing, manifest }: EngineInternals, { received, file }: WaitingRevision): FileRevision {
+  const entry = addressing === "by-file" ? manifest.get(file ?? "") : undefined;
+  return { ...received, path: entry?.serverPath ?? entry?.path ?? received.path };
 }
 
 /** What nobody but this device has to tell: conflicts that are over, and files that were deleted elsewhere. */

@@ -86,8 +86,8 @@ export interface EngineInternals extends RemoteApplyContext {
   couldNotRead(path: string, error: unknown): void;
   /** Asks the server again for what was passed over at this path, unless that has come since. */
   fetchLater(path: string, ms: number): void;
-  /** Takes in a revision, in its turn or as the answer to something that was sent. */
-  receive(revision: FileRevision, options?: { readonly isAnswer: boolean }): void;
+  /** Takes in a revision, in its turn or as the answer to something that was sent of `file`. */
+  receive(revision: FileRevision, options?: { readonly isAnswer: boolean; readonly file?: string }): void;
   /** Sends what is ready. Nobody waits for it: that takes as long as the line does. */
   sendNow(): void;
   /** Does something for one file. If this device's storage fails, the file rests for a while, and the others go on. */

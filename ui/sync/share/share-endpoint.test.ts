@@ -17,6 +17,8 @@ const KEY = new Uint8Array(32).fill(5);
 /** Where Anna collects what comes in. */
 const INBOX = "Projects/Inbox/";
 const bytesOf = (text: string) => new TextEncoder().encode(text);
+/** What a device calls a new file. */
+const numberOf = (path: string) => sha256Hex(`1 ${path}`).slice(0, 32);
 const endings: (() => unknown)[] = [];
 afterEach(async () => {
   for (const end of endings.splice(0)) await end();
@@ -142,9 +144,10 @@ async function openFolder(files: Readonly<Record<string, string>> = {}) {
     const { encoded } = await codec.encodeShareRevisionWithMeta(revision);
     const { encryptedContent, encryptedMeta, pathToken } = { ...encoded, ...changes };
     const answer = bert.connect().ask("revision-put", pathToken, {
-      ...{ baseRevId: null, mergeParentRevId: null, encryptedContent, encryptedMeta },
+      ...{ baseRevId: revision.parentRevId, mergeParentRevId: null, encryptedContent, encryptedMeta },
     });
-    expect(answer.type).toBe("share-file-revision-ack");
+    if (answer.type !== "share-file-revision-ack") expect.fail(answer.type);
+    return answer.revId;
   };
   return { core, anna, bert, mine, his, codec, forge };
 }
@@ -264,6 +267,29 @@ it("sets aside what can't be opened or may not be written here, and goes on", as
   expect(mine.progress.quarantinedRevisions).toHaveLength(5);
   // Nor does it get in as something to bring back.
   expect(await mine.endpoint.listDeleted()).toEqual([]);
+});
+
+it("sends a file no more while its newest revision can't be used, and then with all that was written", async () => {
+  const { bert, mine, his, forge } = await openFolder({ "Projects/a.md": "one\n" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one\n" });
+  const page = bert.connect().frames.find((frame) => frame.type === "share-file-sync-catch-up");
+  const [first] = page?.type === "share-file-sync-catch-up" ? page.revisions : [];
+  const file = { fileId: numberOf("a.md"), relativePath: "a.md" };
+  const sealed = btoa("sealed with another key, or with none at all");
+  let parentRevId = await forge({ ...file, parentRevId: first!.revId }, { encryptedMeta: sealed });
+  // Nor does somebody keep others from a name.
+  await forge({ fileId: numberOf("new.md") }, { encryptedMeta: sealed });
+  mine.put("a.md", "one\ntwo\n");
+  mine.put("new.md", "new\n");
+  await mine.endpoint.settled();
+  expect(mine.progress).toMatchObject({ pendingLocal: 1 });
+  expect(mine.progress.quarantinedRevisions).toContainEqual({ path: "Projects/a.md", problem: "path" });
+
+  parentRevId = await forge({ ...file, parentRevId, relativePath: "run.exe" });
+  await forge({ ...file, parentRevId, relativePath: "b.md", bytes: bytesOf("zero\none\n") });
+  await expect.poll(() => mine.files).toEqual({ "b.md": "zero\none\ntwo\n", "new.md": "new\n" });
+  await mine.endpoint.settled();
+  expect(mine.progress).toMatchObject({ pendingLocal: 0 });
 });
 
 it("loses no word to a server that gives an old revision out as a new one", async () => {
