@@ -354,6 +354,32 @@ it("takes files along to the new key that its owner has no name for, or couldn't
   expect(fs.texts()["Projects/Scan.pdf"]).toBe("half of it");
 });
 
+it("leaves the others what they have of a note that its owner made private, when the key changes", async () => {
+  const core = createTestCore();
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const plan = { "Projects/Plan.md": noteText("plan", "Plan", "one\n\ntwo\n") };
+  const { fs, people, share, engines } = await openVault(core, plan);
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  for (const person of [rita, uma]) {
+    const invitee = await people.resolveInvitee(shareSpaceId, person.email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+    const theirs = await join(core, person);
+    await expect.poll(() => theirs.texts()["Projects/Plan.md"]).toContain("two");
+  }
+  const secret = noteText("plan", "Plan", "one\n\nmine\n", "private: true\n");
+  fs.put("Projects/Plan.md", secret);
+  await expect.poll(() => engines()[0]!.progress().withheldFiles).toHaveLength(1);
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === uma.email)!);
+  const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
+  await expect.poll(generation).toBeGreaterThan(1);
+  const later = await join(core, await rita.another(), shareSpaceId);
+  await expect.poll(() => later.texts()["Projects/Plan.md"]).toContain("two");
+  expect(later.texts()["Projects/Plan.md"]).not.toContain("mine");
+  await expect.poll(() => engines()[0]?.isSettled).toBe(true);
+  expect(fs.texts()["Projects/Plan.md"]).toBe(secret);
+});
+
 it("keeps both versions of a file at hand when the key changes before anybody has chosen", async () => {
   const core = createTestCore();
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];

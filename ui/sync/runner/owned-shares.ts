@@ -388,7 +388,9 @@ export class OwnedShares implements RunningShares {
     await present.until((share) => share.keyStatus === "rotating" && hasCaughtUp(share), LAST_WORDS_MS);
     const known = this.recordsOf(shareSpaceId);
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
-    await known.beginStaging(present.keyGeneration, keyGeneration, roots);
+    await known.beginStaging(present.keyGeneration, keyGeneration, roots, (root, path) =>
+      present.endpoint.isWithheld(root, path),
+    );
     const next = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId).candidates());
     this.staging.add(next);
     try {

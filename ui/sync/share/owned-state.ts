@@ -33,11 +33,18 @@ export class OwnedShareRecords {
    * Has all files of the share go out from here under its next key. Where that was cut short it goes on: to records that
    * begin anew, what went out before would be somebody else's, and meet what was changed or deleted here since.
    */
-  async beginStaging(present: number, next: number, roots: readonly string[]): Promise<void> {
+  async beginStaging(
+    present: number,
+    next: number,
+    roots: readonly string[],
+    isWithheld: (root: string, path: string) => boolean,
+  ): Promise<void> {
     const { state } = this;
     const [from, to] = [this.scopeOf(present), this.scopeOf(next)];
     if ((await state.get(to, STAGING)) === true) return;
-    for (const root of roots) await stageShareState(state, `${from}:${root}`, `${to}:${root}`);
+    for (const root of roots) {
+      await stageShareState(state, `${from}:${root}`, `${to}:${root}`, (path) => isWithheld(root, path));
+    }
     await state.write(to, new Map([[STAGING, true]]));
   }
 

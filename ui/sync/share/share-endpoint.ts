@@ -33,6 +33,7 @@ import type { FileOutboxEntry } from "../records/outbox";
 import type { FileTraits, ShareHoldings } from "../records/share-routes";
 import { type DeletedFile, type SharedTrash, SharedTrashError, type TrashedFile } from "../records/shared-trash";
 import type { ShareFileCodec } from "./file-codec";
+import { ShareCodecError } from "./file-metadata";
 import { joinProgress } from "./join-progress";
 import { MountedVault } from "./mounted-vault";
 import { ShareCursor } from "./share-cursor";
@@ -91,8 +92,6 @@ interface SyncedRoot {
 /** What went wrong with a write for good, or until its author has another role. */
 const LONG_DELAY_MS = ACCOUNT_LIMITS.maxShareDelayMs;
 const WRITES: readonly ShareOperation[] = ["put", "delete", "blob-put"];
-/** Why a file stays behind when the share gets its next key, whatever the others had of it: its owner means it to. */
-const TAKEN_BACK: ReadonlySet<string> = new Set(["private-note", "personal-inbox"]);
 
 /**
  * The folders of one share on this device, over one line and with one key. Each has an engine of its own: a file that goes
@@ -268,19 +267,16 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.trash.purge(ref);
   }
 
-  /** Has the share's next key open what others have and this device doesn't, or couldn't send as it is now. */
+  /** Has the share's next key open what others have and this device doesn't, or may no longer send. */
   async carryAbsentTo(next: ShareEndpoint): Promise<void> {
     for (const { rootScopeId, remote, engine } of this.roots) {
-      const there = next.rootOf(rootScopeId);
-      if (!there) continue;
+      const after = next.rootOf(rootScopeId)?.remote;
+      if (!after) continue;
       const carry = async (file: CarriedFile) => {
         const bytes = await remote.presentContentOf(file.file);
-        if (bytes) await there.remote.putCarried(file, bytes);
+        if (bytes) await after.putCarried(file, bytes);
       };
-      const { withheldFiles } = there.engine.progress();
-      const takenBack = new Set(withheldFiles.flatMap(({ path, reason }) => (TAKEN_BACK.has(reason) ? path : [])));
-      const unsent = withheldFiles.filter(({ path }) => !takenBack.has(path) && !takenBack.has(noteBeside(path)));
-      for (const file of [...remote.absentFiles(), ...remote.sharedFiles(unsent)]) await carry(file);
+      for (const file of remote.filesMissingIn(after)) await carry(file).catch(this.unlessUnsealable);
       for (const file of engine.passedOver()) {
         await carry(file).catch((error: unknown) => {
           if (error instanceof LineLostError) throw error;
@@ -298,6 +294,17 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       if (bytes) await next.rootOf(file.rootScopeId)?.remote.putCarried(file, bytes);
     };
     for (const file of await this.trash.list()) await carry(file).catch(this.options.onError);
+  }
+
+  /** No member keeps the others from a new key by a file that can't be sealed anew. */
+  private readonly unlessUnsealable = (error: unknown) => {
+    if (!(error instanceof ShareCodecError)) throw error;
+    this.options.onError(error);
+  };
+
+  /** Whether a file may not leave as it is, by its path in one of the folders. */
+  isWithheld(rootScopeId: string, path: string): boolean {
+    return this.rootOf(rootScopeId)?.engine.isWithheld(path) ?? false;
   }
 
   async inspectConflict(path: string, conflictId: string, isWhole?: boolean): Promise<ConflictReview> {

@@ -268,21 +268,20 @@ export class ShareRemote implements SyncRemote {
     return head?.revId === baseRevId ? this.contentIfReadable(head) : null;
   }
 
-  /** Files of which the others have what isn't here: something else has their names, or nobody has chosen a version. */
-  absentFiles(): readonly CarriedFile[] {
+  /**
+   * Files of the others that have not gone along to the share's next key by themselves: something else has their names
+   * here, nobody has chosen a version, or what is here may not leave.
+   */
+  filesMissingIn(next: ShareRemote): readonly CarriedFile[] {
     return [...this.manifest.entries()].flatMap(({ file, path, staysAt, serverPath, conflict }) => {
-      const isAbsent = (path === null && staysAt === null) || conflict?.remote;
-      return isAbsent && serverPath !== null ? [{ file, path: serverPath }] : [];
+      const isDeleted = path === null && staysAt !== null && !conflict?.remote;
+      return serverPath === null || isDeleted || next.hasSent(file) ? [] : [{ file, path: serverPath }];
     });
   }
 
-  /** Those of the files at some paths here that the others have. */
-  sharedFiles(places: readonly { readonly path: string }[]): readonly CarriedFile[] {
-    return places.flatMap(({ path }) => {
-      const entry = this.manifest.at(path);
-      const isShared = entry && entry.serverRevId !== null && entry.serverPath !== null;
-      return isShared ? [{ file: entry.file, path: entry.serverPath }] : [];
-    });
+  private hasSent(file: string): boolean {
+    const { serverRevId = null } = this.manifest.get(file) ?? {};
+    return serverRevId !== null && serverRevId !== CARRIED_REVISION;
   }
 
   /** What the server has of a file now; null where nobody can read it. */

@@ -6,18 +6,29 @@ import { isManifestEntry } from "../safety/manifest-entry";
 
 /**
  * Lets a folder go out under a new key as the files that its members know: each keeps its number, and all have to be
- * sent. What was begun there before begins anew.
+ * sent that may be. What was begun there before begins anew.
  */
-export async function stageShareState(state: SyncStateStore, from: string, to: string): Promise<void> {
+export async function stageShareState(
+  state: SyncStateStore,
+  from: string,
+  to: string,
+  isWithheld: (path: string) => boolean,
+): Promise<void> {
   const files = new Map<string, unknown>();
   for await (const [key] of state.entries(to, "")) files.set(key, undefined);
   for await (const [key, value] of state.entries(from, STATE_KEYS.file)) {
-    if (isManifestEntry(value) && value.path !== null) files.set(key, staged(value));
+    if (isManifestEntry(value) && value.path !== null) files.set(key, staged(value, isWithheld(value.path)));
   }
   await state.write(to, files);
 }
 
-function staged({ conflict, settles: _, mustSend: __, applying: ___, ...entry }: ManifestEntry): ManifestEntry {
+function staged(
+  { conflict, settles: _, mustSend: __, applying: ___, ...entry }: ManifestEntry,
+  isWithheld: boolean,
+): ManifestEntry {
+  // What the others have of it goes along, and is no news here.
+  const isKnown = isWithheld && !conflict && entry.serverPath !== null && entry.serverRevId !== null;
+  if (isKnown) return { ...entry, baseBytesRef: null, conflict, serverRevId: CARRIED_REVISION };
   const withoutBase = { ...entry, baseBytesRef: null, baseHash: null };
   if (!conflict?.remote) return { ...withoutBase, conflict: null, serverPath: null, serverRevId: null };
   // Nobody has chosen yet. The others' version goes along as it is, and meets this one again under the new key.
