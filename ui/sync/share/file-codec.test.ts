@@ -109,6 +109,7 @@ it.each<[string, object, string | undefined]>([
   ["half of a trash note", { ...CURRENT, trashedAt: 5 }, undefined],
   ["another reason", { ...CURRENT, trashedAt: 5, trashReason: "lost" }, undefined],
   ["an odd hash", { ...CURRENT, contentHash: sha256Hex("").toUpperCase() }, undefined],
+  ["an id with which nobody else could seal the file", { ...CURRENT, fileId: "一".repeat(3950) }, undefined],
   ["no path", { ...CURRENT, relativePath: "" }, undefined],
 ])("reads what a member sealed, or none of it: %s", (_, record, fileId) => {
   const read = () => parseShareFileMetadata(bytesOf(JSON.stringify(record)));

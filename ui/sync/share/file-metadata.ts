@@ -81,6 +81,7 @@ const LEGACY_VERSION = 1;
 export const METADATA_VERSION = 2;
 const MAX_FILE_ID_LENGTH = 4200;
 const MAX_MEMBER_LABEL_LENGTH = 64;
+const QUOTES_LENGTH = 2;
 const PATH_ID = "p:";
 
 const BASE_KEYS = [
@@ -95,7 +96,10 @@ const BASE_KEYS = [
 ] as const;
 const IDENTITY_KEYS = ["fileCreatedAt", "createdBy", "editedBy", "trashedAt", "trashReason"] as const;
 
-const isFileId = filledTextUpTo(MAX_FILE_ID_LENGTH);
+const isFilledId = filledTextUpTo(MAX_FILE_ID_LENGTH);
+/** Whoever changes, deletes or carries on a file seals its id anew: one that leaves no room for more would stay for ever. */
+const isFileId = (value: unknown) =>
+  isFilledId(value) && utf8Length(JSON.stringify(value)) <= MAX_FILE_ID_LENGTH + QUOTES_LENGTH;
 const isMemberLabel = filledTextUpTo(MAX_MEMBER_LABEL_LENGTH);
 
 const CHECKS: Readonly<Record<string, (value: unknown) => boolean>> = {
