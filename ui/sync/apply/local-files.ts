@@ -52,7 +52,7 @@ export class LocalFiles {
   async move(from: string, to: string): Promise<boolean> {
     const { vault, privatePlaces } = this.context;
     const { fs } = vault;
-    if (!(await this.takeName(() => fs.rename(from, to, { isNew: true })))) return false;
+    if (!(await this.takeName(to, () => fs.rename(from, to, { isNew: true })))) return false;
     await privatePlaces.settle(to);
     this.changes.push({ kind: "move", from, to });
     await removeIfEmpty(fs, folderOf(from));
@@ -71,7 +71,7 @@ export class LocalFiles {
         // What was typed since it was read stays in the editor, and is saved like all typing.
         before.open?.applyMergedBytes(after);
       } else {
-        if (!(await this.takeName(async () => fs.writeNew(path, ...(await toHandOver(after)))))) return false;
+        if (!(await this.takeName(path, async () => fs.writeNew(path, ...(await toHandOver(after)))))) return false;
         await this.context.privatePlaces.settle(path);
       }
     } catch (error) {
@@ -83,16 +83,21 @@ export class LocalFiles {
     return true;
   }
 
-  private async takeName(work: () => Promise<void>): Promise<boolean> {
+  private async takeName(path: string, work: () => Promise<void>): Promise<boolean> {
+    const { fs } = this.context.vault;
     for (;;) {
       try {
         await work();
         return true;
       } catch (error) {
-        if (!(error instanceof PathIdentityError)) throw error;
+        const stat = isErrorNamed(error, "AlreadyExistsError") ? await fs.stat(path) : null;
+        // Nobody here moves it out of the way, however often it is looked at.
+        if (stat?.symbolicLink) return false;
+        const isFolder = stat?.kind === "dir";
+        if (!isFolder && !(error instanceof PathIdentityError)) throw error;
         // A folder without files is in nobody's way.
-        const { actualPath } = error;
-        if (actualPath === null || !(await removeIfEmpty(this.context.vault.fs, actualPath))) return false;
+        const actualPath = isFolder ? path : (error as PathIdentityError).actualPath;
+        if (actualPath === null || !(await removeIfEmpty(fs, actualPath))) return false;
       }
     }
   }

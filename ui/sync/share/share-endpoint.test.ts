@@ -292,6 +292,16 @@ it("sends a file no more while its newest revision can't be used, and then with 
   expect(mine.progress).toMatchObject({ pendingLocal: 0 });
 });
 
+it("names a file whose name a folder has here, and takes it in once the folder has another", async () => {
+  const { mine, his, forge } = await openFolder({ "Projects/x.png/a.md": "one\n" });
+  await expect.poll(() => his.files).toEqual({ "x.png/a.md": "one\n" });
+  await forge({ relativePath: "x.png" });
+  await expect.poll(() => mine.progress).toMatchObject({ pendingRemote: 0, takenNames: ["Projects/x.png"] });
+  await mine.fs.renameDir("Projects/x.png", "Projects/y");
+  mine.endpoint.look(["Projects/x.png", "Projects/y"]);
+  await expect.poll(() => mine.files).toEqual({ "x.png": "x", "y/a.md": "one\n" });
+});
+
 it("loses no word to a server that gives an old revision out as a new one", async () => {
   const { bert, mine, his } = await openFolder({ "Projects/a.md": "one\n" });
   await expect.poll(() => his.files).toEqual({ "a.md": "one\n" });
