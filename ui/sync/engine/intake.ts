@@ -32,8 +32,11 @@ const MAX_TRIES = 4;
 const MAX_LOOKS = 10;
 /** Another program may hold a file for minutes, and a line may last for days. */
 const PASSED_OVER_MS = 5 * 60_000;
-/** Nobody wants thousands of files fetched again every few minutes, as long as there is no room for them. */
-const NO_ROOM_MS = 30 * 60_000;
+/**
+ * Nobody wants thousands of files fetched again every few minutes, as long as there is no room for them, or a canvas
+ * whose notes may never come.
+ */
+const LASTING_MS = 30 * 60_000;
 
 /** Files that are new here are taken in together: the disk takes about as long for one as for all of them. */
 const NEW_FILES_AT_ONCE = 64;
@@ -220,7 +223,8 @@ async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingR
 function passOver(engine: EngineInternals, item: WaitingRevision, problem: string): void {
   const known = knownAs(engine, item);
   engine.setAside.skip(known, problem, item.file);
-  engine.fetchLater(known.path, problem === DISK_FULL ? NO_ROOM_MS : PASSED_OVER_MS);
+  const isLasting = problem === DISK_FULL || problem === "not-beside-its-notes";
+  engine.fetchLater(known.path, isLasting ? LASTING_MS : PASSED_OVER_MS);
 }
 
 /** Names what this device can never take as it is. */

@@ -6,6 +6,8 @@ export class SetAside {
   private readonly records = new Map<string, SuppressedPathRecord>();
   /** Until the next connection, with the numbers of their files where these are known. */
   private readonly skipped = new Map<string, SuppressedPathRecord & { readonly file: string | null }>();
+  /** Revisions that the person has seen, and that are passed over again and again. */
+  private readonly dismissed = new Set<string>();
 
   constructor(
     private readonly store: SuppressedPathStore,
@@ -49,7 +51,8 @@ export class SetAside {
 
   /** Passes over a revision that may well be taken another time. */
   skip({ path, revId }: FileRevision, problem: string, file: string | null): void {
-    this.skipped.set(path, { path, revId, reason: "invalid-revision", problem, file });
+    const isDismissed = this.dismissed.has(revId) && { dismissed: true as const };
+    this.skipped.set(path, { path, revId, reason: "invalid-revision", problem, file, ...isDismissed });
     this.changed();
   }
 
@@ -68,7 +71,10 @@ export class SetAside {
 
   async dismiss(path: string): Promise<void> {
     const skipped = this.skipped.get(path);
-    if (skipped) this.skipped.set(path, { ...skipped, dismissed: true });
+    if (skipped) {
+      this.skipped.set(path, { ...skipped, dismissed: true });
+      this.dismissed.add(skipped.revId);
+    }
     const record = this.records.get(path);
     if (!record) return skipped && this.changed();
     await this.store.dismiss(path);

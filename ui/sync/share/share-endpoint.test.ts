@@ -3,6 +3,7 @@ import { PlainVault } from "../../../dev/sync-model/plain-vault";
 import { createTestCore } from "../../../server/test-core";
 import { ROOT, TestPerson } from "../../../server/test-shares";
 import type { ShareServerFrame } from "../../../shared/account/share-frames";
+import { isDiskFullError } from "../../../shared/fs/errors";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { sha256Hex } from "../../../shared/json/digest";
 import { checkNoteAdmission } from "../../vault/fs/admission";
@@ -82,7 +83,7 @@ class Device {
         setImmediate(() => line.send?.(JSON.parse(text)));
       },
       reconnect: () => void this.stop().then(() => this.start()),
-      onError: (error) => expect.fail(String(error)),
+      onError: (error) => isDiskFullError(error) || expect.fail(String(error)),
       onProgress: () => void this.endpoint?.progress(),
       now: this.now,
       ...(this.setTimer && { setTimer: this.setTimer }),
@@ -334,6 +335,31 @@ it("fetches again what was set aside, once somebody has an application that can 
   await device.endpoint.retryQuarantinedRevision(device.progress.quarantinedRevisions[0]!.path);
   await expect.poll(() => device.files).toEqual({ "x.md": "x".repeat(20) });
   expect(device.progress.quarantinedRevisions).toEqual([]);
+});
+
+it("takes in what the disk had no room for as soon as there is some, although the line stays", async () => {
+  const { mine, his } = await openFolder();
+  const later: (() => void)[] = [];
+  await mine.stop();
+  mine.setTimer = (work, ms) => (ms < 60_000 ? setTimeout(work, ms) : later.push(work));
+  await mine.start();
+  mine.fs.beforeStep = ({ operation }) => {
+    if (operation === "writeNew") throw Object.assign(new Error("No space left."), { code: "ENOSPC" });
+  };
+  his.put("a.md", "one\n");
+  await expect.poll(() => mine.progress.quarantinedRevisions).toMatchObject([{ path: "Projects/a.md" }]);
+  await mine.endpoint.dismissQuarantinedRevision("Projects/a.md");
+  const tryAgain = () => {
+    for (const work of later.splice(0)) work();
+  };
+  tryAgain();
+  await mine.endpoint.settled();
+  expect(mine.progress.quarantinedRevisions).toEqual([]);
+  expect(mine.files).toEqual({});
+  mine.fs.beforeStep = null;
+  tryAgain();
+  await expect.poll(() => mine.files).toEqual({ "a.md": "one\n" });
+  expect(mine.progress.quarantinedRevisions).toEqual([]);
 });
 
 it("keeps what was changed and not sent yet when another device of the owner has brought the file first", async () => {
