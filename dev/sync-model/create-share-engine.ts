@@ -205,6 +205,7 @@ class ModelOwnerEngine implements ModelEngine {
         joinMoved: (...note) => this.vault.joinMoved(...note),
         bring: (...move) => this.vault.bring(...move),
         agreedOn: (...version) => this.vault.agreedOn(...version),
+        isIgnored: (path) => this.vault.isIgnored(path),
         isPrivateAway: (noteId) => this.vault.isPrivateAway(noteId),
         hideSuccessor: (path) => this.vault.hideSuccessor(path),
         followMove: (...move) => this.vault.followMove(...move),

@@ -208,6 +208,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     loop.do(ask).catch(engine.options.onError);
   }
 
+  isIgnored(path: string): boolean {
+    return this.engine.ignoreRules.has(path);
+  }
+
   async isPrivateAway(noteId: string): Promise<boolean> {
     const { manifest, vault } = this.engine;
     for (const { file, path, serverPath, serverRevId } of manifest.withNoteId(noteId)) {

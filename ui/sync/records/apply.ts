@@ -99,6 +99,8 @@ export interface SyncedBefore {
   joinMoved(note: NoteMovedOut): Promise<boolean>;
   /** Brings a note to a path to which another device has moved it. False unless it lies elsewhere, and nothing there. */
   bring(file: string, to: string, noteId: string): Promise<boolean>;
+  /** Whether the person keeps what they write at a path on this device: then it goes to nobody else either. */
+  isIgnored(path: string): boolean;
   /** Whether a note that isn't here is a private one on the owner's other devices. */
   isPrivateAway(noteId: string): Promise<boolean>;
   /** Whether the owner keeps a note private that lies at another path by now: what lies at this one is a copy of it. */

@@ -116,6 +116,7 @@ function openFolder() {
             numberOf: async () => null,
             bring: async () => false,
             joinMoved: async () => false,
+            isIgnored: () => false,
             isPrivateAway: async () => false,
             isPrivateElsewhere: async () => false,
             hideSuccessor: async () => {},

@@ -81,6 +81,7 @@ async function openOn(
           bring: async () => false,
           joinMoved: async () => false,
           agreedOn: async () => null,
+          isIgnored: (path) => path.includes("/Drafts/"),
           isPrivateAway: async () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},
@@ -146,6 +147,7 @@ it("shares a folder of the vault with others, wherever it is moved, and nothing 
     "Projects/Plan.md": noteText("plan", "Plan", "one"),
     "Projects/Elsewhere.md": "written by another program",
     "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
+    "Projects/Drafts/Idea.md": noteText("idea", "Idea", "raw"),
     "Diary.md": noteText("diary", "Diary", "dear"),
   });
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });

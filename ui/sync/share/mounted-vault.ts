@@ -85,6 +85,7 @@ export class MountedVault implements SyncedVault {
       numberOf: (path, noteId) => before.numberOf(this.outside(path), noteId),
       joinMoved: (note) => before.joinMoved({ ...note, from: this.outside(note.from) }),
       bring: (file, to, noteId) => before.bring(file, this.outside(to), noteId),
+      isIgnored: (path) => before.isIgnored(this.outside(path)),
       isPrivateAway: (noteId) => before.isPrivateAway(noteId),
       hideSuccessor: (path) => before.hideSuccessor(this.outside(path)),
       followMove: (from, to) => before.followMove(this.outside(from), this.outside(to)),

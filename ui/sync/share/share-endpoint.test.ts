@@ -69,6 +69,7 @@ class Device {
           numberOf: async () => null,
           bring: async () => false,
           joinMoved: async () => false,
+          isIgnored: () => false,
           isPrivateAway: async () => false,
           isPrivateElsewhere: async () => false,
           hideSuccessor: async () => {},

@@ -493,6 +493,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       rootScopeId,
       isReadOnly: () => this.isReadOnly,
       admit: async ({ file, path, bytes }: ContentOfFile) => {
+        if (ofVault.before?.isIgnored(path)) throw new WithheldError("kept-here");
         const noteId = noteIdIn(path, bytes);
         for (const files of [engine, ofVault.before]) {
           if (await files?.isPrivateElsewhere(file, path, noteId)) throw new WithheldError("duplicate-note-identity");

@@ -4,6 +4,7 @@ import type { ShareContentPreview } from "../../../vault/data-layer/operations/s
 const REASONS: Readonly<Record<string, string>> = {
   "private-note": "private",
   "personal-inbox": "in your Inbox",
+  "kept-here": "named by .quimbelignore",
   "duplicate-note-identity": "another note has the same id",
   "sidecar-owner-unavailable": "its note isn’t shared",
   "out-of-scope-target": "shows a note that isn’t shared",
