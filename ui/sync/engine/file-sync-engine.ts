@@ -444,8 +444,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   private async fetchAgain(path: string): Promise<void> {
     const { engine } = this;
-    const file = engine.setAside.skippedFile(path);
+    const file = engine.setAside.skippedFile(path) ?? engine.manifest.head(path)?.file;
     await engine.setAside.release(path);
+    if (file === undefined && engine.remote.fetchUnknown) return engine.remote.fetchUnknown();
     // Without a line, the next one brings it.
     const revision = engine.line === "none" ? null : await engine.remote.askForHead(path, file);
     if (revision) engine.receive(revision);

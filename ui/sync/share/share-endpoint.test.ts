@@ -338,6 +338,15 @@ it("fetches again what was set aside, once somebody has an application that can 
   expect(device.progress.quarantinedRevisions).toEqual([]);
 });
 
+it("leaves out what its rules name, and fetches that once they no longer do", async () => {
+  const { mine, his } = await openFolder({ "Projects/.quimbelignore": "Drafts/" });
+  his.put("Drafts/a.md", "one\n");
+  his.put("b.md", "two\n");
+  await expect.poll(() => mine.files).toEqual({ ".quimbelignore": "Drafts/", "b.md": "two\n" });
+  mine.put(".quimbelignore", "");
+  await expect.poll(() => mine.files).toMatchObject({ "Drafts/a.md": "one\n" });
+});
+
 it("takes in what the disk had no room for as soon as there is some, although the line stays", async () => {
   const { mine, his } = await openFolder();
   const later: (() => void)[] = [];

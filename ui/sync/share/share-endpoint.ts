@@ -322,7 +322,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     const at = this.find(path);
     if (!at) return;
     await at.engine.retryQuarantinedRevision(at.path);
-    // The server can't be asked for a file of which only the name is known.
+    await this.fetchAll();
+  }
+
+  /** Has everything come that this device doesn't have. */
+  private async fetchAll(): Promise<void> {
     await this.cursor.forget();
     this.options.reconnect();
   }
@@ -505,6 +509,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       ask: questions.ask,
       onSeen: (seen: SeenRevision) => this.trash.see(seen),
       pageTaken: (page: string, isWhole: boolean) => cursor.taken(page, isWhole),
+      fetchAll: () => this.fetchAll(),
     };
     const remotes: ShareRemote[] = [];
     const engine: FileSyncEngine = new FileSyncEngine(

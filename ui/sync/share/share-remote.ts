@@ -78,6 +78,8 @@ export interface ShareRemoteOptions {
   /** Fails with the line. */
   ask(question: ShareQuestionToAsk): Promise<ShareServerFrame>;
   pageTaken(page: string, isWhole: boolean): Promise<void>;
+  /** Has everything come that this device doesn't have. */
+  fetchAll(): Promise<void>;
 }
 
 /** What somebody has to say of a file, and where the server has it. */
@@ -466,6 +468,10 @@ export class ShareRemote implements SyncRemote {
   async askForHead(path: string, file = this.manifest.head(path)?.file): Promise<FileRevision | null> {
     const revision = file == null ? null : await this.headOf(file);
     return revision && this.read(revision);
+  }
+
+  fetchUnknown(): Promise<void> {
+    return this.options.fetchAll();
   }
 
   /** What the server has of a file now. */
