@@ -17,6 +17,7 @@ import type { AuthSession } from "../records/auth-session";
 import { AccountApiClient } from "./account-client";
 import { AccountError } from "./account-error";
 import { DeviceSessionStore } from "./auth-session-store";
+import { BlobTransfer } from "./blob-transfer";
 import { HttpRequester } from "./http-requester";
 import { chooseServer, getDefaultServerUrl } from "./server-choice";
 import { changeVaultPassphrase, createVaultKey, redeemPairingCode, unlockVaultKey } from "./vault-keys";
@@ -270,6 +271,7 @@ it("tells a server that is away, slow or another from one that refuses", async (
     "Too many tries. Please wait 2 ",
   ]);
   expect(await failureAt(`${address}/slow`, 50)).toEqual(["AccountTransportError", "timeout", expect.anything()]);
+  await expect(new BlobTransfer(address, 50).download(`${address}/slow`)).rejects.toThrow();
   other.closeAllConnections();
   await new Promise((resolve) => other.close(resolve));
   expect(await failureAt(address)).toEqual(["AccountTransportError", "unreachable", expect.anything()]);

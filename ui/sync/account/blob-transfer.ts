@@ -1,10 +1,14 @@
 import { AccountError, errorOfAnswer } from "./account-error";
+import { TRANSFER_TIMEOUT_MS } from "./constants";
 
 /** Brings sealed content to the server and back, by the addresses that it gives for each. */
 export class BlobTransfer {
   private readonly origin: string;
 
-  constructor(serverUrl: string) {
+  constructor(
+    serverUrl: string,
+    private readonly timeoutMs = TRANSFER_TIMEOUT_MS,
+  ) {
     this.origin = new URL(serverUrl).origin;
   }
 
@@ -20,7 +24,8 @@ export class BlobTransfer {
   private async request(address: string, init: RequestInit): Promise<Response> {
     // A server may know itself by another name than this device, and can name nobody else.
     const { pathname, search } = new URL(address);
-    const options = { ...init, redirect: "error", credentials: "omit", cache: "no-store" } as const;
+    const signal = AbortSignal.timeout(this.timeoutMs);
+    const options = { ...init, signal, redirect: "error", credentials: "omit", cache: "no-store" } as const;
     const response = await fetch(this.origin + pathname + search, options).catch((cause: unknown) => {
       throw new AccountError("AccountTransportError", "unreachable", undefined, { cause });
     });

@@ -5,6 +5,9 @@ const SECOND = 1000;
 /** A call that takes longer has failed: its few bytes need no longer. */
 export const CALL_TIMEOUT_MS = 30 * SECOND;
 
+/** A video may take long over a slow line. One that hangs must not keep others from their turn for ever. */
+export const TRANSFER_TIMEOUT_MS = 60 * 60 * SECOND;
+
 /** A session this close to its end is renewed before it is used. */
 export const REFRESH_MARGIN_MS = 60 * SECOND;
 
