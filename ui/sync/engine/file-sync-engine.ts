@@ -444,7 +444,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   private async fetchAgain(path: string): Promise<void> {
     const { engine } = this;
-    const file = engine.setAside.skippedFile(path) ?? engine.manifest.head(path)?.file;
+    const file = engine.setAside.skippedFile(path) ?? engine.manifest.head(path)?.file ?? undefined;
     await engine.setAside.release(path);
     if (file === undefined && engine.remote.fetchUnknown) return engine.remote.fetchUnknown();
     // Without a line, the next one brings it.

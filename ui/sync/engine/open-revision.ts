@@ -48,11 +48,18 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   if (reason && !(reason === "moved-to-share" && mayBeOurs)) return { kind: "refused", problem: "path", reason };
   const meta = await engine.remote.openMeta(received);
   item.file = meta.file;
+  if (isHere(engine, meta.file, revId)) return { kind: "gone" };
   if (received.isUpdate) return openUpdate(engine, item, meta);
   const content = await contentOf(engine, item);
   if (content === undefined) return { kind: "gone" };
   const { bytes } = await engine.remote.openRevision(received, content);
   return { kind: "opened", revision: { path, revId, parentRevId, meta, bytes, ...(isAnswer && { isAnswer }) } };
+}
+
+/** A share's line brings all that came since the last one began, also what this device has or sent. */
+function isHere({ addressing, manifest }: EngineInternals, file: string, revId: string): boolean {
+  const { conflict, serverRevId } = manifest.get(file) ?? {};
+  return addressing === "by-file" && revId === (conflict?.remoteRevId ?? serverRevId);
 }
 
 /** Without the content before it, or if that is another one than its author had, the newest one is fetched whole. */

@@ -9,6 +9,7 @@ import { sha256Hex } from "../../../shared/json/digest";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { WithheldError } from "../engine/remote";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
+import type { SealedBytes } from "../safety/payload";
 import { createShareFileCodec, type ShareFileCodec, type ShareRevisionInput } from "./file-codec";
 import { MountedVault } from "./mounted-vault";
 import { ShareEndpoint } from "./share-endpoint";
@@ -18,6 +19,8 @@ const KEY = new Uint8Array(32).fill(5);
 /** Where Anna collects what comes in. */
 const INBOX = "Projects/Inbox/";
 const bytesOf = (text: string) => new TextEncoder().encode(text);
+/** What lies beside the lines, by its hash. */
+const BLOBS = new Map<string, SealedBytes>();
 /** What a device calls a new file. */
 const numberOf = (path: string) => sha256Hex(`1 ${path}`).slice(0, 32);
 const endings: (() => unknown)[] = [];
@@ -37,6 +40,8 @@ class Device {
   before: string | null = null;
   /** Whether the server's word on what somebody may do is still on its way. */
   isBehind = false;
+  /** How many contents it has fetched from beside the line. */
+  downloads = 0;
 
   constructor(
     readonly person: TestPerson,
@@ -57,7 +62,18 @@ class Device {
       roots: [{ rootScopeId: ROOT, folder: () => folder }],
       vault: new PlainVault(fs),
       handwriting: { check: () => null, merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }) },
-      transfer: { upload: async () => {}, download: async () => new Uint8Array() },
+      maxInlineContentLength: 1000,
+      transfer: {
+        upload: async (url, bytes) => {
+          const { stream, hash, size } = person.core.grants.find(url.split("/").at(-1)!, "upload")!;
+          person.core.streams.addBlob(stream, hash, size, 0);
+          BLOBS.set(hash, bytes);
+        },
+        download: async (url) => {
+          this.downloads += 1;
+          return BLOBS.get(person.core.grants.find(url.split("/").at(-1)!, "download")!.hash)!;
+        },
+      },
       isPersonal: (path) => path.startsWith(INBOX),
       admit: async (path, bytes) => {
         if (path.startsWith(INBOX)) throw new WithheldError("personal-inbox");
@@ -336,6 +352,21 @@ it("fetches again what was set aside, once somebody has an application that can 
   await device.endpoint.retryQuarantinedRevision(device.progress.quarantinedRevisions[0]!.path);
   await expect.poll(() => device.files).toEqual({ "x.md": "x".repeat(20) });
   expect(device.progress.quarantinedRevisions).toEqual([]);
+});
+
+it("fetches a long file once, and not at all where it came from", async () => {
+  const { mine, his } = await openFolder({ "Projects/a.md": "one\n" });
+  const film = Array.from({ length: 999 }, (_, at) => at ** 7).join();
+  for (const [path, text] of Object.entries({ "b.md": "two\n", "c.mp4": film, "d.md": "four\n" })) {
+    mine.put(path, text);
+    await expect.poll(() => his.files[path]).toBe(text);
+    // Each line begins where the last one did.
+    for (const device of [mine, his]) {
+      await device.stop();
+      await device.start();
+    }
+  }
+  expect([mine.downloads, his.downloads]).toEqual([0, 1]);
 });
 
 it("leaves out what its rules name, and fetches that once they no longer do", async () => {
