@@ -163,12 +163,16 @@ function updateChanges(
   converted: readonly ConvertedMapping[],
   { values }: ImportPlanningNoteSnapshot,
 ): readonly ImportPreviewChange[] {
-  return converted.flatMap(({ mapping: { id: mappingId, property, audit }, value: desired }) => {
+  return converted.flatMap(({ mapping: { id: mappingId, property, conversion, audit }, value: desired }) => {
     const currentPresent = Object.hasOwn(values, property);
     const current = (currentPresent ? values[property] : null) ?? null;
     const desiredPresent = desired !== null;
     // A table has the items of a list in one cell. Written back, they would be a single text.
-    const isSame = sameTabularValue(current, desired) || (Array.isArray(current) && current.join(", ") === desired);
+    const isSame =
+      sameTabularValue(current, desired) ||
+      (Array.isArray(current) && current.join(", ") === desired) ||
+      // An exported table has the days alone. Written back, they would take the times away.
+      (conversion === "date" && typeof current === "string" && current.slice(0, 10) === desired);
     if (currentPresent === desiredPresent && isSame) return [];
     return [{ mappingId, property, current, currentPresent, desired, desiredPresent, audit }];
   });

@@ -107,10 +107,13 @@ it("lists every row that concerns a note, however many others a workbook has", a
   ]);
 });
 
-it("leaves a list as it is where the cell has the same items", async () => {
-  const rows = [HEADER, ["a", "", "", "x, y"], ["b", "", "", "x"]];
-  const notes = ["a", "b"].map((customer) => ({ id: customer, values: { customer, status: ["x", "y"] } }));
-  const ports = testPlannerPorts(testRoutine({ mappings: [status] }), rows, notes);
+it.each([
+  ["a list", "text", ["x", "y"], "x, y", "x"],
+  ["a date with its time", "date", "2026-05-03T14:30", "2026-05-03", "2026-05-04"],
+] as const)("leaves %s as it is where the cell says the same", async (_, conversion, held, same, other) => {
+  const rows = [HEADER, ["a", "", "", same], ["b", "", "", other]];
+  const notes = ["a", "b"].map((customer) => ({ id: customer, values: { customer, status: held } }));
+  const ports = testPlannerPorts(testRoutine({ mappings: [{ ...status, conversion }] }), rows, notes);
   const preview = await planImportRoutinePreview("r1", ports);
   expect(preview.rows.map(({ classification }) => classification)).toEqual(["unchanged", "update"]);
 });
