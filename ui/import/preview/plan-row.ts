@@ -163,19 +163,33 @@ function updateChanges(
   converted: readonly ConvertedMapping[],
   { values }: ImportPlanningNoteSnapshot,
 ): readonly ImportPreviewChange[] {
-  return converted.flatMap(({ mapping: { id: mappingId, property, conversion, audit }, value: desired }) => {
+  return converted.flatMap(({ mapping: { id: mappingId, property, conversion, audit }, value }) => {
     const currentPresent = Object.hasOwn(values, property);
     const current = (currentPresent ? values[property] : null) ?? null;
+    const desired = Array.isArray(current) && typeof value === "string" && value !== "" ? itemsOf(value, current) : value;
     const desiredPresent = desired !== null;
-    // A table has the items of a list in one cell. Written back, they would be a single text.
     const isSame =
       sameTabularValue(current, desired) ||
-      (Array.isArray(current) && current.join(", ") === desired) ||
       // An exported table has the days alone. Written back, they would take the times away.
       (conversion === "date" && typeof current === "string" && current.slice(0, 10) === desired);
     if (currentPresent === desiredPresent && isSame) return [];
     return [{ mappingId, property, current, currentPresent, desired, desiredPresent, audit }];
   });
+}
+
+/** A table has the items of a list in one cell. Those that the note holds stay what they are, commas and all. */
+function itemsOf(cell: string, held: readonly TabularValue[]): readonly TabularValue[] {
+  if (held.join(", ") === cell) return held;
+  const known = new Map(held.map((item) => [String(item), item]));
+  const longestFirst = [...known.keys()].filter((text) => text !== "").sort((a, b) => b.length - a.length);
+  const items: TabularValue[] = [];
+  for (let rest = cell.trim(); rest !== ""; ) {
+    const text = longestFirst.find((each) => rest === each || rest.startsWith(`${each},`)) ?? rest.split(",", 1)[0]!;
+    const item = text.trim();
+    if (item !== "") items.push(known.get(text) ?? item);
+    rest = rest.slice(text.length + 1).trim();
+  }
+  return items;
 }
 
 function createOperation(

@@ -118,6 +118,17 @@ it.each([
   expect(preview.rows.map(({ classification }) => classification)).toEqual(["unchanged", "update"]);
 });
 
+it.each([
+  ["Road, Inc., b, new,c", ["Road, Inc.", "b", "new", "c"]],
+  ["2, 3", [2, "3"]],
+  ["b", ["b"]],
+])("changes the items of a list to those of the cell: %s", async (cell, desired) => {
+  const notes = [{ id: "a", values: { customer: "a", status: ["b", 2, "Road", "Road, Inc."] } }];
+  const ports = testPlannerPorts(testRoutine({ mappings: [status] }), [HEADER, ["a", "", "", cell]], notes);
+  const { operations } = await planImportRoutinePreview("r1", ports);
+  expect(operations[0]?.changes).toMatchObject([{ desired }]);
+});
+
 it("takes a property away where the cell is empty and that is wanted", async () => {
   const routine = testRoutine({
     mappings: [status],
