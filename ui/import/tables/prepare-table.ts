@@ -157,7 +157,7 @@ export function* prepareTableSteps(
 }
 
 /** Files of banks have empty headers, and some twice. That harms nobody who doesn't need the column. */
-function assertColumn(headers: readonly string[], field: string): void {
+export function assertColumn(headers: readonly string[], field: string): void {
   const at = headers.indexOf(field);
   if (at < 0) throw new TableError("missing-header-column", field);
   if (headers.indexOf(field, at + 1) >= 0) throw new TableError("duplicate-header", field);

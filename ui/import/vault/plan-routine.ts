@@ -3,6 +3,7 @@ import type { ImportPlannerPorts, ImportPreviewV1 } from "../preview/contracts";
 import { planImportRoutinePreview } from "../preview/plan-preview";
 import { templateColumns } from "../preview/template";
 import type { ImportRoutine } from "../routines/routine";
+import { assertColumn } from "../tables/prepare-table";
 import { vaultPlannerPorts } from "./planner-ports";
 
 /** Somebody may be typing in a note, or another program write one: the notes are looked up once more. */
@@ -31,8 +32,7 @@ export async function planRoutine(
     async readSource(...given) {
       const read = await readSource(...given);
       // A title may need a column that no property does.
-      const missing = expectedColumns(routine).find((column) => !read.table.headers.includes(column));
-      if (missing !== undefined) throw Object.assign(new Error(), { code: "missing-header-column", field: missing });
+      for (const column of expectedColumns(routine)) assertColumn(read.table.headers, column);
       return read;
     },
   };
