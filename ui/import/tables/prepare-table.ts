@@ -75,6 +75,9 @@ interface TableIdentity {
 
 type NeededColumn = { readonly sourceField: string };
 
+/** An exported table can end with its totals, and they are no note. A column of texts has these two alone. */
+const TOTAL = /^(?:Count|Filled): [\p{Nd}\p{P}\p{Zs}]+$/u;
+
 /** Sorts the rows of a table into those that can be looked up and those that can't, each with the reason. */
 export function prepareTable(
   table: NormalizedTable,
@@ -103,7 +106,7 @@ export function* prepareTableSteps(
     if (cells.every((text) => text === "")) issues.push({ row, code: "blank-record" });
     else if (cells.length !== headers.length) issues.push({ row, code: "malformed-record" });
     else if (cell.trim() === "") issues.push({ row, code: "missing-identity", field: sourceField });
-    else if (identity === null) issues.push({ row, code: "invalid-identity", field: sourceField });
+    else if (identity === null || TOTAL.test(cell)) issues.push({ row, code: "invalid-identity", field: sourceField });
     else {
       const identityKey = scalarKey(identity);
       const typed = {

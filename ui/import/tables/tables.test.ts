@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { CALCULATION_LABELS } from "../../search/view/columns/presentation";
 import type { CsvImportSource } from "../routines/routine";
 import { serializeCsv } from "../tabular-csv-export";
 import { type BlankPolicy, type CellConversion, convertCell } from "./convert-cell";
@@ -66,6 +67,8 @@ it("tells each row that can't be looked up why", () => {
       ["x".repeat(129), "", ""],
       [" A", "", ""],
       ["C", "y", ""],
+      [`${CALCULATION_LABELS.count}: 1,234`, "", ""],
+      [`${CALCULATION_LABELS.countFilled}: 7`, "", ""],
     ],
     source: { kind: "csv", sheet: null },
   } as const;
@@ -80,10 +83,12 @@ it("tells each row that can't be looked up why", () => {
     [6, "missing-identity"],
     [7, "invalid-identity"],
     [8, "duplicate-source-identity"],
+    [10, "invalid-identity"],
+    [11, "invalid-identity"],
   ]);
   expect(rowIssues[0]).toMatchObject({ identity: "A", identityKey: scalarKey("A"), field: "id" });
   expect(counts).toMatchObject({
-    sourceRecords: 8,
+    sourceRecords: 10,
     actionableRecords: 1,
     blankRecords: 2,
     duplicateSourceIdentities: 2,
