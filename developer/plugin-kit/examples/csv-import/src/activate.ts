@@ -39,11 +39,17 @@ export function runCsvFromSandbox(
     ...{ assets: api.assets, metadata: api.metadata, notes: api.notes, settings: api.settings },
     statusStorage: api.storage.local,
     now: () => new Date().toISOString(),
-    confirmPreview: ({ message }: { readonly message: string }) =>
-      api.dialogs.confirm({
+    async confirmPreview({ message }: { readonly message: string }) {
+      const isAgreed = await api.dialogs.confirm({
         ...{ title: "Apply CSV property preview?", message },
         ...{ confirmLabel: "Apply updates", cancelLabel: "Keep preview only" },
-      }),
+      });
+      if (!isAgreed || !signal.aborted) return isAgreed;
+      // A run ends after 15 minutes, and its question stands open for as long as nobody answers.
+      const ended = "The import had ended before you answered. Nothing was changed. Import again.";
+      await api.dialogs.message({ title: TITLE, message: ended });
+      return false;
+    },
   };
   return runCsvImportWorkflow(ports, { reason, signal, scheduledAutoApplyConfirmed: false });
 }

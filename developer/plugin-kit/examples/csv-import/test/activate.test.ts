@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { readFile } from "node:fs/promises";
 import { test } from "node:test";
+import type { SandboxControllerApiV1 } from "@quimbel/plugin-sdk/sandbox";
+import { runCsvFromSandbox } from "../src/activate";
 import { type CsvWorkflowPorts, runCsvImportWorkflow } from "../src/workflow";
 
 const SETTINGS: Readonly<Record<string, string>> = {
@@ -10,7 +12,7 @@ const SETTINGS: Readonly<Record<string, string>> = {
 
 const NOTE = { id: "ada", title: "Ada", path: "Ada.md", propertiesRevision: "1", updatedAt: "" };
 
-async function run(isAccepted: boolean, settings: Readonly<Record<string, unknown>> = SETTINGS, changed = false) {
+function createPorts(isAccepted: boolean, settings: Readonly<Record<string, unknown>>) {
   const written: unknown[] = [];
   const ports = {
     assets: { readBytes: async () => new Uint8Array(await readFile("test/fixtures/sample.csv")) },
@@ -32,6 +34,11 @@ async function run(isAccepted: boolean, settings: Readonly<Record<string, unknow
     now: () => "2026-01-01T00:00:00.000Z",
     confirmPreview: async () => isAccepted,
   } as unknown as CsvWorkflowPorts;
+  return { ports, written };
+}
+
+async function run(isAccepted: boolean, settings: Readonly<Record<string, unknown>> = SETTINGS, changed = false) {
+  const { ports, written } = createPorts(isAccepted, settings);
   const status = await runCsvImportWorkflow(ports, {
     ...{ reason: changed ? "asset-change" : "manual", signal: new AbortController().signal },
     scheduledAutoApplyConfirmed: false,
@@ -50,6 +57,22 @@ test("changes the notes of the rows", async () => {
   assert.deepEqual(written, [
     { id: "ada", changes: { ImportedName: "Ada Lovelace" }, expectedPropertiesRevision: "1" },
   ]);
+});
+
+test("says so when the run has ended before somebody agreed", async () => {
+  const { ports, written } = createPorts(true, SETTINGS);
+  const run = new AbortController();
+  const told: string[] = [];
+  const dialogs = {
+    async confirm() {
+      run.abort();
+      return true;
+    },
+    message: async ({ message }: { readonly message: string }) => void told.push(message),
+  };
+  const api = { ...ports, storage: { local: ports.statusStorage }, dialogs } as unknown as SandboxControllerApiV1;
+  const { outcome } = await runCsvFromSandbox(api, "manual", run.signal);
+  assert.deepEqual([outcome, told.length, written], ["cancelled", 1, []]);
 });
 
 test("changes nothing when only the file has changed, unless that is wished", async () => {
