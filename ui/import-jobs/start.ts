@@ -33,10 +33,14 @@ export async function startImportJobs(): Promise<ImportRoutineJobsController> {
   return controller;
 }
 
+/** What a device has written into notes is known there alone. */
+const FIRST_RUN =
+  "The first run on this device writes the file as it is, also over what was changed in the notes since it was last imported.";
+
 const confirmAutoApply: ImportJobsPorts["confirmAutoApply"] = ({ title, source }) =>
   showConfirmDialog({
     heading: `Allow automatic writes for ${title}?`,
-    message: `When ${source} changes, this device may apply its exact immutable preview if it is still the designated runner. This approval is stored only on this device and is revoked by source, scope, identity, mapping, creation, or audit changes. Conditional note revisions and import checkpoints make retries converge, but do not guarantee exactly-once execution.`,
+    message: `When ${source} changes, this device may apply its exact immutable preview if it is still the designated runner. This approval is stored only on this device and is revoked by source, scope, identity, mapping, creation, or audit changes. Conditional note revisions and import checkpoints make retries converge, but do not guarantee exactly-once execution. ${FIRST_RUN}`,
     confirmText: "Allow automatic writes",
     cancelText: "Keep preview only",
     danger: true,
@@ -46,8 +50,8 @@ const confirmRunnerTakeover: ImportJobsPorts["confirmRunnerTakeover"] = ({ title
   showConfirmDialog({
     heading: `Use this device for ${title}?`,
     message: current
-      ? `${current} is the expected runner. An offline old runner can overlap temporarily after takeover; this is not a distributed lease or an exactly-once scheduler. Closed or suspended execution is not guaranteed.`
-      : "This device will become the expected runner. Future takeover is best effort: an offline old runner can overlap temporarily, and closed or suspended execution is not guaranteed.",
+      ? `${current} is the expected runner. An offline old runner can overlap temporarily after takeover; this is not a distributed lease or an exactly-once scheduler. Closed or suspended execution is not guaranteed. ${FIRST_RUN}`
+      : `This device will become the expected runner. Future takeover is best effort: an offline old runner can overlap temporarily, and closed or suspended execution is not guaranteed. ${FIRST_RUN}`,
     confirmText: current ? "Take over runner" : "Use this device",
     cancelText: "Cancel",
     danger: current !== null,
