@@ -1,8 +1,8 @@
 import { compareNames } from "../../shared/name-order";
 import type { AppliedTemplate, TemplateItem, TemplateServices } from "../editor/kit/contracts/slash-services";
 import type { FrontmatterValue } from "../note/text/records";
-import { formatDatePattern } from "../search/records/date-display";
 import type { LinkOperations } from "../vault/data-layer/operations/links";
+import { expandTemplatePlaceholders } from "./records/placeholders";
 
 type Fields = { readonly [key: string]: FrontmatterValue | undefined };
 
@@ -234,18 +234,6 @@ export function mergeFrontmatter(existing: Fields = {}, template: Fields = {}): 
   return merged;
 }
 
-const PLACEHOLDER = /\{\{\s*([A-Za-z_]+)(?::([^{}]*)|\s*)\}\}/g;
-
-/** Puts title, date and time where a text asks for them. All else stays as it was written. */
-export function expandTemplatePlaceholders<T>(text: T, { title = "", now = new Date() }: TemplateMoment = {}): T {
-  if (typeof text !== "string" || !text.includes("{{")) return text;
-  return text.replace(PLACEHOLDER, (written, name: string, format: string | undefined) => {
-    if (name === "title") return title;
-    if (name === "date") return formatTemplateDate(now, format || "YYYY-MM-DD");
-    return name === "time" ? formatTemplateDate(now, format || "HH:mm") : written;
-  }) as T;
-}
-
 const CURSOR = "{{cursor}}";
 
 function extractCursorMarker(text: string): { readonly body: string; readonly cursorOffset: number | null } {
@@ -253,15 +241,6 @@ function extractCursorMarker(text: string): { readonly body: string; readonly cu
   return at < 0
     ? { body: text, cursorOffset: null }
     : { body: text.slice(0, at) + text.slice(at + CURSOR.length), cursorOffset: at };
-}
-
-// Templates read the same on every device, whatever its language.
-function formatTemplateDate(date: Date, format: string): string {
-  const times: Readonly<Record<string, number>> = { HH: date.getHours(), mm: date.getMinutes(), ss: date.getSeconds() };
-  return format.replace(/YYYY|MMMM|dddd|MMM|ddd|YY|MM|DD|HH|mm|ss|M|D/g, (token) => {
-    const time = times[token];
-    return time === undefined ? formatDatePattern(date, token) : String(time).padStart(2, "0");
-  });
 }
 
 function isSet(value: unknown): boolean {

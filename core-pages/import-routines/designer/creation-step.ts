@@ -1,11 +1,11 @@
 import { messageOf } from "../../../shared/error-message";
 import { isInFolder } from "../../../shared/fs/paths";
 import { cloneJson } from "../../../shared/json/values";
-import { parseTemplate, renderTemplate, templateColumns } from "../../../ui/import/preview/template";
+import { isOfNote, parseTemplate, renderTemplate, templateColumns } from "../../../ui/import/preview/template";
 import { MAX_IMPORT_CREATE_TITLE_CODE_UNITS } from "../../../ui/import/routines/limits";
 import { isTitleIdentity } from "../../../ui/import/routines/names";
 import type { TabularValue } from "../../../ui/import/tables/values";
-import { createTemplates, expandTemplatePlaceholders } from "../../../ui/note-actions/templates";
+import { createTemplates } from "../../../ui/note-actions/templates";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createButton, createSelect } from "../../../ui/shell/kit/controls";
 import { createFolderInput } from "../../../ui/shell/settings/folder-input";
@@ -167,13 +167,11 @@ export async function applyTemplate(state: DesignerState, templateId: string | n
     const parts = template && parseTemplate(template.body.replace("{{cursor}}", ""));
     if (!template) return "The selected template could not be loaded.";
     if (!parts) return "This template can't be used: in its text, “{{” and “}}” don't belong together.";
-    // What the table has no column for may be one of the placeholders of all templates.
+    // What the table has no column for may be of the note, such as the date on which an import makes it.
     const body = parts.map((part) => {
       if (typeof part === "string") return part;
-      const placeholder = `{{${part.column}}}`;
-      return headers.includes(part.column)
-        ? placeholder
-        : expandTemplatePlaceholders(placeholder, { title: create.titleTemplate });
+      const ofNote = ` ${part.column.trim()}`;
+      return `{{${!headers.includes(part.column) && isOfNote(ofNote) ? ofNote : part.column}}}`;
     });
     const defaults: Record<string, TabularValue> = {};
     const omitted: string[] = [];

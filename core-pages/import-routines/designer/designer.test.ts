@@ -1,8 +1,13 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
+import { planImportRoutinePreview } from "../../../ui/import/preview/plan-preview";
+import { testPlannerPorts } from "../../../ui/import/preview/test-ports";
 import { testRoutine } from "../../../ui/import/routines/test-routine";
+import { vaultPlannerPorts } from "../../../ui/import/vault/planner-ports";
 import { buildPropertyCatalog } from "../../../ui/note/properties/catalog";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
+import { draftToRoutineInput } from "../draft/draft";
+import { applyTemplate } from "./creation-step";
 import { RoutineDesigner } from "./designer";
 import { createMappingStep } from "./mapping-step";
 import type { ReferenceData } from "./reference-data";
@@ -62,4 +67,25 @@ it("warns of titles in a property that leads to other notes", () => {
   for (const mapping of state.draft.mappings) mapping.confirmed = true;
   const [amount, client] = createMappingStep(state).querySelectorAll(".import-mapping");
   expect([amount, client].map((row) => row?.querySelector(".import-warning") !== null)).toEqual([false, true]);
+});
+
+it("gives each new note the date on which it is imported, where its template asks for that", async () => {
+  const text =
+    "---\nid: t\ntitle: Customer\ntemplate: true\nsince: '{{date}}'\n---\n{{Name}}, {{title}}, {{date:YYYY}}";
+  const vault = await openTestVault({ "Customer.md": text });
+  const state = new DesignerState(vault.data, testRoutine(), ["ID", "Name", "Amount"], null, () => {});
+  state.takeReferences({ catalogue: buildPropertyCatalog({ since: {} }), offered: [] } as unknown as ReferenceData);
+  expect(await applyTemplate(state, "t")).toBeNull();
+  await vault.data.shutdown();
+
+  const routine = { ...testRoutine(), create: draftToRoutineInput(state.draft).create };
+  const rows = [
+    ["ID", "Name", "Amount"],
+    ["1", "Ada", ""],
+  ];
+  const { templates } = vaultPlannerPorts(vault.data, null as never, new AbortController().signal);
+  vi.setSystemTime(new Date(2031, 4, 6));
+  const { operations } = await planImportRoutinePreview("r1", { ...testPlannerPorts(routine, rows), templates });
+  vi.useRealTimers();
+  expect(operations).toMatchObject([{ destination: { body: "Ada, Ada, 2031" }, properties: { since: "2031-05-06" } }]);
 });

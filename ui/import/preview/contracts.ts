@@ -256,6 +256,8 @@ export interface ImportPlannerPorts<Scope = unknown> {
       options: Cancellable,
     ): Promise<readonly { readonly operationId: string; readonly allowed: boolean }[]>;
   };
+  /** Fills in the title of a new note, the date and the time where a text asks for them. */
+  readonly templates?: { fillIn(text: string, title: string): string };
   readonly clock: { now(): string; readonly dateContext: ImportDateContext | null };
   readonly cancellation: { readonly signal?: AbortSignal; throwIfCancelled?(): void };
 }

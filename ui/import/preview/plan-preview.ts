@@ -79,6 +79,7 @@ class Planning<Scope> {
       properties,
       fingerprint: source.fingerprint,
       signature: materialConfigurationSignature(routine),
+      templates: ports.templates,
       isCreateProtected: [
         ...(isTitleIdentity(routine.identity) ? [] : [routine.identity.property]),
         ...Object.keys(routine.create.defaults),

@@ -36,6 +36,7 @@ export interface PlanContext {
   readonly signature: string;
   readonly fingerprint: SourceFingerprint;
   readonly properties: ReadonlyMap<string, PlannedProperty>;
+  readonly templates: ImportPlannerPorts["templates"];
   /** Why no note can be created, whatever the row says. */
   readonly isCreateProtected: boolean;
 }
@@ -166,7 +167,8 @@ function updateChanges(
   return converted.flatMap(({ mapping: { id: mappingId, property, conversion, audit }, value }) => {
     const currentPresent = Object.hasOwn(values, property);
     const current = (currentPresent ? values[property] : null) ?? null;
-    const desired = Array.isArray(current) && typeof value === "string" && value !== "" ? itemsOf(value, current) : value;
+    const desired =
+      Array.isArray(current) && typeof value === "string" && value !== "" ? itemsOf(value, current) : value;
     const desiredPresent = desired !== null;
     const isSame =
       sameTabularValue(current, desired) ||
@@ -205,9 +207,15 @@ function createOperation(
     ? String(place.identity)
     : renderTemplate(titleTemplate, fields, MAX_IMPORT_CREATE_TITLE_CODE_UNITS);
   if (title === null || title.trim() === "" || /[\u0000-\u001f\u007f/\\]/.test(title)) return "invalid-create-title";
-  const body = bodyTemplate === null ? null : renderTemplate(bodyTemplate, fields, MAX_IMPORT_CREATE_BODY_CODE_UNITS);
+  const { templates } = context;
+  const fill = templates && ((text: string) => templates.fillIn(text, title));
+  const body =
+    bodyTemplate === null ? null : renderTemplate(bodyTemplate, fields, MAX_IMPORT_CREATE_BODY_CODE_UNITS, fill);
   if (body === null && bodyTemplate !== null) return "invalid-create-body";
   const properties: Record<string, TabularValue> = { ...create.defaults };
+  for (const [name, value] of Object.entries(properties)) {
+    if (fill && typeof value === "string") properties[name] = fill(value);
+  }
   const changes: ImportPreviewChange[] = [];
   for (const { mapping, value: desired } of converted) {
     const { id: mappingId, property, audit } = mapping;

@@ -21,15 +21,25 @@ export function templateColumns(template: string): readonly string[] {
   return [...new Set(parts.flatMap((part) => (typeof part === "string" ? [] : [part.column])))];
 }
 
-/** Fills in the cells of a row. Null when the template isn't sound, names another column or becomes too long. */
+/** Whether a new note has its own answer to what stands between the signs, as "{{ date}}". No column begins with a blank. */
+export function isOfNote(column: string): boolean {
+  return /^ (?:title|date|time)(?::|$)/.test(column);
+}
+
+/**
+ * Fills in the cells of a row, and with `fill` what is of the note. Null when the template isn't sound, names another
+ * column or becomes too long.
+ */
 export function renderTemplate(
   template: string,
   fields: Readonly<Record<string, string>>,
   maxCodeUnits: number,
+  fill?: (placeholder: string) => string,
 ): string | null {
   let text = "";
   for (const part of parseTemplate(template) ?? [{ column: "" }]) {
     if (typeof part === "string") text += part;
+    else if (fill && isOfNote(part.column)) text += fill(`{{${part.column}}}`);
     else if (!Object.hasOwn(fields, part.column)) return null;
     else text += fields[part.column];
     if (text.length > maxCodeUnits) return null;

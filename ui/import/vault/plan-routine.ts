@@ -1,7 +1,7 @@
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { ImportPlannerPorts, ImportPreviewV1 } from "../preview/contracts";
 import { planImportRoutinePreview } from "../preview/plan-preview";
-import { templateColumns } from "../preview/template";
+import { isOfNote, templateColumns } from "../preview/template";
 import type { ImportRoutine } from "../routines/routine";
 import { assertColumn } from "../tables/prepare-table";
 import { vaultPlannerPorts } from "./planner-ports";
@@ -11,12 +11,12 @@ const MAX_TRIES = 5;
 
 /** The columns that a routine reads, what identifies the rows first. */
 export function expectedColumns({ identity, mappings, create }: ImportRoutine): readonly string[] {
-  const templates = create.enabled ? [create.titleTemplate, create.bodyTemplate ?? ""] : [];
+  const ofBody = templateColumns(create.bodyTemplate ?? "").filter((column) => !isOfNote(column));
   return [
     ...new Set([
       identity.sourceField,
       ...mappings.map(({ sourceField }) => sourceField),
-      ...templates.flatMap(templateColumns),
+      ...(create.enabled ? [...templateColumns(create.titleTemplate), ...ofBody] : []),
     ]),
   ];
 }

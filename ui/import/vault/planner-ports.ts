@@ -1,3 +1,4 @@
+import { expandTemplatePlaceholders } from "../../note-actions/records/placeholders";
 import { normalizePropertyAuditValue } from "../../vault/audit/records/value";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { CompiledImportScope } from "../../vault/data-layer/operations/imports";
@@ -29,6 +30,7 @@ export function vaultPlannerPorts(
       preflightAuditCapacity: async (requests) =>
         requests.map((request) => ({ operationId: request.operationId, allowed: fitsInHistory(request) })),
     },
+    templates: { fillIn: (text, title) => expandTemplatePlaceholders(text, { title }) },
     clock: { now: () => new Date().toISOString(), dateContext: null },
     cancellation: { signal },
   };
