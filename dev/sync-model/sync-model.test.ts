@@ -553,6 +553,43 @@ it("two people whose notes have one name in a shared folder, each private to the
   expect(problem, log.join("\n")).toBeNull();
 });
 
+it.each<readonly [string, RunSetup, readonly Step[]]>([
+  [
+    "was private while the others deleted it",
+    { devices: 3 },
+    [
+      [2, "create", 1024191321],
+      [1, "rest", 211918776],
+      [2, "move", 1445753271],
+      [1, "hide", 1285992156],
+      [0, "delete", 1233161781],
+      [1, "move", 1758875264],
+      [0, "rest", 177821237],
+      [1, "show", 26313960],
+    ],
+  ],
+  [
+    "couldn't have the name that another one has there by now",
+    { devices: 3, folding: [1] },
+    [
+      [0, "create", 544554819],
+      [0, "create", 1704045982],
+      [0, "rest", 1],
+      [0, "move", 676850990],
+      [2, "create", 751854297],
+      [0, "work", 1155487015],
+      [0, "work", 449105844],
+      [0, "work", 296275079],
+      [0, "pause", 1282656306],
+      [1, "disconnect", 109108450],
+      [1, "move", 2021410360],
+    ],
+  ],
+])("a note of a shared folder isn't sent for ever that moved on a device where it %s", async (_, setup, steps) => {
+  const { problem, log } = await play(shareSync, setup, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
 it("nothing leaves of a copy without the mark that a private note of a shared folder has beside it", async () => {
   const { problem, log } = await play(shareSync, { devices: 2 }, [
     [1, "create", 422801962],

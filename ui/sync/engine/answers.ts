@@ -57,11 +57,12 @@ function putAccepted(
   }
   const sections = entry.settles?.sections.filter((section) => !put.settles?.includes(section)) ?? [];
   const isSettled = sections.length === 0;
+  const hasMoved = entry.serverPath !== null && entry.serverPath !== put.path;
   const accepted: ManifestEntry = {
     ...entry,
     serverPath: put.path,
-    // One that also moved has the place there that it has here.
-    staysAt: entry.serverPath === null || entry.serverPath === put.path ? entry.staysAt : undefined,
+    // One that also moved has the place there that it has here, even if it had none there any more.
+    staysAt: hasMoved || entry.path === put.path ? undefined : entry.staysAt,
     serverRevId: revId,
     baseBytesRef: put.baseBytesRef,
     baseHash: put.contentHash,
