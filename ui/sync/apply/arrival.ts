@@ -13,7 +13,7 @@ import type { MergeAncestor, RemoteChangeDecision } from "../records/remote-chan
 import type { SharedBodyAccess } from "../records/synced-vault";
 import { isNewer, newManifestEntry } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
-import { freePathBeside } from "./free-path";
+import { freePathBeside, pathAsSpelledHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, noteIdIn } from "./note-identity";
 import { isHiddenNote, isPrivateNote, keepHidden, keepsItsName, withMark, withoutMark } from "./private-note";
@@ -257,7 +257,14 @@ export class Arrival {
       await context.manifest.write({ files });
     }
     const run = before && this.isFromElsewhere(before) ? editRun(context.now()) : undefined;
-    return (await local.write(path, before, after, run)) ? place : { path: null, staysAt: null };
+    if (await local.write(path, before, after, run)) return place;
+    // Somebody has changed the letter case of its folder there. Here it joins the files that are in it.
+    const spelled = before ? path : await pathAsSpelledHere(context.vault.fs, path);
+    const isFree = spelled !== path && !context.isShared?.(spelled) && (await context.vault.fs.stat(spelled)) === null;
+    if (isFree && !context.manifest.at(spelled)) {
+      return this.write({ path: spelled, staysAt: spelled }, before, after, accepted);
+    }
+    return { path: null, staysAt: null };
   }
 
   /** Whether the file still is as another device wrote it last. Whoever works there saves every few words. */

@@ -1,6 +1,7 @@
-import { joinPath, splitPath } from "../../../shared/fs/paths";
+import { fileNameOf, joinPath, splitPath } from "../../../shared/fs/paths";
 import type { ManifestStore } from "../records/manifest";
 import { foldCase } from "../records/path-kinds";
+import type { SyncedFiles } from "../records/synced-vault";
 
 /** Files beside a note end in two parts, by which they belong to it. */
 const ENDING = /^(.+?)((?:\.(?:canvas|blocks|ink|links|outline)\.json|\.sync-conflict\.md|\.[^.]+)?)$/is;
@@ -24,4 +25,20 @@ export function freePathBeside(
       taken.some((other) => other === folded || other.startsWith(`${folded}/`));
     if (!isTaken && !isPromised(free)) return free;
   }
+}
+
+/** The path with its folders as they are spelled here: a storage that folds letter case can't have a second one. */
+export async function pathAsSpelledHere(fs: Pick<SyncedFiles, "list">, path: string): Promise<string> {
+  const { subdir, filename } = splitPath(path);
+  let folder = "";
+  for (const wanted of subdir === "" ? [] : subdir.split("/")) {
+    const alike: string[] = [];
+    for await (const { path: found, kind } of fs.list(folder)) {
+      const name = fileNameOf(found);
+      if (kind === "dir" && foldCase(name) === foldCase(wanted)) alike.push(name);
+    }
+    if (alike.length === 0) return path;
+    folder = joinPath(folder, alike.includes(wanted) ? wanted : alike[0]!);
+  }
+  return joinPath(folder, filename);
 }

@@ -60,6 +60,23 @@ it("says which files aren't here because others have their names, but for letter
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("brings new files into a folder whose letter case somebody has changed elsewhere", async () => {
+  const server = new BenchServer();
+  const here = new MemoryVaultFs({ "plans/a.md": "a" });
+  const there = new MemoryVaultFs({}, { caseFolding: true });
+  const [ours, theirs] = [await server.connect("a", here), await server.connect("b", there)];
+  await expect.poll(() => there.texts()).toEqual({ "plans/a.md": "a" });
+  await here.renameDir("plans", "Plans");
+  here.put("Plans/b.md", "b");
+  ours.look(["plans", "Plans"]);
+  await expect.poll(() => there.texts()).toEqual({ "plans/a.md": "a", "plans/b.md": "b" });
+  there.put("plans/b.md", "changed");
+  theirs.look(["plans/b.md"]);
+  await expect.poll(() => here.texts()).toMatchObject({ "Plans/a.md": "a", "Plans/b.md": "changed" });
+  expect(theirs.progress().takenNames).toEqual([]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("names what the disk has no room for, and takes it in once there is some", async () => {
   const server = new BenchServer();
   const ours = await server.connect("a", new MemoryVaultFs({ "a.md": "a", "b.md": "b" }));
