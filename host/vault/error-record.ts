@@ -16,7 +16,7 @@ function recordOf(error: unknown): VaultErrorRecord {
     message,
     ...(typeof code === "string" && { code }),
     ...(error instanceof PathIdentityError && {
-      identity: { operation: error.operation, requestedPath: error.requestedPath },
+      identity: { operation: error.operation, requestedPath: error.requestedPath, actualPath: error.actualPath },
     }),
   };
 }

@@ -244,7 +244,7 @@ export class VaultFiles {
       await (operation === "rename" ? this.fs.rename(from, to, options) : this.fs.renameDir(from, to));
     } catch (error) {
       if (!(error instanceof VaultPathIdentityError)) throw error;
-      throw lookalikeError(operation, `${from}/`.startsWith(`${error.vaultPath}/`) ? from : to);
+      throw lookalikeError(operation, `${from}/`.startsWith(`${error.vaultPath}/`) ? from : to, error);
     }
   }
 }
@@ -293,7 +293,7 @@ async function changing<T>(operation: string, path: string, change: () => Promis
   try {
     return await change();
   } catch (error) {
-    throw error instanceof VaultPathIdentityError ? lookalikeError(operation, path) : error;
+    throw error instanceof VaultPathIdentityError ? lookalikeError(operation, path, error) : error;
   }
 }
 
@@ -306,10 +306,15 @@ async function unlessAbsent<T>(work: () => Promise<T>): Promise<T | null> {
   }
 }
 
-function lookalikeError(operation: string, requestedPath: string): PathIdentityError {
+function lookalikeError(
+  operation: string,
+  requestedPath: string,
+  { actualPath }: VaultPathIdentityError,
+): PathIdentityError {
   return new PathIdentityError({
     operation,
     requestedPath,
+    actualPath,
     message: `Vault ${operation} target differs in case or form from an existing entry: ${requestedPath}`,
   });
 }

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { QuimbelNative } from "../../shared/bridge/objects";
 import { unpackReadings } from "../../shared/bridge/packed-readings";
 import type { VaultWatchBatch } from "../../shared/bridge/vault";
+import { VaultTree } from "../../shared/fs/node/vault-tree";
 import { describeVaultFs } from "../../shared/fs/test-contract";
 import type { FileReading, VaultWatchEvent } from "../../shared/fs/types";
 import { sha256Hex } from "../../shared/json/digest";
@@ -105,6 +106,17 @@ afterEach(() => {
 describeVaultFs("window's", async () => ({ fs: new DesktopVaultFs(identity, native.vault) }), {
   checksIdentity: true,
   caseFolding: false,
+});
+
+it("tells how a name is spelled that meets another where letter case is ignored", async () => {
+  const { vault } = native;
+  await vault.write(identity, "Plans/a.md", new Uint8Array(1));
+  const ignoresCase = vi.spyOn(VaultTree.prototype, "ignoresCase").mockResolvedValue(true);
+  const files = new DesktopVaultFs(identity, vault);
+  const refused = { name: "PathIdentityError", actualPath: "Plans" };
+  await expect(files.writeNew("plans/b.md", new Uint8Array(1))).rejects.toMatchObject(refused);
+  await expect(files.rename("Plans/a.md", "plans/b.md")).rejects.toMatchObject(refused);
+  ignoresCase.mockRestore();
 });
 
 it("answers a subscription before its first batch, and gathers what happens at once", async () => {

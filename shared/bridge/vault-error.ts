@@ -8,7 +8,11 @@ export interface VaultErrorRecord {
   /** The system's code, for example "ENOSPC". */
   readonly code?: string;
   /** Of a `PathIdentityError`. */
-  readonly identity?: { readonly operation: string; readonly requestedPath: string };
+  readonly identity?: {
+    readonly operation: string;
+    readonly requestedPath: string;
+    readonly actualPath: string | null;
+  };
 }
 
 const VAULT_ERROR_MARKER = "[quimbel-vault-error]";

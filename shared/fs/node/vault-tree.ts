@@ -16,8 +16,14 @@ const realpath = promisify(fs.realpath.native);
 export class VaultPathIdentityError extends Error {
   override readonly name = "VaultPathIdentityError";
 
-  /** `vaultPath` is the folder or file that differs, which may lie above the one asked for. */
-  constructor(readonly vaultPath: string) {
+  /**
+   * `vaultPath` is the folder or file that differs, which may lie above the one asked for. `actualPath` is how the entry
+   * is spelled that has its name, or the name of a folder above.
+   */
+  constructor(
+    readonly vaultPath: string,
+    readonly actualPath: string | null = null,
+  ) {
     super("Vault path does not match the exact on-disk path identity.");
   }
 }
@@ -141,8 +147,9 @@ export class VaultTree {
       const stored = names.find((other) => other.normalize("NFC") === name);
       if (stored === undefined) {
         const folded = foldCase(name);
-        if (names.some((other) => foldCase(other) === folded)) throw new VaultPathIdentityError(vaultPath);
-        return;
+        const other = names.find((each) => foldCase(each) === folded);
+        if (other === undefined) return;
+        throw new VaultPathIdentityError(vaultPath, this.relative(path.join(folder, other)));
       }
       folder = path.join(folder, stored);
     }

@@ -85,6 +85,7 @@ export class LocalFiles {
 
   private async takeName(path: string, work: () => Promise<void>): Promise<boolean> {
     const { fs } = this.context.vault;
+    let removed: string | null = null;
     for (;;) {
       try {
         await work();
@@ -97,7 +98,10 @@ export class LocalFiles {
         if (!isFolder && !(error instanceof PathIdentityError)) throw error;
         // A folder without files is in nobody's way.
         const actualPath = isFolder ? path : (error as PathIdentityError).actualPath;
-        if (actualPath === null || !(await removeIfEmpty(fs, actualPath))) return false;
+        // Some storages say of a file, too, that it is gone as a folder.
+        if (actualPath === null || actualPath === removed) return false;
+        if (!(await removeIfEmpty(fs, actualPath))) return false;
+        removed = actualPath;
       }
     }
   }

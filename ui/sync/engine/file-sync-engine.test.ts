@@ -44,6 +44,8 @@ it("keeps on this device what its rules name, until they no longer do", async ()
 it("says which files aren't here because others have their names, but for letter case", async () => {
   const server = new BenchServer();
   const there = new MemoryVaultFs({}, { caseFolding: true });
+  // Some storages say of a file, too, that it is gone as a folder.
+  vi.spyOn(there, "deleteDir").mockResolvedValue();
   const [ours, theirs] = [
     await server.connect("a", new MemoryVaultFs({ "Plan.md": "one", "plan.md": "two" })),
     await server.connect("b", there),

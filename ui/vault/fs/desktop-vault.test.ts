@@ -142,7 +142,7 @@ describe("failures of the host", () => {
 
   it("keep the path identity only of known operations", () => {
     const record = { name: "PathIdentityError", message: "lookalike" };
-    const identity = { operation: "write", requestedPath: "a.md" };
+    const identity = { operation: "write", requestedPath: "a.md", actualPath: "A.md" };
     const known = rebuildVaultIpcError(failure({ ...record, identity }));
     expect(known).toBeInstanceOf(PathIdentityError);
     expect(known).toMatchObject({ ...record, ...identity });

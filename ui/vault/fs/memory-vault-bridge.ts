@@ -112,7 +112,7 @@ function describeFailure(error: unknown): string {
     message,
     ...(typeof code === "string" && { code }),
     ...(error instanceof PathIdentityError && {
-      identity: { operation: error.operation, requestedPath: error.requestedPath },
+      identity: { operation: error.operation, requestedPath: error.requestedPath, actualPath: error.actualPath },
     }),
   });
 }
