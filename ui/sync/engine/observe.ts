@@ -9,7 +9,7 @@ import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
 import { COARSE_TIME_MS, MOVE_WINDOW_MS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
-import { newManifestEntry } from "../safety/manifest-entry";
+import { isDirty, newManifestEntry } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import type { LongFiles } from "./long-files";
@@ -43,6 +43,8 @@ class Observation {
   /** Where another note lies now than the private one that was there, as their texts tell. */
   private readonly replaced = new Set<string>();
   private readonly files = new Map<string, ManifestEntry | null>();
+  /** The links in each folder; null for one that isn't there. */
+  private readonly links = new Map<string, ReadonlySet<string> | null>();
   private readonly slices = new Slices();
 
   constructor(
@@ -240,7 +242,7 @@ class Observation {
       await this.restIfDue();
       this.found(newManifestEntry(await this.numberFor(path)), path, this.sights.get(path)!);
     }
-    for (const entry of lost.values()) if (entry.path !== null) this.lose(entry, entry.path);
+    for (const entry of lost.values()) if (entry.path !== null) await this.lose(entry, entry.path);
   }
 
   /** One that was synced elsewhere before keeps the number by which other devices know it, wherever it lies now. */
@@ -265,16 +267,44 @@ class Observation {
     this.files.set(entry.file, { ...entry, ...seen });
   }
 
-  private lose(entry: ManifestEntry, path: string): void {
-    const { missing, now, lookLater, longFiles } = this.engine;
+  private async lose(entry: ManifestEntry, path: string): Promise<void> {
+    const { missing, now, lookLater, longFiles, resting } = this.engine;
+    const isReplaced = this.sights.get(path) !== null;
+    if (!isReplaced && entry.serverRevId !== null && (await this.isBehindLink(path))) {
+      missing.delete(entry.file);
+      if (!isDirty(entry)) return;
+      // What was still to be sent can't be read any more. If it comes back, it counts as written then.
+      if (entry.contentHash === entry.baseHash) resting.add(entry.file);
+      else this.files.set(entry.file, { ...entry, contentHash: entry.baseHash, size: entry.baseSize, mtime: 0 });
+      return;
+    }
     const since = missing.get(entry.file);
     const mayTurnUp = longFiles.mayBeReading(entry);
     if (since === undefined) missing.set(entry.file, now());
     if (since === undefined || mayTurnUp) lookLater([path], MOVE_WINDOW_MS);
-    const isReplaced = this.sights.get(path) !== null;
     const isGone = since !== undefined && now() - since >= MOVE_WINDOW_MS && !mayTurnUp;
     if (isGone) missing.delete(entry.file);
     if (isGone || isReplaced) this.files.set(entry.file, this.withoutPlace(entry, isGone));
+  }
+
+  /**
+   * Whether a link has taken the place of a file, or of a folder above it. Links don't travel. But whoever put one there
+   * has deleted nothing: it may lead to a disk that isn't connected now.
+   */
+  private async isBehindLink(path: string): Promise<boolean> {
+    const { vault, couldNotRead } = this.engine;
+    try {
+      for (let at = path; at !== ""; at = folderOf(at)) {
+        const folder = folderOf(at);
+        if (!this.links.has(folder)) this.links.set(folder, await linksIn(vault.fs, folder));
+        const links = this.links.get(folder);
+        if (links) return links.has(at);
+      }
+      return false;
+    } catch (error) {
+      couldNotRead(path, error);
+      return true;
+    }
   }
 
   /** Files whose place another one has taken, and that turned up nowhere. */
@@ -311,14 +341,25 @@ export async function lookAtFile(
 ): Promise<Sight | null | undefined> {
   try {
     const stat = await fs.stat(path);
-    // Links don't travel. But whoever put one in a file's place has not deleted it.
-    if (stat?.symbolicLink) return entry ?? null;
-    if (stat?.kind !== "file") return null;
+    if (stat?.kind !== "file" || stat.symbolicLink) return null;
     if (entry && !isDoubted && isAsSeen(entry, stat)) return entry;
     if (longFiles?.isLong(path, stat.size)) return longFiles.sightOf(path, stat);
     const bytes = await fs.read(path);
     const contentHash = await hashOf(bytes);
     return { contentHash, size: bytes.length, mtime: stat.modifiedAt, noteId: noteIdIn(path, bytes) };
+  } catch (error) {
+    if (isMissingEntryError(error)) return null;
+    throw error;
+  }
+}
+
+async function linksIn(fs: Pick<IVaultFs, "list">, folder: string): Promise<ReadonlySet<string> | null> {
+  const links = new Set<string>();
+  try {
+    for await (const entry of fs.list(folder, { includeSymbolicLinks: true })) {
+      if (entry.symbolicLink) links.add(entry.path);
+    }
+    return links;
   } catch (error) {
     if (isMissingEntryError(error)) return null;
     throw error;
