@@ -1,7 +1,8 @@
 import { compareText, jsonEqual } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { mergeLists } from "../../note/text/compare-lists";
-import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { parseFrontmatter, readHeader } from "../../note/text/frontmatter-reader";
+import { locateHeader } from "../../note/text/header-layout";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { mergeJsonValues } from "./json-merge";
@@ -108,41 +109,98 @@ export function splitNote(text: string): SplitNote {
 export function joinNote(headers: Headers, frontmatter: NoteFrontmatter, body: string): string {
   const [, ours, theirs] = headers;
   const text = body.replace(/^(?:\r?\n)+/, "");
-  const merged = mergeHeaderLines(withOneTime(headers, frontmatter));
+  const merged = mergeHeaderLines(headers);
+  const grounds: [header: string, frontmatter: NoteFrontmatter][] = [[merged.header, withNested(frontmatter, merged)]];
   // Lines of one side may not fit those of the other: then one side's header is the ground.
-  for (const header of [merged, ...[ours, theirs].sort(compareText).reverse()]) {
-    const note = patchNoteFile(header + body, frontmatter, body);
+  for (const header of [ours, theirs].sort(compareText).reverse()) grounds.push([header, frontmatter]);
+  for (const [header, wanted] of grounds) {
+    const note = patchNoteFile(header + body, wanted, body);
     const read = parseFrontmatter(note);
-    if (read.content === text && jsonEqual(withoutEmpty(read.data), withoutEmpty(frontmatter))) return note;
+    if (read.content === text && jsonEqual(withoutEmpty(read.data), withoutEmpty(wanted))) return note;
   }
   return patchNoteFile(body, frontmatter, body);
 }
 
-type Headers = readonly [base: string, ours: string, theirs: string];
-
-const TIME_LINE = /^updated:.*$/m;
-
-/** Every save writes its time: that both sides did says nothing against what either has changed in the next lines. */
-function withOneTime(headers: Headers, { updated }: NoteFrontmatter): Headers {
-  const lines = headers
-    .slice(1)
-    .flatMap((header) => TIME_LINE.exec(header)?.[0] ?? [])
-    .sort(compareText);
-  const line = lines.find((text) => jsonEqual(parseFrontmatter(`---\n${text}\n---\n`).data["updated"], updated));
-  if (line === undefined) return headers;
-  return headers.map((header) => header.replace(TIME_LINE, () => line)) as unknown as Headers;
+/**
+ * Names inside of a property read as properties of the note, whichever one they stand in. So what became of them in one
+ * says nothing of another, but the merged lines do.
+ */
+function withNested(frontmatter: NoteFrontmatter, { header, isClashing }: MergedHeader): NoteFrontmatter {
+  const layout = locateHeader(header);
+  const holders = layout ? [...readHeader(layout.source, layout.lines).holders] : [];
+  const isTold = (name: string) => isClashing && Object.hasOwn(frontmatter, name);
+  const nested = holders.filter(([name, { indent }]) => indent > 0 && !isTold(name));
+  if (nested.length === 0) return frontmatter;
+  return recordFrom([...Object.entries(frontmatter), ...nested.map(([name, { value }]) => [name, value] as const)]);
 }
 
-function mergeHeaderLines([base, ours, theirs]: Headers): string {
-  const [before, left, right] = [base, ours, theirs].map((header) => header.split(/(?<=\n)/));
-  const merged = mergeLists(left!, before!, right!).flatMap(({ ok, conflict }) => {
-    if (ok) return ok;
-    const sides = [conflict.a, conflict.b].sort((a, b) => compareText(a.join(""), b.join("")));
-    const [other, taken] = sides as [string[], string[]];
-    // The values are put right afterwards, but a remark stands nowhere else.
-    return [...other.filter((line) => /^\s*#/.test(line) && ![...taken, ...conflict.o].includes(line)), ...taken];
+type Headers = readonly [base: string, ours: string, theirs: string];
+
+interface MergedHeader {
+  readonly header: string;
+  /** Both sides changed the same lines inside of a property, and only those of one are here. */
+  readonly isClashing: boolean;
+}
+
+/**
+ * Each property comes from the side that changed it, with what is nested below it: lines of two properties next to each
+ * other, or with the same names inside, have nothing to do with each other.
+ */
+function mergeHeaderLines(headers: Headers): MergedHeader {
+  const [base, ours, theirs] = headers.map(linesByProperty) as [Parts, Parts, Parts];
+  const isChanged = (side: Parts, name: string) =>
+    side.has(name) && side.get(name)!.join("") !== base.get(name)!.join("");
+  // What one side removed and the other changed counts as new there, so that it stays.
+  const known = [...base.keys()].filter(
+    (name) => (ours.has(name) || !isChanged(theirs, name)) && (theirs.has(name) || !isChanged(ours, name)),
+  );
+  const order = mergeLists([...ours.keys()], known, [...theirs.keys()]).flatMap(
+    ({ ok, conflict }) => ok ?? inOneOrder(conflict.a, conflict.b).flat(),
+  );
+  let isClashing = false;
+  const merged = [...new Set(order)].flatMap((name) => {
+    const [before, left, right] = [base, ours, theirs].map((parts) => parts.get(name) ?? []);
+    return mergeLists(left!, before!, right!).flatMap(({ ok, conflict }) => {
+      if (ok) return ok;
+      const [other, taken] = inOneOrder(conflict.a, conflict.b);
+      isClashing ||= [...other, ...taken].some((line) => /^\s+[^\s#]/.test(line));
+      // The values are put right afterwards, but a remark stands nowhere else.
+      return [...other.filter((line) => /^\s*#/.test(line) && ![...taken, ...conflict.o].includes(line)), ...taken];
+    });
   });
-  return merged.join("");
+  return { header: merged.join(""), isClashing };
+}
+
+/** The same on every device, whichever side is its own. */
+function inOneOrder(...sides: [string[], string[]]): [string[], string[]] {
+  return sides.sort((a, b) => compareText(a.join(""), b.join("")));
+}
+
+type Parts = ReadonlyMap<string, readonly string[]>;
+
+/** A rule, or the key of a property that isn't nested in another one. */
+const OUTER_LINE = /^(?:---|\.\.\.|[^\s#=-][^=]*?:)(?=\s|$)/;
+
+/** The lines of each property, with the remarks above it. */
+function linesByProperty(header: string): Parts {
+  let part: string[] = [];
+  let remarks: string[] = [];
+  const parts = new Map([["", part]]);
+  for (const line of header.split(/(?<=\n)/)) {
+    if (/^\s*(?:#|$)/.test(line)) {
+      remarks.push(line);
+      continue;
+    }
+    let name = OUTER_LINE.exec(line)?.[0];
+    if (name !== undefined) {
+      while (parts.has(name)) name += ":";
+      part = [];
+      parts.set(name, part);
+    }
+    part.push(...remarks, line);
+    remarks = [];
+  }
+  return parts.set("#", remarks);
 }
 
 function withoutEmpty(frontmatter: NoteFrontmatter): unknown {
