@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { PlainVault } from "../../../dev/sync-model/plain-vault";
+import { alreadyExistsError } from "../../../shared/fs/errors";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
 import { STATE_KEYS } from "../records/constants";
@@ -135,12 +136,16 @@ it("deletes nothing elsewhere that has given way to a link", async () => {
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
-it("names a file whose place a folder has here, and goes on with the rest", async () => {
+it("names a file whose place something has here that no look finds, as a dead link, and goes on with the rest", async () => {
   const server = new BenchServer();
   const ours = await server.connect("a", new MemoryVaultFs({ Trip: "a", "b.md": "b" }));
   await exchanged(ours);
   const there = new MemoryVaultFs();
-  await there.mkdir("Trip");
+  const write = there.writeNew.bind(there);
+  const taken = vi.spyOn(there, "writeNew").mockImplementation(async (path, bytes) => {
+    if (path === "Trip") throw alreadyExistsError();
+    return write(path, bytes);
+  });
   // Its clock is faster than its timers.
   const time = { now: () => Date.now() * 1000, setTimer: (work: () => void, ms: number) => setTimeout(work, ms / 500) };
   const theirs = await server.connect("b", there, undefined, time);
@@ -148,7 +153,7 @@ it("names a file whose place a folder has here, and goes on with the rest", asyn
     .poll(() => theirs.progress().quarantinedRevisions)
     .toEqual([{ path: "Trip", problem: "cannot-be-written" }]);
   await exchanged(theirs);
-  await there.deleteDir("Trip");
+  taken.mockRestore();
   await theirs.retryQuarantinedRevision("Trip");
   await expect.poll(() => there.texts()).toEqual({ Trip: "a", "b.md": "b" });
   await Promise.all([ours.stop(), theirs.stop()]);
