@@ -1,4 +1,4 @@
-import { LIFETIMES } from "../shared/account/limits";
+import { ACCOUNT_LIMITS, LIFETIMES } from "../shared/account/limits";
 import type { BlobStore } from "./blobs/blob-store";
 import type { Calendars } from "./calendar/calendars";
 import type { World } from "./ports";
@@ -16,7 +16,8 @@ const DAY = 24 * HOUR;
 const CONTENT_MS = DAY;
 /** Clients may still refer to a blob that they sent long ago. */
 const BLOB_MS = 30 * DAY;
-const REVISIONS_PER_PATH = 500;
+/** A device that was away for longer counts on there being so many. */
+const REVISIONS_PER_PATH = ACCOUNT_LIMITS.maxLineageAncestors;
 
 export interface CleanupOptions {
   readonly database: RecordsDatabase;

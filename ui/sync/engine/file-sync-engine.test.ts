@@ -1,5 +1,6 @@
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { PlainVault } from "../../../dev/sync-model/plain-vault";
+import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { alreadyExistsError } from "../../../shared/fs/errors";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
@@ -237,6 +238,33 @@ it("sends only what changed of a long note, and the others put it together", asy
   expect(sizes).toHaveLength(3);
   for (const size of sizes.slice(1)) expect(size).toBeLessThan(1000);
   await Promise.all([ours.stop(), theirs.stop(), third.stop()]);
+});
+
+it("joins a note that was changed more often elsewhere than the server remembers", async () => {
+  const limits: { maxLineageAncestors: number } = ACCOUNT_LIMITS;
+  const { maxLineageAncestors } = limits;
+  onTestFinished(() => void Object.assign(limits, { maxLineageAncestors }));
+  limits.maxLineageAncestors = 5;
+  const server = new BenchServer();
+  const files = { "a.md": "Old plan\n\nEnd\n", "b.md": "Old plan\n\nEnd\n" };
+  const [here, there] = [new MemoryVaultFs(files), new MemoryVaultFs()];
+  const ours = await server.connect("a", here);
+  await exchanged(ours);
+  const state = new MemorySyncStateStore();
+  const before = await server.connect("b", there, state);
+  await exchanged(before);
+  await before.stop();
+  for (let change = 1; change <= 8; change++) {
+    for (const path of Object.keys(files)) here.put(path, `Plan ${change}\n\nEnd\n`);
+    ours.look(Object.keys(files));
+    await exchanged(ours);
+  }
+  there.put("b.md", "Old plan\n\nThe end\n");
+  const after = await server.connect("b", there, state);
+  const joined = { "a.md": "Plan 8\n\nEnd\n", "b.md": "Plan 8\n\nThe end\n" };
+  await expect.poll(() => there.texts()).toMatchObject(joined);
+  await expect.poll(() => here.texts()).toMatchObject(joined);
+  await Promise.all([ours.stop(), after.stop()]);
 });
 
 it("names files that other devices can't store, and sends them once they have another name", async () => {

@@ -1,6 +1,8 @@
+import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { type FileRevisionLineage, isFileRevisionLineage } from "../../../shared/account/vault-frames";
 import type { IncomingRevision, RevisionAncestor } from "../records/apply";
 import type { ManifestStore } from "../records/manifest";
+import { isNewer } from "../safety/manifest-entry";
 import { openLineage } from "../safety/payload";
 import type { Questions } from "./questions";
 
@@ -38,14 +40,20 @@ export class Lineages {
     const { vaultId, vaultKey } = this.options;
     this.asked += 1;
     const requestId = String(this.asked);
-    const { ancestors } = await this.questions.ask(
+    const answer = await this.questions.ask(
       { type: "file-revision-lineage-get", vaultId, requestId, path, headRevId: revId, stopAtRevId },
       (frame): frame is FileRevisionLineage => isFileRevisionLineage(frame) && frame.requestId === requestId,
     );
-    const steps = await openLineage(vaultKey, { vaultId, path, parentRevId, ...meta }, ancestors);
-    return steps.map(({ revId: ancestor, deleted, meta: { contentHash } }) => ({
+    const steps = await openLineage(vaultKey, { vaultId, path, parentRevId, ...meta }, answer.ancestors);
+    const ancestors = steps.map(({ revId: ancestor, deleted, meta: { contentHash } }) => ({
       revId: ancestor,
       contentHash: deleted ? null : contentHash,
     }));
+    // Some minutes of typing are more revisions than the server remembers. What was accepted before all of these counts
+    // as the one before them.
+    const { serverRevId = null, baseHash = null } = this.manifest.get(meta.file) ?? {};
+    const isCutShort = steps.length >= ACCOUNT_LIMITS.maxLineageAncestors - 1;
+    if (!isCutShort || serverRevId === null || !isNewer(steps.at(-1)!.revId, serverRevId)) return ancestors;
+    return [...ancestors, { revId: serverRevId, contentHash: baseHash }];
   }
 }
