@@ -270,6 +270,12 @@ it("doesn't count the records of a folder for an older copy of it", async () => 
   await runner.stop();
   await runner.start();
   expect(await engines[1]!.state.get("v1", "head")).toBe("second");
+  await engines[1]!.state.write("v1", new Map());
+  await settle();
+  // A long upload of the sync that has ended is over.
+  await expect(remember("late")).rejects.toThrow("ended");
+  await settle();
+  expect([engines.length, await engines[1]!.state.get("v1", "head")]).toEqual([2, "second"]);
 
   fs.put(FOLDER_MARK_PATH, backup);
   await expect(engines[1]!.state.write("v1", new Map([["head", "third"]]))).rejects.toThrow("begins anew");

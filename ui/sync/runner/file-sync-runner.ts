@@ -293,7 +293,7 @@ export class FileSyncRunner implements SyncRunner {
     const letGo = await this.window.holdName(`quimbel:sync-records:${localStateId}`);
     if (letGo) this.endings.push(letGo);
     if (letGo && (await records.areOfFolder())) {
-      this.endings.push(() => records.renewMark());
+      this.endings.push(() => records.close());
       return records;
     }
     this.localStateId = await takeNewLocalStateId();

@@ -31,6 +31,7 @@ export class FolderRecords implements SyncStateStore {
   /** Will be the folder's next one. */
   private next: string | null = null;
   private isStrange = false;
+  private isOver = false;
   private readonly queue = new WriteQueues();
   /** What came while something else was being written. */
   private waiting: { readonly changes: Map<string, unknown>; readonly written: Promise<void> } | null = null;
@@ -74,6 +75,7 @@ export class FolderRecords implements SyncStateStore {
   }
 
   private async writeNow(changes: ReadonlyMap<string, unknown>): Promise<void> {
+    if (this.isOver) throw new Error("Sync has ended.");
     if (!(await this.areOfFolder())) {
       if (!this.isStrange) this.options.onStrangeFolder();
       this.isStrange = true;
@@ -86,12 +88,15 @@ export class FolderRecords implements SyncStateStore {
     this.known = known;
     this.next = next;
     const { setTimer = setTimeout } = this.options;
-    setTimer(() => void this.renewMark(), RENEWAL_MS);
+    setTimer(() => void this.queue.run("", () => this.renew()), RENEWAL_MS);
   }
 
-  /** Marks the folder, if something changed since. */
-  renewMark(): Promise<void> {
-    return this.queue.run("", () => this.renew());
+  /** Sync ends. What comes afterwards, such as the end of a long upload, must not change what the next one knows. */
+  close(): Promise<void> {
+    return this.queue.run("", async () => {
+      await this.renew();
+      this.isOver = true;
+    });
   }
 
   /** Whether the folder is as these records left it. */
@@ -107,6 +112,7 @@ export class FolderRecords implements SyncStateStore {
     return Boolean(mark) && Array.isArray(known) && known.includes(mark);
   }
 
+  /** Marks the folder, if something changed since. */
   private async renew(): Promise<void> {
     const { next } = this;
     this.next = null;
