@@ -178,6 +178,31 @@ it("uploads a video beside the notes, and once more when the server lost it", as
   await vi.waitFor(() => expect(line.uploads).toHaveLength(2));
 });
 
+it("sends nothing again and again while this device has no room to note that it arrived", async () => {
+  const state = new MemorySyncStateStore();
+  const { manifest, outbox, seal, ack, paths, line } = openOutbox(state);
+  await seal("a.mp4", new Uint8Array((ACCOUNT_LIMITS.maxInlineContentLength / 4) * 3 + 3));
+  await seal("b");
+  const full = vi.spyOn(state, "write").mockRejectedValue(new DOMException("no room", "QuotaExceededError"));
+  outbox.setConnected(true);
+  await vi.waitFor(() => expect(line.uploads).toEqual(["a.mp4"]));
+  let sent = 0;
+  for (let second = 0; second < 600; second++) {
+    for (const name of paths()) {
+      sent += 1;
+      expect(name).toBe("b2");
+      await outbox.answered(ack("b", 2), () => Promise.reject(new Error("no room"))).catch(() => {});
+    }
+    await wait(1000);
+  }
+  expect(line.uploads).toEqual(["a.mp4"]);
+  expect(sent).toBeLessThan(12);
+  full.mockRestore();
+  await wait(300_000);
+  expect(manifest.outgoing("a.mp4")).toHaveProperty("blobRef");
+  expect([...new Set(paths())].sort()).toEqual(["a.mp41", "b2"]);
+});
+
 it("refuses a window without room, and frees what is finished", () => {
   expect(() => new EndpointDeliveryWindow(0, 1)).toThrow("invalid capacity");
   const window = new EndpointDeliveryWindow(2, 10);

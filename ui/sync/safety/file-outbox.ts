@@ -77,6 +77,12 @@ export class FileOutbox {
   /** The versions that certainly never left, by file. Of all others the server may know. */
   private readonly unsent = new Map<string, number>();
   private readonly uploads = new Set<string>();
+  /** What arrived beside the line, and isn't noted yet. */
+  private readonly uploaded = new Map<number, StoredBlob>();
+  /** How often in a row this device's storage couldn't note what became of a file's entry. */
+  private readonly unnoted = new Map<string, number>();
+  /** Such files for a while: their entries would leave again and again without a pause. */
+  private readonly resting = new Set<string>();
   /** Files whose entries are being taken back. */
   private readonly withdrawn = new Set<string>();
 
@@ -100,6 +106,7 @@ export class FileOutbox {
       addresses: addressesOf,
       eligible: (entry) =>
         !this.uploads.has(entry.file) &&
+        !this.resting.has(entry.file) &&
         (this.uploads.size < MAX_UPLOADS || !this.mayBeBlob(entry)) &&
         (options.canPublish?.(entry) ?? true),
       prepare: (entry) => this.prepare(entry),
@@ -208,12 +215,30 @@ export class FileOutbox {
   }
 
   /** Does nothing to an entry that was given up or replaced meanwhile. */
-  private store(entry: FileOutboxEntry, next: FileOutboxEntry | null = entry): Promise<void> {
+  private async store(entry: FileOutboxEntry, next: FileOutboxEntry | null = entry): Promise<void> {
     const { manifest } = this.options;
-    return manifest.write(() => {
-      const isCurrent = manifest.outgoing(entry.file)?.clientSeq === entry.clientSeq;
-      return isCurrent ? { outbox: new Map([[entry.file, next]]) } : {};
-    });
+    try {
+      await manifest.write(() => {
+        const isCurrent = manifest.outgoing(entry.file)?.clientSeq === entry.clientSeq;
+        return isCurrent ? { outbox: new Map([[entry.file, next]]) } : {};
+      });
+      this.unnoted.delete(entry.file);
+    } catch (error) {
+      this.rest(entry.file);
+      throw error;
+    }
+  }
+
+  private rest(file: string): void {
+    if (this.resting.has(file)) return;
+    const failures = (this.unnoted.get(file) ?? 0) + 1;
+    this.unnoted.set(file, failures);
+    this.resting.add(file);
+    const { setTimer = setTimeout } = this.options;
+    setTimer(() => {
+      this.resting.delete(file);
+      this.delivery.schedule();
+    }, retryDelay(failures));
   }
 
   private async prepare(refused: FileOutboxEntry) {
@@ -258,8 +283,10 @@ export class FileOutbox {
     this.uploads.add(entry.file);
     const isCurrent = () => manifest.outgoing(entry.file)?.clientSeq === entry.clientSeq;
     try {
-      const blob = await wire.upload(entry, content);
+      const blob = this.uploaded.get(entry.clientSeq) ?? (await wire.upload(entry, content));
+      this.uploaded.set(entry.clientSeq, blob);
       if (isCurrent()) await this.store({ ...entry, ...blob });
+      this.uploaded.delete(entry.clientSeq);
     } catch (error) {
       const attempts = entry.attempts + 1;
       const blocked = this.blockedBy(entry, error);
