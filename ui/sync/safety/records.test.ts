@@ -1,4 +1,4 @@
-import { IDBFactory, IDBKeyRange } from "fake-indexeddb";
+import { IDBFactory, IDBKeyRange, IDBObjectStore } from "fake-indexeddb";
 import { beforeAll, expect, it, vi } from "vitest";
 import { revisionId } from "../../../shared/account/revision-names";
 import { STATE_KEYS } from "../records/constants";
@@ -59,6 +59,27 @@ it.each([
   const change = () => state.write("v", new Map([["c", 4]]));
   const together = [state.get("v", "c"), state.get("v2", "b:1"), change(), state.get("v", "c")];
   expect(await Promise.all(together)).toEqual([2, "other", undefined, 4]);
+});
+
+it.each([
+  ["NotReadableError", "unavailable"],
+  ["UnknownError", "the disk is busy"],
+])("goes on without a version that the device has lost for good, and no other: %s", async (name, expected) => {
+  const bases = new StoredRevisions(new ObjectStoreSyncStateStore(new IDBFactory()), "v");
+  const ref = await bases.putBaseBytes("f", "1", bytes("long"));
+  const { get } = IDBObjectStore.prototype;
+  const fail = vi.spyOn(IDBObjectStore.prototype, "get").mockImplementation(function (this: IDBObjectStore, key) {
+    if (!String(key).includes(STATE_KEYS.baseBytes)) return get.call(this, key);
+    const request = { error: new DOMException("the disk is busy", name), onerror: (_: unknown) => {} };
+    queueMicrotask(() => request.onerror({ preventDefault() {} }));
+    return request as never;
+  });
+  const found = await bases.getBaseBytes(ref).then(
+    ({ kind }) => kind,
+    ({ message }: Error) => message,
+  );
+  fail.mockRestore();
+  expect(found).toBe(expected);
 });
 
 const entry = (file: string, changes: Partial<ManifestEntry> = {}): ManifestEntry => ({

@@ -39,7 +39,9 @@ export class ObjectStoreSyncStateStore implements SyncStateStore {
             // One value that can't be read keeps no other back.
             request.onerror = (event) => {
               event.preventDefault();
-              question.reject(request.error);
+              // The browser keeps long values as files of their own, and says so when one is gone for good.
+              if (request.error?.name === "NotReadableError") values.set(question, undefined);
+              else question.reject(request.error);
             };
           }
         }),
