@@ -24,6 +24,10 @@ export class EndpointDeliveryWindow {
     return this.active.size;
   }
 
+  get bytes(): number {
+    return this.byteCount;
+  }
+
   /** The token makes out which version of the entry it is. False when there is no room now. */
   start(id: string, token: number, addresses: readonly string[], bytes: number): boolean {
     if (!Number.isSafeInteger(bytes) || bytes < 1 || addresses.length === 0 || addresses.includes("")) return false;

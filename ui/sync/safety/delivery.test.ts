@@ -121,6 +121,19 @@ it("tries again later when the line is mute or the answer can't be stored, and f
   expect(manifest.outgoing("b")?.attempts).toBe(1);
 });
 
+it("doesn't send a long note once more while a slow line still takes it", async () => {
+  const { outbox, seal, ack, paths } = openOutbox();
+  outbox.setConnected(true);
+  await seal("a", new Uint8Array(2 ** 20));
+  await seal("b");
+  expect(paths()).toEqual(["a1", "b2"]);
+  await wait(ANSWER_TIMEOUT_MS + 30_000);
+  expect(paths()).toEqual([]);
+  expect(await outbox.answered(ack("a", 1), async () => "remove")).toBe(true);
+  await wait(ANSWER_TIMEOUT_MS);
+  expect(paths()).toEqual(["b2"]);
+});
+
 it("never has two changes of one place under way, nor more than the line may hold", async () => {
   const { outbox, seal, ack, paths } = openOutbox();
   outbox.setConnected(true);

@@ -53,6 +53,8 @@ export interface EndpointDeliveryOptions<E extends DeliveryEntry> {
 
 /** While something is under way, others wait this long at least: answers come in bursts. */
 const SHORTEST_WAIT_MS = 50;
+/** So many bytes even a slow line takes in a second. */
+const SLOW_LINE_BYTES = 16 * 1024;
 /** Counts as so many failed attempts. */
 const FAILURES_OF_STORAGE = 4;
 
@@ -233,7 +235,9 @@ export class EndpointDelivery<E extends DeliveryEntry> {
       });
       giveUp.catch(() => {}).finally(() => this.schedule());
     };
-    this.ackTimers.set(id, this.setTimer(onTimeout, this.options.ackTimeoutMs));
+    // Whatever is under way has to arrive first. Sent once more, it would only make the way longer.
+    const wayMs = (1000 * this.window.bytes) / SLOW_LINE_BYTES;
+    this.ackTimers.set(id, this.setTimer(onTimeout, this.options.ackTimeoutMs + wayMs));
   }
 
   private async retry(entry: E): Promise<void> {
