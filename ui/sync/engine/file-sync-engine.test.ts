@@ -240,6 +240,31 @@ it("sends only what changed of a long note, and the others put it together", asy
   await Promise.all([ours.stop(), theirs.stop(), third.stop()]);
 });
 
+it("asks again for a change when the server's answer takes too long", async () => {
+  const server = new BenchServer();
+  const long = "A line of a note that nobody wants to send again.\n".repeat(200);
+  const [here, there] = [new MemoryVaultFs({ "a.md": long }), new MemoryVaultFs()];
+  const options = { sendsUpdates: () => true };
+  const ours = await server.connect("a", here, undefined, options);
+  await exchanged(ours);
+  const state = new MemorySyncStateStore();
+  const setTimer = (work: () => void, ms: number) => setTimeout(work, ms / 100);
+  const theirs = await server.connect("b", there, state, { ...options, setTimer });
+  await exchanged(theirs);
+  // Without what was before, the whole note has to be asked for.
+  state.forget("vault-1", STATE_KEYS.baseBytes);
+  const take = theirs.handleServerMessage.bind(theirs);
+  const heads: string[] = [];
+  vi.spyOn(theirs, "handleServerMessage").mockImplementation((frame) => {
+    if (frame.type !== "file-head" || heads.push(frame.path) > 1) take(frame);
+  });
+  here.put("a.md", `${long}The end.\n`);
+  ours.look(["a.md"]);
+  await expect.poll(() => there.texts()["a.md"]).toBe(here.texts()["a.md"]);
+  expect(heads).toEqual(["a.md", "a.md"]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("joins a note that was changed more often elsewhere than the server remembers", async () => {
   const limits: { maxLineageAncestors: number } = ACCOUNT_LIMITS;
   const { maxLineageAncestors } = limits;

@@ -8,7 +8,7 @@ export type OpenedRevision =
   | { readonly kind: "refused"; readonly problem: string; readonly reason?: SuppressionReason }
   /** Its content can't be had now. */
   | { readonly kind: "unreachable" }
-  /** It is here already, there is a newer one, or the line broke: it comes again. */
+  /** It is here already, or there is a newer one, which comes by itself. */
   | { readonly kind: "gone" };
 
 export interface WaitingRevision {

@@ -21,9 +21,12 @@ export async function openRevision(engine: EngineInternals, item: WaitingRevisio
       resting.delete(revId);
       return;
     } catch (error) {
+      // The next line brings it again.
+      if (!incoming.has(item)) return;
       item.opened = failureOf(error);
       if (item.opened) return;
-      options.onError(error);
+      // A slow line may be busy with what this device sends.
+      if (!(error instanceof LineLostError)) options.onError(error);
       const { failures, ms } = resting.add(revId);
       if (failures === MAX_FETCHES) item.opened = { kind: "unreachable" };
       else await new Promise<void>((resolve) => engine.setTimer(resolve, ms));
@@ -33,7 +36,6 @@ export async function openRevision(engine: EngineInternals, item: WaitingRevisio
 
 /** Null for trouble that may pass. */
 function failureOf(error: unknown): OpenedRevision | null {
-  if (error instanceof LineLostError) return { kind: "gone" };
   if (error instanceof FilePayloadError) return { kind: "refused", problem: error.stage };
   return error instanceof BlobRefusedError ? { kind: "unreachable" } : null;
 }
