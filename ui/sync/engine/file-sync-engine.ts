@@ -406,6 +406,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       case "file-revision":
         engine.receive(frame.revision);
         break;
+      case "file-head":
+        // Whoever asked waits no longer, and nobody would ask again.
+        if (frame.revision) engine.receive(frame.revision);
+        break;
       case "file-revision-renamed":
         engine.receive(frame.toRevision);
         engine.receive(frame.fromRevision);
