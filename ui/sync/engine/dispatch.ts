@@ -13,17 +13,22 @@ const SEALED_AT_ONCE = 16;
 /** No further file joins those that are sealed together once they are as long as this. */
 const BYTES_AT_ONCE = 8 * 1024 * 1024;
 
+/** As many files lie ready to leave. */
+const MAX_SEALED = 2 * MAX_IN_FLIGHT;
+
 /** What brings the next change of this device on its way. */
 export function nextOutgoing(engine: EngineInternals): Work | null {
-  const { manifest, worklist, incoming, resting, longFiles } = engine;
-  if (manifest.outboxSize >= 2 * MAX_IN_FLIGHT) return null;
+  const { manifest, worklist, incoming, resting, longFiles, outbox } = engine;
+  const isFull = manifest.outboxSize >= MAX_SEALED;
+  if (isFull && manifest.outboxSize - outbox.state().blocked >= MAX_SEALED) return null;
   const first = nextSecondPlace(engine) ?? nextHandover(engine);
   if (first) return first;
   const planner = new OutgoingPlanner(engine);
   const puts = new Map<string, Put>();
   let long: { readonly step: Put; readonly sealed: SealedContent } | null = null;
   let bytes = 0;
-  for (const file of worklist.dirty) {
+  // What the server has no room for waits until somebody makes some.
+  for (const file of isFull ? worklist.gone : worklist.dirty) {
     const step = resting.has(file) ? null : planner.next(manifest.get(file)!);
     // Another file may have to go first, and rest.
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;

@@ -433,6 +433,28 @@ it.each([
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("still deletes on the server when that has no room for very many files", async () => {
+  const server = new BenchServer();
+  const [here, there] = [new MemoryVaultFs({ "old.md": "old" }), new MemoryVaultFs()];
+  const soon = { now: () => 50 * Date.now(), setTimer: (work: () => void, ms: number) => setTimeout(work, ms / 50) };
+  const ours = await server.connect("a", here, undefined, soon);
+  const theirs = await server.connect("b", there);
+  await expect.poll(() => there.texts()).toEqual({ "old.md": "old" });
+  const take = ours.handleServerMessage.bind(ours);
+  vi.spyOn(ours, "handleServerMessage").mockImplementation((frame) => {
+    const isRefused = frame.type === "file-revision-ack" && frame.path !== "old.md";
+    take(isRefused ? { ...frame, type: "error", code: "storageFull", message: "" } : frame);
+  });
+  for (let file = 0; file < 200; file++) here.put(`New/${file}.md`, "new");
+  ours.look(["New"]);
+  await expect.poll(() => ours.progress().blockedUploads.length).toBeGreaterThan(100);
+  await ours.settled();
+  await here.delete("old.md");
+  ours.look(["old.md"]);
+  await expect.poll(() => there.texts()).not.toHaveProperty(["old.md"]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("sends notes while a long video is read", async () => {
   const server = new BenchServer();
   const here = new MemoryVaultFs({ "Talk.mp4": "long video ".repeat(10) });
