@@ -1,4 +1,4 @@
-import { MAX_IN_FLIGHT } from "../records/constants";
+import { MAX_IN_FLIGHT, SHORT_BYTES } from "../records/constants";
 import type { SealedContent } from "../safety/payload";
 import { giveName } from "./give-name";
 import { nextHandover } from "./handover";
@@ -28,7 +28,7 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
   let long: { readonly step: Put; readonly sealed: SealedContent } | null = null;
   let bytes = 0;
   // What the server has no room for waits until somebody makes some.
-  for (const file of isFull ? worklist.gone : worklist.dirty) {
+  for (const file of isFull ? worklist.gone : shortFirst(engine)) {
     const step = resting.has(file) ? null : planner.next(manifest.get(file)!);
     // Another file may have to go first, and rest.
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
@@ -57,6 +57,15 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     if (isFree) return () => engine.guard(file, () => giveName(engine, file));
   }
   return null;
+}
+
+function* shortFirst({ manifest, worklist }: EngineInternals): Generator<string> {
+  const others: string[] = [];
+  for (const file of worklist.dirty) {
+    if (manifest.get(file)!.size > SHORT_BYTES) others.push(file);
+    else yield file;
+  }
+  yield* others;
 }
 
 function mayDelete({ deletions, worklist, missing, manifest }: EngineInternals): boolean {

@@ -455,6 +455,26 @@ it("still deletes on the server when that has no room for very many files", asyn
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("sends what somebody writes before the pictures that wait", async () => {
+  const server = new BenchServer();
+  const pictures = Array.from({ length: 120 }, (_, index) => [`${index}.png`, "picture".repeat(10_000)] as const);
+  const here = new MemoryVaultFs(Object.fromEntries(pictures));
+  const ours = await server.connect("a", here);
+  const take = ours.handleServerMessage.bind(ours);
+  const arrived: string[] = [];
+  vi.spyOn(ours, "handleServerMessage").mockImplementation((frame) => {
+    if (frame.type === "file-revision-ack" && arrived.push(frame.path) === 1) {
+      here.put("note.md", "a");
+      ours.look(["note.md"]);
+      ours.hurry();
+    }
+    take(frame);
+  });
+  await expect.poll(() => arrived).toHaveLength(121);
+  expect(arrived.indexOf("note.md")).toBeLessThan(80);
+  await ours.stop();
+});
+
 it("sends notes while a long video is read", async () => {
   const server = new BenchServer();
   const here = new MemoryVaultFs({ "Talk.mp4": "long video ".repeat(10) });

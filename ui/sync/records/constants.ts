@@ -14,6 +14,9 @@ export const MOVE_WINDOW_MS = 3 * SECOND;
 /** A file written this shortly before the last look may have changed since without another time. */
 export const COARSE_TIME_MS = 2 * SECOND;
 
+/** Shorter files overtake all others on their way: nobody waits for a thousand pictures to read a word. */
+export const SHORT_BYTES = 64 * KiB;
+
 export const MAX_IN_FLIGHT = 64;
 /** Has room for the longest message beside many short ones. */
 export const MAX_IN_FLIGHT_BYTES = 24 * MiB;

@@ -151,6 +151,15 @@ it("never has two changes of one place under way, nor more than the line may hol
   expect(paths()).toHaveLength(1);
 });
 
+it("lets a note overtake pictures", async () => {
+  const { outbox, seal, paths } = openOutbox();
+  await seal("a.png", new Uint8Array(3), { size: 1_000_000 });
+  await seal("b.md");
+  outbox.setConnected(true);
+  await wait();
+  expect(paths()).toEqual(["b.md2", "a.png1"]);
+});
+
 it("says what the server will never take, and asks a full account again after a while", async () => {
   const { manifest, outbox, seal, paths } = openOutbox();
   outbox.setConnected(true);

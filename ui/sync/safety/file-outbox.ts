@@ -14,6 +14,7 @@ import {
   MAX_UPLOADS,
   RETRY_DELAY,
   SEND_TIMEOUT_MS,
+  SHORT_BYTES,
 } from "../records/constants";
 import type { ManifestStore } from "../records/manifest";
 import type { FileOutboxEntry, OutboxBlockedReason, OutgoingPut } from "../records/outbox";
@@ -95,7 +96,7 @@ export class FileOutbox {
       ackTimeoutMs: ANSWER_TIMEOUT_MS,
       retryDelay,
       now,
-      entries: () => manifest.outbox(),
+      entries: () => this.shortFirst(),
       get: (file) => (this.withdrawn.has(file) ? undefined : manifest.outgoing(file)),
       id: ({ file }) => file,
       put: (entry) => this.store(entry),
@@ -201,6 +202,20 @@ export class FileOutbox {
     const free = blocked.map(({ blockedReason: _, ...entry }) => [entry.file, { ...entry, nextAttemptAt: 0 }] as const);
     if (free.length > 0) await this.options.manifest.write({ outbox: new Map(free) });
     await this.drain();
+  }
+
+  private *shortFirst(): Generator<FileOutboxEntry> {
+    const { manifest } = this.options;
+    const others: string[] = [];
+    for (const entry of manifest.outbox()) {
+      if (entry.kind === "put" && entry.size > SHORT_BYTES) others.push(entry.file);
+      else yield entry;
+    }
+    for (const file of others) {
+      // It may have changed since, or be gone.
+      const entry = manifest.outgoing(file);
+      if (entry) yield entry;
+    }
   }
 
   /** Whether its content may be too long for the line. */
