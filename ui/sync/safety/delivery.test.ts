@@ -3,6 +3,7 @@ import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import type { FileRevisionAck, FileRevisionPut } from "../../../shared/account/vault-frames";
 import { ANSWER_TIMEOUT_MS, FULL_ACCOUNT_RETRY_MS, MAX_IN_FLIGHT, SEND_TIMEOUT_MS } from "../records/constants";
 import type { FileOutboxEntry, OutgoingPut } from "../records/outbox";
+import { type DeliveryEntry, EndpointDelivery } from "./delivery";
 import { EndpointDeliveryWindow } from "./delivery-window";
 import { FileOutbox } from "./file-outbox";
 import { StoredManifest } from "./manifest-store";
@@ -149,6 +150,33 @@ it("never has two changes of one place under way, nor more than the line may hol
   await outbox.answered(ack("f0", 3), async () => "remove");
   await wait(50);
   expect(paths()).toHaveLength(1);
+});
+
+it("packs no message again and again while there is no room for it", async () => {
+  const entry = (clientSeq: number) => ({ clientSeq, attempts: 0, nextAttemptAt: 0 });
+  const entries = new Map([1, 2, 3].map((clientSeq) => [String(clientSeq), entry(clientSeq)]));
+  const prepare = vi.fn(async (next: DeliveryEntry) => ({ bytes: new Uint8Array(6), entry: next }));
+  const send = vi.fn(async () => {});
+  const delivery = new EndpointDelivery<DeliveryEntry>({
+    ...{ maxInFlight: 9, maxInFlightBytes: 10, sendTimeoutMs: 1000, ackTimeoutMs: 60_000, now: () => Date.now() },
+    ...{ retryDelay: () => 0, put: async () => {}, blocked: () => false, block: () => null, prepare, send },
+    entries: () => entries.values(),
+    get: (id) => entries.get(id),
+    id: ({ clientSeq }) => String(clientSeq),
+    remove: async ({ clientSeq }) => void entries.delete(String(clientSeq)),
+    addresses: ({ clientSeq }) => [String(clientSeq)],
+  });
+  delivery.setConnected(true);
+  await wait(10_000);
+  expect([send.mock.calls.length, prepare.mock.calls.length]).toEqual([1, 2]);
+  await delivery.settle(
+    "1",
+    () => true,
+    async () => "remove",
+  );
+  await wait(100);
+  expect([send.mock.calls.length, prepare.mock.calls.length]).toEqual([2, 4]);
+  delivery.setConnected(false);
 });
 
 it("lets a note overtake pictures", async () => {

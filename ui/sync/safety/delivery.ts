@@ -66,6 +66,8 @@ export class EndpointDelivery<E extends DeliveryEntry> {
   private readonly window: EndpointDeliveryWindow;
   private readonly ackTimers = new Map<string, unknown>();
   private readonly settling = new Set<string>();
+  /** How long messages are for which there was no room, by their entries' versions. Packing them takes a while. */
+  private readonly refused = new Map<number, number>();
   private connected = false;
   /** Grows with each lost line. */
   private generation = 0;
@@ -175,7 +177,7 @@ export class EndpointDelivery<E extends DeliveryEntry> {
     for (const entry of this.options.entries()) {
       if (!canGoOn() || this.window.isFull) break;
       if (entry.nextAttemptAt > this.options.now() || !this.isEligible(entry)) continue;
-      const isRoomLeft = await this.sendEntry(entry, canGoOn);
+      const isRoomLeft = this.mayFit(entry) && (await this.sendEntry(entry, canGoOn));
       if (!isRoomLeft) break;
     }
     this.schedule();
@@ -192,7 +194,11 @@ export class EndpointDelivery<E extends DeliveryEntry> {
       const { bytes } = prepared;
       if (bytes.length > options.maxInFlightBytes) throw new WireCapacityError("wire-capacity-exceeded");
       const { clientSeq } = entry;
-      if (!this.window.start(id, clientSeq, options.addresses(prepared.entry), bytes.length)) return false;
+      if (!this.window.start(id, clientSeq, options.addresses(prepared.entry), bytes.length)) {
+        this.refused.set(clientSeq, bytes.length);
+        return false;
+      }
+      this.refused.delete(clientSeq);
       options.changed?.();
       await this.withinTime(options.send(bytes, prepared.entry));
       if (canGoOn() && this.window.token(id) === clientSeq) this.awaitAnswer(prepared.entry);
@@ -273,6 +279,10 @@ export class EndpointDelivery<E extends DeliveryEntry> {
       this.retryTimer = null;
       if (this.connected) this.start();
     }, ms);
+  }
+
+  private mayFit({ clientSeq }: E): boolean {
+    return this.window.bytes + (this.refused.get(clientSeq) ?? 0) <= this.options.maxInFlightBytes;
   }
 
   private isEligible(entry: E): boolean {
