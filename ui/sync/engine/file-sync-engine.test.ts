@@ -455,6 +455,22 @@ it("still deletes on the server when that has no room for very many files", asyn
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("begins with a short frame, however many files there are", async () => {
+  const server = new BenchServer();
+  const names = Array.from({ length: 1000 }, (_, index) => `${"A long name ".repeat(8)}${index}.md`);
+  const here = new MemoryVaultFs(Object.fromEntries(names.map((name) => [name, name])));
+  const state = new MemorySyncStateStore();
+  const before = await server.connect("a", here, state);
+  await exchanged(before);
+  const frames = await before.buildSubscribe("key");
+  expect(JSON.stringify(frames[0]).length).toBeLessThan(64 * 1024);
+  expect(frames.flatMap(({ known }) => Object.keys(known)).sort()).toEqual(names.sort());
+  await before.stop();
+  const after = await server.connect("a", here, state);
+  await exchanged(after);
+  await after.stop();
+});
+
 it("sends what somebody writes before the pictures that wait", async () => {
   const server = new BenchServer();
   const pictures = Array.from({ length: 120 }, (_, index) => [`${index}.png`, "picture".repeat(10_000)] as const);

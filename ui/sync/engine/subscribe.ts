@@ -7,6 +7,8 @@ import type { EngineInternals } from "./internals";
 
 /** What an entry takes besides its path and revision. */
 const ENTRY_OVERHEAD = 8;
+/** The server soon closes a socket that doesn't say what it is for, and a line may be slow. */
+const FIRST_FRAME_BYTES = 64 * 1024;
 /** Room for everything else in the frame, of which the account adds some. */
 const FRAME_OVERHEAD = 16 * 1024;
 
@@ -47,7 +49,8 @@ async function inPages(revisions: readonly Revision[]): Promise<Record<Revision[
     if (slices.due()) await slices.rest();
     // Some characters take an escape.
     const size = 2 * utf8Length(path) + revId.length + ENTRY_OVERHEAD;
-    if (count === ACCOUNT_LIMITS.maxSubscribeEntries || bytes + size > ACCOUNT_LIMITS.maxSubscribeFrameBytes) {
+    const mostBytes = pages.length === 1 ? FIRST_FRAME_BYTES : ACCOUNT_LIMITS.maxSubscribeFrameBytes;
+    if (count === ACCOUNT_LIMITS.maxSubscribeEntries || bytes + size > mostBytes) {
       pages.push({ known: empty(), suppressed: empty() });
       [count, bytes] = [0, FRAME_OVERHEAD];
     }
