@@ -471,6 +471,26 @@ it("begins with a short frame, however many files there are", async () => {
   await after.stop();
 });
 
+it("goes on sending when the clock is set back", async () => {
+  const server = new BenchServer();
+  const names = Array.from({ length: 100 }, (_, index) => `${index}.md`);
+  let ahead = 3_600_000;
+  const here = new MemoryVaultFs(Object.fromEntries(names.map((name) => [name, name])));
+  const ours = await server.connect("a", here, undefined, { now: () => Date.now() + ahead });
+  const take = ours.handleServerMessage.bind(ours);
+  const arrived = new Set<string>();
+  vi.spyOn(ours, "handleServerMessage").mockImplementation((frame) => {
+    if (frame.type !== "file-revision-ack") return take(frame);
+    setTimeout(() => {
+      ahead = 0;
+      arrived.add(frame.path);
+      take(frame);
+    }, 500);
+  });
+  await expect.poll(() => arrived.size).toBe(names.length);
+  await ours.stop();
+});
+
 it("sends what somebody writes before the pictures that wait", async () => {
   const server = new BenchServer();
   const pictures = Array.from({ length: 120 }, (_, index) => [`${index}.png`, "picture".repeat(10_000)] as const);

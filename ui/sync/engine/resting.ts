@@ -1,6 +1,6 @@
 /** What this device's own storage refused a moment ago, and is left alone for a while. */
 export class Resting {
-  private readonly until = new Map<string, { readonly time: number; readonly failures: number }>();
+  private readonly until = new Map<string, { readonly time: number; readonly ms: number; readonly failures: number }>();
 
   constructor(
     private readonly now: () => number,
@@ -9,14 +9,16 @@ export class Resting {
 
   has(key: string): boolean {
     const rest = this.until.get(key);
-    return rest !== undefined && rest.time > this.now();
+    const left = rest ? rest.time - this.now() : 0;
+    // More than there was: the clock was set back.
+    return rest !== undefined && left > 0 && left <= rest.ms;
   }
 
   /** Gives how often in a row that has happened, and how long it rests now. */
   add(key: string): { readonly failures: number; readonly ms: number } {
     const failures = (this.until.get(key)?.failures ?? 0) + 1;
     const ms = REST_MS * failures;
-    this.until.set(key, { time: this.now() + ms, failures });
+    this.until.set(key, { time: this.now() + ms, ms, failures });
     this.wakeIn(ms);
     return { failures, ms };
   }

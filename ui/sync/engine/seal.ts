@@ -19,8 +19,8 @@ type Deletion = Omit<Extract<OutgoingStep, { kind: "delete" }>, "kind"> &
   };
 
 function common({ manifest, now }: EngineInternals, file: string) {
-  const createdAt = now();
-  return { file, clientSeq: manifest.nextClientSeq(), attempts: 0, nextAttemptAt: createdAt, createdAt };
+  // Due at once, also if the clock is set back before it leaves.
+  return { file, clientSeq: manifest.nextClientSeq(), attempts: 0, nextAttemptAt: 0, createdAt: now() };
 }
 
 /** As many sections as one revision has room for. The rest goes with the next one. */
