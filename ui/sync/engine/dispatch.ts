@@ -1,10 +1,10 @@
-import { MAX_IN_FLIGHT, SHORT_BYTES } from "../records/constants";
+import { LONGEST_READ_BYTES, MAX_IN_FLIGHT, SHORT_BYTES } from "../records/constants";
 import type { SealedContent } from "../safety/payload";
 import { giveName } from "./give-name";
 import { nextHandover } from "./handover";
 import type { EngineInternals } from "./internals";
 import { OutgoingPlanner, type OutgoingStep } from "./outgoing";
-import { type Put, putOf, type SealedPut, sealDeletion, sealMove, sealPut } from "./seal";
+import { type Put, putOf, refuseUnread, type SealedPut, sealDeletion, sealMove, sealPut } from "./seal";
 import { stepAside } from "./step-aside";
 import type { Work } from "./work";
 
@@ -33,7 +33,7 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     // Another file may have to go first, and rest.
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
     if (step.kind === "delete" && !mayDelete(engine)) continue;
-    if (step.kind !== "put") {
+    if (step.kind !== "put" || step.entry.size > LONGEST_READ_BYTES) {
       if (puts.size > 0) break;
       return () => engine.guard(step.entry.file, () => send(engine, step));
     }
@@ -118,8 +118,10 @@ async function store(engine: EngineInternals, ready: readonly SealedPut[]): Prom
   engine.sendNow();
 }
 
-async function send(engine: EngineInternals, step: Exclude<OutgoingStep, { kind: "wait" | "put" }>): Promise<void> {
+async function send(engine: EngineInternals, step: Exclude<OutgoingStep, { kind: "wait" }>): Promise<void> {
   switch (step.kind) {
+    case "put":
+      return refuseUnread(engine, step);
     case "delete":
       await sealDeletion(engine, step);
       break;

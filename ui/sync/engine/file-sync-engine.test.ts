@@ -511,6 +511,23 @@ it("sends what somebody writes before the pictures that wait", async () => {
   await ours.stop();
 });
 
+it("names a film that no server takes without ever reading it", async () => {
+  const here = new MemoryVaultFs({ "Film.mp4": "film", "a.md": "a" });
+  const stat = here.stat.bind(here);
+  vi.spyOn(here, "stat").mockImplementation(async (path) => {
+    const found = await stat(path);
+    return found && path === "Film.mp4" ? { ...found, size: 3 * 2 ** 30 } : found;
+  });
+  const read = vi.spyOn(here, "read");
+  const ours = await new BenchServer().connect("a", here);
+  const refused = [{ path: "Film.mp4", reason: "file-too-large" }];
+  await expect.poll(() => ours.progress()).toMatchObject({ blockedUploads: refused, pendingLocal: 0 });
+  await ours.retryUploads();
+  await expect.poll(() => ours.progress()).toMatchObject({ blockedUploads: refused, pendingLocal: 0 });
+  expect(new Set(read.mock.calls.flat())).not.toContain("Film.mp4");
+  await ours.stop();
+});
+
 it("sends notes while a long video is read", async () => {
   const server = new BenchServer();
   const here = new MemoryVaultFs({ "Talk.mp4": "long video ".repeat(10) });

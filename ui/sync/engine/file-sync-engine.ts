@@ -376,8 +376,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   }
 
   /** Tries again to send what the server didn't take. */
-  retryUploads(): Promise<void> {
-    return this.engine.outbox.unblock();
+  async retryUploads(): Promise<void> {
+    await this.engine.outbox.unblock();
+    // Some have to be sealed anew.
+    this.loop.wake();
   }
 
   setConnected(isConnected: boolean): void {

@@ -33,7 +33,7 @@ export class Lineages {
   }
 
   private async ask(
-    { path, revId, parentRevId, meta }: Omit<IncomingRevision, "bytes">,
+    { path, revId, parentRevId, meta, isAnswer }: Omit<IncomingRevision, "bytes">,
     stopAtRevId = this.manifest.get(meta.file)?.serverRevId ?? null,
   ): Promise<readonly RevisionAncestor[]> {
     if (parentRevId === null) return [];
@@ -50,9 +50,9 @@ export class Lineages {
       contentHash: deleted ? null : contentHash,
     }));
     // Some minutes of typing are more revisions than the server remembers. What was accepted before all of these counts
-    // as the one before them.
-    const { serverRevId = null, baseHash = null } = this.manifest.get(meta.file) ?? {};
-    const isCutShort = steps.length >= ACCOUNT_LIMITS.maxLineageAncestors - 1;
+    // as the one before them, unless the server has lost it, as it says by itself, and the others came about without it.
+    const { serverRevId = null, baseHash = null, mustSend } = this.manifest.get(meta.file) ?? {};
+    const isCutShort = steps.length >= ACCOUNT_LIMITS.maxLineageAncestors - 1 && !isAnswer && !mustSend;
     if (!isCutShort || serverRevId === null || !isNewer(steps.at(-1)!.revId, serverRevId)) return ancestors;
     return [...ancestors, { revId: serverRevId, contentHash: baseHash }];
   }

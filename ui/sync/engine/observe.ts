@@ -1,13 +1,13 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
-import { hashOf } from "../../../shared/json/digest";
+import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { Slices } from "../../../shared/slices";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
-import { COARSE_TIME_MS, MOVE_WINDOW_MS } from "../records/constants";
+import { COARSE_TIME_MS, LONGEST_READ_BYTES, MOVE_WINDOW_MS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
 import { isDirty, newManifestEntry } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
@@ -343,10 +343,13 @@ export async function lookAtFile(
     const stat = await fs.stat(path);
     if (stat?.kind !== "file" || stat.symbolicLink) return null;
     if (entry && !isDoubted && isAsSeen(entry, stat)) return entry;
-    if (longFiles?.isLong(path, stat.size)) return longFiles.sightOf(path, stat);
+    const { size, modifiedAt: mtime } = stat;
+    // Size and time stand for what it holds: so it is found again after a move, too.
+    if (size > LONGEST_READ_BYTES) return { contentHash: sha256Hex(`${size} ${mtime}`), size, mtime, noteId: null };
+    if (longFiles?.isLong(path, size)) return longFiles.sightOf(path, stat);
     const bytes = await fs.read(path);
     const contentHash = await hashOf(bytes);
-    return { contentHash, size: bytes.length, mtime: stat.modifiedAt, noteId: noteIdIn(path, bytes) };
+    return { contentHash, size: bytes.length, mtime, noteId: noteIdIn(path, bytes) };
   } catch (error) {
     if (isMissingEntryError(error)) return null;
     throw error;

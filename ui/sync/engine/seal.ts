@@ -75,6 +75,23 @@ export async function putOf(
   return { put, content: encryptedContent! };
 }
 
+/** Names a file that is too long for any server. There is nothing in it that could leave. */
+export async function refuseUnread(engine: EngineInternals, { entry, path, baseRevId }: Put): Promise<void> {
+  const { file, contentHash, size } = entry;
+  const content = { contentHash, size, compression: "identity", baseBytesRef: null } as const;
+  const refusal = { encryptedMeta: "none", blockedReason: "file-too-large" } as const;
+  const put: OutgoingPut = {
+    ...common(engine, file),
+    kind: "put",
+    path,
+    baseRevId,
+    deleted: false,
+    ...content,
+    ...refusal,
+  };
+  await engine.manifest.write({ outbox: new Map([[file, put]]) });
+}
+
 export async function sealDeletion(
   engine: EngineInternals,
   { entry, path, baseRevId, movedTo, moved }: Deletion,
