@@ -295,6 +295,38 @@ it("joins a note that was changed more often elsewhere than the server remembers
   await Promise.all([ours.stop(), after.stop()]);
 });
 
+it("lets a note be saved while the server takes its time to tell how a change came about", async () => {
+  const server = new BenchServer();
+  const [here, there] = [new MemoryVaultFs({ "a.md": "one" }), new MemoryVaultFs()];
+  const ours = await server.connect("a", here);
+  await exchanged(ours);
+  const state = new MemorySyncStateStore();
+  const before = await server.connect("b", there, state);
+  await exchanged(before);
+  await before.stop();
+  for (const text of ["one two", "one two three"]) {
+    here.put("a.md", text);
+    ours.look(["a.md"]);
+    await exchanged(ours);
+  }
+  const vault = new PlainVault(there);
+  const theirs = await server.connect("b", there, state, { vault });
+  const take = theirs.handleServerMessage.bind(theirs);
+  const held: (() => void)[] = [];
+  vi.spyOn(theirs, "handleServerMessage").mockImplementation((frame) => {
+    if (frame.type === "file-revision-lineage") held.push(() => take(frame));
+    else take(frame);
+  });
+  await expect.poll(() => held.length).toBe(1);
+  const saved = vi.fn();
+  void vault.inTurn(["a.md"], async () => saved());
+  await expect.poll(() => saved.mock.calls.length).toBe(1);
+  held[0]!();
+  await expect.poll(() => there.texts()["a.md"]).toBe("one two three");
+  expect(held).toHaveLength(1);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("names files that other devices can't store, and sends them once they have another name", async () => {
   const { here, ours, send, paths, stop } = await openTwo({ "a:b.md": "x" });
   expect(ours.progress()).toMatchObject({ nonPortablePaths: ["a:b.md"], pendingLocal: 0 });

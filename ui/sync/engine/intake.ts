@@ -178,6 +178,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     }
     const known = followed ?? agreedBefore;
     const place = manifest.get(opened.revision.meta.file)?.path ?? path;
+    await foreseeLineage(engine, opened.revision);
     const names = new Set([path, knownAs(engine, item).path]);
     const result = await applyRevision(engine, {
       ...opened.revision,
@@ -213,6 +214,17 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, item, hasRoom ? "cannot-be-written" : DISK_FULL);
     incoming.remove(item);
   }
+}
+
+/** Asks the server what is about to be needed of it: in the file's turn its editor can't save, however long that takes. */
+async function foreseeLineage({ manifest, lineageOf }: EngineInternals, revision: IncomingRevision): Promise<void> {
+  const { path, parentRevId, meta } = revision;
+  const here = manifest.get(meta.file) ?? manifest.at(path);
+  if (here?.path == null || here.contentHash === meta.contentHash || here.serverRevId === parentRevId) return;
+  await lineageOf(revision).catch((error: unknown) => {
+    // Whoever needs a lineage that nobody sealed fails by it.
+    if (error instanceof LineLostError) throw error;
+  });
 }
 
 async function isTakenIn({ remote }: EngineInternals, { path, bytes }: IncomingRevision): Promise<boolean> {
