@@ -10,7 +10,6 @@ import { PrivatePlaces } from "../apply/private-places";
 import type { AgreedBefore, NoteMovedOut, SyncedBefore } from "../records/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
 import type { ConflictReview } from "../records/conflict-review";
-import { MAX_DOWNLOADS } from "../records/constants";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { ManifestEntry } from "../records/manifest";
 import type { FileTraits } from "../records/share-routes";
@@ -25,12 +24,12 @@ import { UnfinishedReports } from "../safety/unfinished-reports";
 import { acceptedContent } from "./accepted-content";
 import { bringBack } from "./bring-back";
 import { DeletionQuestion } from "./deletion-question";
+import { Downloads } from "./downloads";
 import { filesHandedOver, isElsewhere } from "./handover";
 import { IGNORE_FILE, IgnoreRules } from "./ignore-rules";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import { inspectConflict } from "./inspect";
 import type { EngineInternals, EngineOptions } from "./internals";
-import { Lanes } from "./lanes";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
@@ -521,7 +520,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       worklist,
       incoming,
       remote,
-      downloads: new Lanes(MAX_DOWNLOADS),
+      downloads: new Downloads(),
       missing: new Map(),
       unreadable: new Map(),
       withheld: new Map(),

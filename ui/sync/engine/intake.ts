@@ -120,6 +120,7 @@ async function take(engine: EngineInternals, item: WaitingItem): Promise<void> {
   });
   if (files.length > 0) await manifest.write({ files: new Map(files) });
   incoming.remove(item);
+  engine.downloads.retain((revId) => incoming.revision(revId) !== undefined);
   engine.line = "live";
   engine.sendNow();
 }

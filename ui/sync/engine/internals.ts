@@ -9,9 +9,9 @@ import type { FileOutbox } from "../safety/file-outbox";
 import type { StoredManifest } from "../safety/manifest-store";
 import type { UnfinishedReports } from "../safety/unfinished-reports";
 import type { DeletionQuestion } from "./deletion-question";
+import type { Downloads } from "./downloads";
 import type { IgnoreRules } from "./ignore-rules";
 import type { IncomingQueue } from "./incoming-queue";
-import type { Lanes } from "./lanes";
 import type { LongFiles } from "./long-files";
 import type { SyncRemote } from "./remote";
 import type { Resting } from "./resting";
@@ -54,7 +54,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly incoming: IncomingQueue;
   readonly remote: SyncRemote;
   /** Of content that doesn't come with its revision. */
-  readonly downloads: Lanes;
+  readonly downloads: Downloads;
   /** Files that weren't where they had been, with the time since when. They may turn up elsewhere. */
   readonly missing: Map<string, number>;
   /** Files that this device's storage doesn't give, with the time since when. */

@@ -13,12 +13,13 @@ const MAX_FETCHES = 8;
 
 /** Opens a revision that has come, while others are applied. */
 export async function openRevision(engine: EngineInternals, item: WaitingRevision): Promise<void> {
-  const { resting, incoming, options } = engine;
+  const { resting, incoming, options, downloads } = engine;
   const { revId } = item.received;
   while (incoming.has(item)) {
     try {
       item.opened = await open(engine, item);
       resting.delete(revId);
+      if (incoming.has(item)) downloads.forget(revId);
       return;
     } catch (error) {
       // The next line brings it again.
@@ -98,8 +99,9 @@ async function contentOf(
 ): Promise<string | SealedBytes | null | undefined> {
   const { deleted, encryptedContent, blobRef } = item.received;
   if (deleted || encryptedContent !== null || !blobRef) return encryptedContent;
+  const { downloads, incoming, remote } = engine;
+  const { revId } = item.received;
   // By then the line may be another one, which brings it again.
-  return engine.downloads.run(async () =>
-    engine.incoming.has(item) ? engine.remote.download(item.received) : undefined,
-  );
+  const isWanted = () => incoming.revision(revId) !== undefined;
+  return downloads.fetch(revId, isWanted, () => remote.download(item.received));
 }
