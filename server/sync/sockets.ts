@@ -10,8 +10,8 @@ import { type OpenLine, SyncSocket } from "./sync-socket";
 const MAX_NEW_SOCKETS = 50;
 /** What is kept in memory for all sockets. Beyond it the one with the most goes. */
 const MAX_HELD_BYTES = 1024 ** 3;
-/** How often sockets whose other end has vanished are looked for. */
-const LOOK_MS = 60_000;
+/** How often sockets whose other end has vanished are looked for. Proxies end lines that are silent for a minute. */
+const LOOK_MS = 45_000;
 const GOODBYE_MS = 1000;
 
 export interface SocketsOptions {
