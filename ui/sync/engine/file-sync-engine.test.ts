@@ -104,16 +104,16 @@ it("names what the disk has no room for, and takes it in once there is some", as
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
-it("deletes nothing elsewhere that has given way to a link", async () => {
+it("deletes nothing elsewhere that has given way to a link, or whose content a cloud service keeps", async () => {
   const server = new BenchServer();
-  const here = new MemoryVaultFs({ "a.md": "a", "b/c/d.md": "d", "e.md": "e" });
+  const here = new MemoryVaultFs({ "a.md": "a", "b/c/d.md": "d", "e.md": "e", "f.md": "f" });
   const ours = await server.connect("a", here);
   await exchanged(ours);
   const there = new MemoryVaultFs();
   // Its clock is faster than its timers.
   const time = { now: () => Date.now() * 1000, setTimer: (work: () => void, ms: number) => setTimeout(work, ms / 500) };
   const theirs = await server.connect("b", there, undefined, time);
-  await expect.poll(() => Object.keys(there.texts())).toHaveLength(3);
+  await expect.poll(() => Object.keys(there.texts())).toHaveLength(4);
   const links = ["a.md", "b"];
   const list = there.list.bind(there);
   vi.spyOn(there, "list").mockImplementation(async function* (folder, options) {
@@ -121,12 +121,13 @@ it("deletes nothing elsewhere that has given way to a link", async () => {
     const link = { kind: "file", size: 1, modifiedAt: 1, symbolicLink: true } as const;
     if (folder === "" && options?.includeSymbolicLinks) yield* links.map((path) => ({ ...link, path }));
   });
-  for (const path of ["a.md", "e.md"]) await there.delete(path);
+  for (const path of ["a.md", "e.md", "f.md"]) await there.delete(path);
+  there.put(".f.md.icloud", "");
   await there.deleteDir("b", { recursive: true });
-  theirs.look(["a.md", "b", "e.md"]);
+  theirs.look(["a.md", "b", "e.md", "f.md"]);
   await expect.poll(() => here.texts()).not.toHaveProperty(["e.md"]);
   await exchanged(theirs);
-  expect(here.texts()).toMatchObject({ "a.md": "a", "b/c/d.md": "d" });
+  expect(here.texts()).toMatchObject({ "a.md": "a", "b/c/d.md": "d", "f.md": "f" });
   // Nor does it try for ever to send what can't be read any more.
   links.splice(0, 1);
   theirs.setConnected(false);

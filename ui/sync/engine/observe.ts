@@ -356,11 +356,17 @@ export async function lookAtFile(
   }
 }
 
+/** What stands for a file whose content lies with a cloud service for now, such as ".Plan.md.icloud" for "Plan.md". */
+const STUB = /^(.*\/)?\.([^/]+)\.icloud$/;
+
+/** Where links are in a folder, or what stands for a file just as they do. */
 async function linksIn(fs: Pick<IVaultFs, "list">, folder: string): Promise<ReadonlySet<string> | null> {
   const links = new Set<string>();
   try {
-    for await (const entry of fs.list(folder, { includeSymbolicLinks: true })) {
-      if (entry.symbolicLink) links.add(entry.path);
+    for await (const { path, symbolicLink } of fs.list(folder, { includeSymbolicLinks: true })) {
+      if (symbolicLink) links.add(path);
+      const [, place = "", name] = STUB.exec(path) ?? [];
+      if (name !== undefined) links.add(place + name);
     }
     return links;
   } catch (error) {
