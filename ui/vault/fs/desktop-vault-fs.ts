@@ -180,9 +180,16 @@ export class DesktopVaultFs implements IVaultFs {
         return reading?.bytes.slice() ?? this.read(paths[index]!);
       });
     });
+    const statOf = async (path: string) => (await this.statMany([path])).get(path) ?? null;
     const stats = new BatchedCalls<VaultFsStat | null>(async (paths) => {
-      const found = await this.statMany(paths);
-      return paths.map((path) => found.get(path) ?? null);
+      try {
+        const found = await this.statMany(paths);
+        return paths.map((path) => found.get(path) ?? null);
+      } catch (error) {
+        if (isVaultFolderGoneError(error)) throw error;
+        // A folder that is closed to this user says nothing of the others.
+        return paths.map(statOf);
+      }
     });
     return Object.create(this, {
       read: { value: (path: string) => reads.ask(path) },

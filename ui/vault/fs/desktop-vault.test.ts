@@ -36,6 +36,16 @@ it("asks the host once for many files, and gives each its own answer", async () 
   expect(bridge.calls.map(([operation]) => operation)).toEqual(["readMany", "read"]);
 });
 
+it("knows files although others that it is asked for lie in a closed folder", async () => {
+  const files = new MemoryVaultFs({ "a.md": "a", "closed/b.md": "b" });
+  files.beforeStep = async ({ operation, path }) => {
+    if (operation === "stat" && path.startsWith("closed")) throw new Error("permission denied");
+  };
+  const fs = new DesktopVaultFs(IDENTITY, createMemoryVaultBridge(files, IDENTITY)).createBackgroundIoScope();
+  const found = await Promise.allSettled(["a.md", "closed/b.md", "none.md"].map((path) => fs.stat(path)));
+  expect(found).toMatchObject([{ value: { size: 1 } }, { status: "rejected" }, { value: null }]);
+});
+
 it("leaves links out of listings, and tells of those that one would miss", async () => {
   const link = { kind: "file", size: 0, modifiedAt: 0, symbolicLink: true } as const;
   const entries = [
