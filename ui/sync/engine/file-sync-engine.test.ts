@@ -383,6 +383,22 @@ it("says why it can't start yet, and starts once this device gives what it knows
   await engine.stop();
 });
 
+it("says why it can't go on while this device doesn't take what it has to remember", async () => {
+  const state = new MemorySyncStateStore();
+  const here = new MemoryVaultFs({ "a.md": "a" });
+  const setTimer = (work: () => void, ms: number) => setTimeout(work, ms / 2000);
+  const ours = await new BenchServer().connect("a", here, state, { setTimer, onError: () => {} });
+  await exchanged(ours);
+  const damaged = vi.spyOn(state, "write").mockRejectedValue(new Error("The database is damaged."));
+  here.put("a.md", "more");
+  ours.look(["a.md"]);
+  await expect.poll(() => ours.progress().startFailure).toBe("The database is damaged.");
+  damaged.mockRestore();
+  await expect.poll(() => ours.progress()).toMatchObject({ pendingLocal: 0 });
+  expect(ours.progress().startFailure).toBeUndefined();
+  await ours.stop();
+});
+
 it("shows both versions of a file in conflict, and only that conflict", async () => {
   const server = new BenchServer();
   const [here, there] = [new MemoryVaultFs({ "a.png": "ours" }), new MemoryVaultFs({ "a.png": "theirs" })];

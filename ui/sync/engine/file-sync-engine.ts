@@ -340,10 +340,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { engine, loop, quiet } = this;
     const unseen = quiet.size + loop.unseen + engine.longFiles.unseen;
     const progress = progressOf(engine, { unseen, unread: loop.unread });
+    const failure = this.startFailure ?? loop.failure;
     return {
       ...progress,
       ...(loop.isOutOfRoom && { isOutOfRoom: true }),
-      ...(this.startFailure !== null && { startFailure: this.startFailure }),
+      ...(failure !== null && { startFailure: failure }),
     };
   }
 

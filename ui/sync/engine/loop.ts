@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { isDiskFullError } from "../../../shared/fs/errors";
 import type { OutboxAnswer } from "../safety/file-outbox";
 import { takeAnswer } from "./answers";
@@ -10,6 +11,8 @@ import type { Work } from "./work";
 
 /** After a failure that concerns more than one file. */
 const PAUSE_MS = 5000;
+/** Most trouble of a storage is over by then. */
+const TOLD_FAILURES = 3;
 
 /** Does what there is to do, one thing after the other: only one of them at a time changes what this device knows. */
 export class EngineLoop {
@@ -28,6 +31,8 @@ export class EngineLoop {
   private isStopped = false;
   /** The last thing that was tried failed since this device's disk is full. */
   isOutOfRoom = false;
+  private failures = 0;
+  private lastFailure = "";
   private idle: (() => void)[] = [];
 
   constructor(private readonly engine: EngineInternals) {}
@@ -40,6 +45,11 @@ export class EngineLoop {
   /** How many of them are still to be read: at least one until what was found is known. */
   get unread(): number {
     return Math.max(Math.min(1, this.unseen), this.unseen - this.read);
+  }
+
+  /** Why nothing has worked for a while; null while all is well. */
+  get failure(): string | null {
+    return this.failures < TOLD_FAILURES || this.isOutOfRoom ? null : this.lastFailure;
   }
 
   begin(): void {
@@ -113,11 +123,14 @@ export class EngineLoop {
           if (!(error instanceof LineLostError)) throw error;
         });
         this.isOutOfRoom = false;
+        this.failures = 0;
         this.engine.options.onProgress?.();
       }
     } catch (error) {
       this.engine.options.onError(error);
       this.isOutOfRoom = isDiskFullError(error);
+      this.failures += 1;
+      this.lastFailure = messageOf(error);
       this.engine.options.onProgress?.();
       this.isPaused = true;
       this.engine.setTimer(() => this.begin(), PAUSE_MS);

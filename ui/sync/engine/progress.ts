@@ -33,7 +33,7 @@ export interface EngineProgress {
   readonly blockedUploads: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
   /** This device has no room for what sync has to remember. */
   readonly isOutOfRoom?: true;
-  /** Why nothing goes on yet: what the engine has to know at its start can't be read. */
+  /** Why nothing goes on: what the engine has to know can't be read, or can't be stored. */
   readonly startFailure?: string;
   /** Of the folders that others have, too, by the ids of their shares. */
   readonly shares?: Readonly<Record<string, ShareHealth>>;

@@ -126,8 +126,8 @@ export type SyncStatus = SyncStatusDetails &
       }
   );
 
-/** Something that sync has to know first can't be read. */
+/** Something that sync has to know can't be read, or can't be stored. */
 export function notStarted(reason: string): SyncStatus {
-  const error = `Sync can’t start on this device. What you write stays here until it can. The reason: ${reason}`;
+  const error = `Sync doesn’t work on this device now. What you write stays here until it does. The reason: ${reason}`;
   return { kind: "error", error, errorCode: "startup-failed" };
 }
