@@ -6,10 +6,25 @@ import type {
   EvidenceSide,
 } from "../records/conflict";
 import type { ConflictEvidenceSide } from "../records/conflict-inspection";
-import { MAX_EVIDENCE_BYTES, MAX_EVIDENCE_BYTES_TOGETHER } from "../records/constants";
+import { MAX_EVIDENCE_BYTES, MAX_EVIDENCE_BYTES_TOGETHER, MAX_REPORTED_BYTES } from "../records/constants";
 import type { RevisionStore } from "../records/revision-store";
 
 export type ConflictVersions = Readonly<Record<EvidenceSide, ConflictEvidenceSide>>;
+
+/** The versions that a report has room for: longer ones would keep it from reaching the other devices. */
+export function evidenceForReport(versions: ConflictVersions): ConflictVersions {
+  const shown = { ...versions };
+  let room = MAX_REPORTED_BYTES;
+  // The others have the incoming version already.
+  for (const side of ["local", "incoming", "ancestor"] as const) {
+    const version = versions[side];
+    if (version.availability !== "available") continue;
+    const { length } = version.bytes;
+    if (length <= room) room -= length;
+    else shown[side] = { availability: "unavailable", reason: "item-limit-exceeded", byteLength: length };
+  }
+  return shown;
+}
 
 export interface KeptEvidence {
   readonly evidenceRefs: ConflictEvidenceRefs;

@@ -7,7 +7,7 @@ import type { ConflictEvidenceSide } from "../records/conflict-inspection";
 import type { SyncedFiles } from "../records/synced-vault";
 import { conflictIdOf, transitionConflictState } from "../safety/conflict-state";
 import { idLineOf, reportHeader, reportSection } from "./conflict-report";
-import { type ConflictVersions, keepEvidence } from "./evidence";
+import { type ConflictVersions, evidenceForReport, keepEvidence } from "./evidence";
 import { conflictReportPath } from "./report-path";
 
 export interface NewConflict {
@@ -58,7 +58,13 @@ export async function recordConflict(context: RemoteApplyContext, conflict: NewC
   const next = transitionConflictState(previous, { type: "record-terminal-conflict", observation });
   if (next.state !== "active") throw new Error("A conflict ended while it was recorded.");
   await context.unfinishedReports.begin(next.conflict.conflictId, next.conflict.createdPath);
-  const createdPath = await addToReport(context.vault.fs, next.conflict.createdPath, path, next.conflict, kept);
+  const createdPath = await addToReport(
+    context.vault.fs,
+    next.conflict.createdPath,
+    path,
+    next.conflict,
+    evidenceForReport(kept),
+  );
   return { ...next.conflict, createdPath };
 }
 

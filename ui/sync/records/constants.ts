@@ -37,6 +37,8 @@ export const FEW_DELETIONS = 50;
 /** Larger versions are not kept with a conflict, which then offers only the file that is there. */
 export const MAX_EVIDENCE_BYTES = 64 * MiB;
 export const MAX_EVIDENCE_BYTES_TOGETHER = 128 * MiB;
+/** With more, a report would be too long for the server. */
+export const MAX_REPORTED_BYTES = 10 * MiB;
 
 /** About what one reading of the state store takes at most. Each further one costs as much as a thousand records. */
 export const STATE_PAGE_BYTES = 16 * MiB;
