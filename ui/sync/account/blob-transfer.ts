@@ -1,3 +1,4 @@
+import { BlobRefusedError } from "../safety/blobs";
 import { AccountError, errorOfAnswer } from "./account-error";
 import { TRANSFER_TIMEOUT_MS } from "./constants";
 
@@ -30,6 +31,8 @@ export class BlobTransfer {
       throw new AccountError("AccountTransportError", "unreachable", undefined, { cause });
     });
     if (response.ok) return response;
+    // Said by a proxy before the server, which has agreed to take it. Another time would change nothing.
+    if (response.status === 413) throw new BlobRefusedError("blobTooLarge");
     throw errorOfAnswer(response.status, await response.text(), response.headers.get("Retry-After"));
   }
 }
