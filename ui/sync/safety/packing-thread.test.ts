@@ -1,4 +1,4 @@
-import { expect, it, vi } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { gunzipWithLimit } from "./gzip";
 import { PackingThread } from "./packing-thread";
 
@@ -22,6 +22,8 @@ class TestWorker {
     this.isEnded = true;
   }
 }
+
+afterEach(() => void vi.useRealTimers());
 
 const bytes = new TextEncoder().encode("A note.");
 const times = (count: number) => Array.from({ length: count });
