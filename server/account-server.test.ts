@@ -5,6 +5,7 @@ import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { passwordProof, readResetLink } from "../shared/account/credentials";
 import { ACCOUNT_LIMITS } from "../shared/account/limits";
+import { openRecords } from "./records/database";
 import { TEST_PASSWORD } from "./test-core";
 import { callServer, signUp, startTestServer, subscribeFrame, type TestServer, TestSocket } from "./test-server";
 
@@ -201,4 +202,20 @@ describe("a socket", () => {
     expect(await reasonFor(subscribeFrame("gina", "guessed"))).toBe("session_invalid");
     expect(await reasonFor({ ...subscribeFrame("gina", sessionToken), vaultKey: "guessed" })).toBe("forbidden");
   });
+});
+
+it("goes on when its disk takes nothing of what it does by itself", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval"] });
+  const full = await startTestServer();
+  const records = openRecords(path.join(full.folder, "records.db"));
+  // A key that the owner's device began to replace long ago.
+  records.exec(`INSERT INTO shares (share_id, user_id, vault_id, status, generation, stream_id, next_generation,
+      next_stream_id, begun_at, control_version, created_at, updated_at)
+      VALUES ('share', 'anna', 'vault', 'rotating', 1, 1, 2, 2, 0, 1, 0, 0);
+    CREATE TRIGGER full BEFORE UPDATE ON shares BEGIN SELECT RAISE(ABORT, 'full'); END;`);
+  records.close();
+  vi.advanceTimersByTime(60_000);
+  expect(full.errors).toMatchObject([{ message: "full" }]);
+  await full.close();
+  vi.useRealTimers();
 });

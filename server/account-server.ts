@@ -68,6 +68,8 @@ export async function startAccountServer(
   const { proxies } = settings;
   const basePath = new URL(address).pathname.replace(/\/$/, "");
   const sockets = new SyncSockets({ openLine: core.openLine, onError });
+  // A connection that the system couldn't give.
+  server.on("error", onError);
   server.on("request", createRequestListener({ core, basePath, proxies, onError }));
   server.on("upgrade", (request, stream, head) => {
     stream.on("error", () => {});
@@ -77,20 +79,31 @@ export async function startAccountServer(
   });
   const { blobs, world, calendars } = core;
   const tidy = () =>
-    cleanUp({ database, blobs, world, inTurns: inSlices, calendars }).then(() => core.recheck(), onError);
+    cleanUp({ database, blobs, world, inTurns: inSlices, calendars })
+      .then(() => core.recheck())
+      .catch(onError);
   let tidying = tidy();
+  /** What fails is told, and tried again the next time: a full disk must not end the server. */
+  const every = (milliseconds: number, work: () => void) =>
+    setInterval(() => {
+      try {
+        work();
+      } catch (error) {
+        onError(error);
+      }
+    }, milliseconds);
   const timers = [
-    setInterval(() => {
+    every(HOUR, () => {
       tidying = tidy();
-    }, HOUR),
-    setInterval(() => core.rotations.dropIdle(), MINUTE),
-    setInterval(() => {
+    }),
+    every(MINUTE, () => core.rotations.dropIdle()),
+    every(LOOK_MS, () => {
       // A command beside the server has changed the records, and perhaps removed an account.
       const version = recordsVersion(database);
       if (version !== knownVersion) core.recheck();
       knownVersion = version;
-    }, LOOK_MS),
-    setInterval(() => calendars.importer.wake(), CALENDAR_LOOK_MS),
+    }),
+    every(CALENDAR_LOOK_MS, () => calendars.importer.wake()),
   ];
   calendars.importer.wake();
   return {

@@ -84,8 +84,10 @@ export function createRequestListener({ core, basePath, proxies, onError }: Http
 
   function fail(error: unknown, request: IncomingMessage, response: ServerResponse): void {
     const failure = toCallError(error);
-    // Whoever hangs up in the middle causes nothing that must not happen.
-    if (failure.code === "server_error" && !request.socket.destroyed) onError(error);
+    // Whoever hangs up in the middle causes nothing that must not happen. A request that the server itself stopped
+    // reading has no socket any more.
+    const { socket } = request as { readonly socket: IncomingMessage["socket"] | null };
+    if (failure.code === "server_error" && !socket?.destroyed) onError(error);
     if (response.headersSent) {
       response.destroy();
       return;
