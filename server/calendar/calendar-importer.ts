@@ -186,12 +186,12 @@ export class CalendarImporter {
       return;
     }
     one.status = { ...one.status, isReading: true, lastAttemptAt: world.now(), nextAt: Number.POSITIVE_INFINITY };
-    const range = rangeOf(this.settingsOf(vaultId), world.now());
-    const source = records.source(vaultId, provider, calendarId);
     const { wantsAll } = one;
-    const canFollow = !wantsAll && source.readFrom === range.from && source.readTo === range.to;
     one.wantsAll = false;
     try {
+      const range = rangeOf(this.settingsOf(vaultId), world.now());
+      const source = records.source(vaultId, provider, calendarId);
+      const canFollow = !wantsAll && source.readFrom === range.from && source.readTo === range.to;
       one.cursor = await reader.read({
         source,
         range,
@@ -201,7 +201,10 @@ export class CalendarImporter {
           signal: AbortSignal.any([this.closing.signal, AbortSignal.timeout(LONGEST_READING_MS)]),
           accessToken: (refused) => access.accessToken(userId, provider, refused),
         }),
-        isWanted: () => this.importOf(source) === one && access.connection(userId, provider) !== undefined,
+        isWanted: () =>
+          this.importOf(source) === one &&
+          access.connection(userId, provider) !== undefined &&
+          this.options.ownerOf(vaultId) === userId,
       });
       const now = world.now();
       const nextAt = Math.min(one.status.nextAt, now + POLL_MS);

@@ -243,7 +243,10 @@ describe.each(CALENDAR_PROVIDERS)("the calendars of %s", (provider) => {
   });
 
   it("leave the vault when nobody wants them there, and stay when the account is disconnected", async () => {
-    const { calendar, calendars, userId, connect, choose, later, events } = await importCalendar(provider, "team");
+    const { core, calendar, calendars, userId, vaultId, connect, choose, later, events } = await importCalendar(
+      provider,
+      "team",
+    );
     await connect();
     calendar.add({ title: "For ever", start: "2026-03-02", end: "9999-12-31" });
     calendar.add({ title: "Far", start: "9999-12-30T10:00", end: "9999-12-31T10:00" });
@@ -266,6 +269,15 @@ describe.each(CALENDAR_PROVIDERS)("the calendars of %s", (provider) => {
     expect(events()).toEqual([]);
     await choose();
     expect(events()).toHaveLength(2);
+    // The vault goes while its calendar is read.
+    standIn[provider].misbehave = (path) => {
+      if (/events|calendarView/.test(path) && core.vaults.has(userId, vaultId)) core.vaults.remove(userId, vaultId);
+      return null;
+    };
+    calendars.importer.start(vaultId, { action: "full-reload" });
+    await later();
+    expect(core.vaults.list(userId)).toEqual([]);
+    expect(core.database.prepare("SELECT count(*) FROM calendar_events").pluck().get()).toBe(0);
   });
 });
 
@@ -279,4 +291,16 @@ it("reads everything anew where more series have changed than can be asked for o
   await later();
   expect(health()).toMatchObject({ state: "healthy", error: null });
   expect(new Set(events().map(({ title }) => title))).toEqual(new Set(["Moved"]));
+});
+
+it("tries again when the server had no room for a calendar", async () => {
+  const { calendar, core, errors, connect, choose, later, events } = await importCalendar("google", "late");
+  calendar.add({ title: "Lunch", start: "2026-03-03T12:00", end: "2026-03-03T13:00" });
+  await connect();
+  core.database.exec("CREATE TRIGGER full BEFORE INSERT ON calendar_sources BEGIN SELECT RAISE(ABORT, 'full'); END");
+  await choose();
+  core.database.exec("DROP TRIGGER full");
+  await later();
+  expect(events()).toHaveLength(1);
+  expect(errors).toMatchObject([{ message: "full" }]);
 });
