@@ -148,8 +148,9 @@ function coreOptions(
     address,
     hasWaitlist,
     calendarProviders,
-    freeBytes: () => {
+    freeBytes: (place) => {
       const { bavail, bsize } = statfsSync(folder);
+      if (place === "blobs") return bavail * bsize;
       // What was deleted leaves room within the records.
       return bavail * bsize + pragmaNumber(database, "freelist_count") * pragmaNumber(database, "page_size");
     },

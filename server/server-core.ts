@@ -19,7 +19,7 @@ import { Invitations } from "./shares/invitations";
 import { KeyRotations } from "./shares/key-rotations";
 import { Shares } from "./shares/shares";
 import { SharingKeys } from "./shares/sharing-keys";
-import { RevisionRules } from "./streams/revision-rules";
+import { RevisionRules, type RoomFor, type StoragePlace } from "./streams/revision-rules";
 import { createRoom } from "./streams/room";
 import type { Turns } from "./sync/peer";
 import { ShareLines } from "./sync/share-lines";
@@ -42,7 +42,7 @@ export interface CoreOptions {
   /** None unless given. */
   readonly calendarProviders?: CalendarProviderSettings;
   /** What is free on the disk. */
-  freeBytes(): number;
+  freeBytes(place: StoragePlace): number;
   /** Told of what must not happen. */
   onError(error: unknown): void;
 }
@@ -64,6 +64,7 @@ export interface ServerCore {
   readonly openLine: OpenLine;
   readonly writes: WriteQueue;
   readonly grants: BlobGrants;
+  readonly roomFor: RoomFor;
   readonly blobs: BlobStore;
   readonly streams: StreamRecords;
   readonly world: World;
@@ -121,5 +122,5 @@ export function createServerCore(options: CoreOptions): ServerCore {
     return null;
   };
   const books = { accounts, vaults, sharingKeys: keys, shares, invitations, rotations, calendars };
-  return { ...books, lines, shareLines, openLine, writes, grants, blobs, streams, world, recheck };
+  return { ...books, lines, shareLines, openLine, writes, grants, roomFor, blobs, streams, world, recheck };
 }

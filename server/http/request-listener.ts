@@ -134,10 +134,20 @@ function isStillIn({ shares }: ServerCore, { caller, shareSpaceId }: BlobGrant):
 
 async function takeBlob(core: ServerCore, name: string, request: IncomingMessage, response: ServerResponse) {
   const { stream, hash, size } = findGrant(core, name, "upload");
-  const written = await core.blobs.write(stream, hash, size, request);
+  const written = await core.blobs.write(stream, hash, size, whileThereIsRoom(core, stream, request));
   if (written === "wrong") throw new CallError("bad_request", "These aren't the promised bytes.");
   core.streams.transaction(() => core.streams.addBlob(stream, hash, size, core.world.now()));
   response.writeHead(204).end();
+}
+
+/** Others may be sending as much at the same time. The last of the disk is for what people write. */
+async function* whileThereIsRoom({ roomFor }: ServerCore, stream: number, source: AsyncIterable<Uint8Array>) {
+  for await (const part of source) {
+    if (roomFor(stream, 0, "blobs") !== "enough") {
+      throw new CallError("storage_full", "There is no room left on the server.");
+    }
+    yield part;
+  }
 }
 
 async function giveBlob(core: ServerCore, name: string, response: ServerResponse): Promise<void> {

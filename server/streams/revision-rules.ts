@@ -46,11 +46,14 @@ export type PutResult = (Stored & { readonly revision: StoredRevision }) | Refus
 
 export type MoveResult = (Stored & { readonly to: StoredRevision; readonly from: StoredRevision }) | Refusal;
 
+/** Blobs are files of their own. What was deleted within the records leaves no room for them. */
+export type StoragePlace = "records" | "blobs";
+
 /**
  * What room the account of a stream and the disk have for so many bytes more. With little, people still move and
  * delete.
  */
-export type RoomFor = (stream: number, bytes: number) => "enough" | "little" | "none";
+export type RoomFor = (stream: number, bytes: number, place?: StoragePlace) => "enough" | "little" | "none";
 
 export function isDeletion(revision: { readonly contentId: number | null; readonly blobHash: string | null }): boolean {
   return revision.contentId === null && revision.blobHash === null;

@@ -287,7 +287,8 @@ export class ShareLine implements Line {
     if (objection) return objection;
     const wait = this.waitBeforeWrite();
     if (wait > 0) return this.delay("blob-upload", clientSeq, wait);
-    if (context.roomFor(stream, size) !== "enough") return this.refusal("blob-upload", clientSeq, "storage-full");
+    if (context.roomFor(stream, size, "blobs") !== "enough")
+      return this.refusal("blob-upload", clientSeq, "storage-full");
     const uploadUrl = context.grants.grant({ kind: "upload", stream, hash, size, caller, shareSpaceId });
     const offer = { blobRef: shareBlobRef(shareSpaceId, hash), uploadUrl, expiresInMs: LIFETIMES.blobGrant };
     return { type: "share-file-blob-upload", ...this.fileOf(frame), ...offer };

@@ -66,7 +66,7 @@ function offerUpload(
 ): VaultServerFrame {
   const blobRef = vaultBlobRef(vaultId, hash);
   if (size > ACCOUNT_LIMITS.maxBlobBytes) return refusal(vaultId, fileId, blobRef, "blobTooLarge");
-  if (roomFor(stream, size) !== "enough") return refusal(vaultId, fileId, blobRef, "blobLimitExceeded");
+  if (roomFor(stream, size, "blobs") !== "enough") return refusal(vaultId, fileId, blobRef, "blobLimitExceeded");
   const uploadUrl = grants.grant({ kind: "upload", stream, hash, size, caller });
   return { type: "blob-upload-response", vaultId, fileId, uploadUrl, blobRef };
 }
