@@ -42,8 +42,14 @@ describe("whoever guesses", () => {
       expect(() => accounts.login(wrong, `there ${tries}`)).toThrow("wrong");
       fate.now += MINUTE;
     }
-    expect(() => accounts.login(anna, "here")).toThrow(expect.objectContaining({ retryAfterMs: 5 * MINUTE }));
+    const isLate = expect.objectContaining({ retryAfterMs: 5 * MINUTE });
+    expect(() => accounts.login(anna, "here")).toThrow(isLate);
     fate.now += 5 * MINUTE;
+    accounts.login(anna, "here");
+    expect(() => accounts.login(wrong, "here")).toThrow("wrong");
+    expect(() => accounts.login(anna, "here")).toThrow("too often");
+    // The clock was wrong, and is set right.
+    fate.now -= 600 * MINUTE;
     accounts.login(anna, "here");
   });
 

@@ -41,7 +41,8 @@ export class Tries {
   }
 
   private recent(key: string): readonly number[] {
-    const since = this.world.now() - this.limit.withinMs;
-    return (this.times.get(key) ?? []).filter((time) => time > since);
+    const now = this.world.now();
+    // After the clock was set back, nobody waits for what it said before.
+    return (this.times.get(key) ?? []).filter((time) => time > now - this.limit.withinMs && time <= now);
   }
 }

@@ -74,6 +74,7 @@ export class CalendarImporter {
   private readonly readings = new Map<string, Promise<void>>();
   private readonly clearings = new Set<Promise<void>>();
   private readonly closing = new AbortController();
+  private wokenAt = 0;
 
   constructor(private readonly options: CalendarImporterOptions) {
     for (const vaultId of options.records.allVaults()) this.plan(vaultId);
@@ -83,6 +84,13 @@ export class CalendarImporter {
   wake(): void {
     if (this.closing.signal.aborted) return;
     const now = this.options.world.now();
+    // The clock was set back: what was planned before may be days away.
+    if (now < this.wokenAt - MINUTE) {
+      for (const imports of this.vaults.values()) {
+        for (const one of imports.values()) one.status = { ...one.status, nextAt: now };
+      }
+    }
+    this.wokenAt = now;
     for (const [vaultId, imports] of this.vaults) {
       if (this.readings.size >= MOST_READINGS) return;
       const due = [...imports.values()].find(({ status }) => !status.isReading && status.nextAt <= now);

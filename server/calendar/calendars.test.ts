@@ -293,7 +293,7 @@ it("reads everything anew where more series have changed than can be asked for o
   expect(new Set(events().map(({ title }) => title))).toEqual(new Set(["Moved"]));
 });
 
-it("tries again when the server had no room for a calendar", async () => {
+it("tries again when the server had no room for a calendar, and goes on when its clock is set back", async () => {
   const { calendar, core, errors, connect, choose, later, events } = await importCalendar("google", "late");
   calendar.add({ title: "Lunch", start: "2026-03-03T12:00", end: "2026-03-03T13:00" });
   await connect();
@@ -302,5 +302,9 @@ it("tries again when the server had no room for a calendar", async () => {
   core.database.exec("DROP TRIGGER full");
   await later();
   expect(events()).toHaveLength(1);
+  calendar.add({ title: "Dinner", start: "2026-03-03T19:00", end: "2026-03-03T20:00" });
+  // Its clock was wrong, and is set right.
+  await later(-DAY);
+  expect(events()).toHaveLength(2);
   expect(errors).toMatchObject([{ message: "full" }]);
 });
