@@ -169,7 +169,10 @@ it("goes on from a backup that was made while it ran, and asks again for files t
 
   await COMMANDS["restored"]!(backup, "");
   const restored = createTestCore({ database: openRecords(path.join(backup, "records.db")), seed: 1 });
-  const back = new TestDevice(restored, { ...device.subscribe, known });
+  // It may have been signed out since.
+  expect(() => new TestDevice(restored, device.subscribe)).toThrow("sign in");
+  const { sessionToken } = restored.accounts.login({ email: "anna@example.org", password: TEST_PASSWORD }, "here");
+  const back = new TestDevice(restored, { ...device.subscribe, accountSessionToken: sessionToken, known });
   expect(back.frames).toMatchObject([{ type: "file-sync-ok", changes: [], missingLocal: [lost, kept] }]);
   expect(clockOfRevision(back.store("new", null, "new"))).toBeGreaterThan(1_000_000_000);
   restored.database.close();

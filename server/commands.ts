@@ -72,11 +72,13 @@ export const COMMANDS: Readonly<Record<string, (folder: string, argument: string
       streams.liftAllClocks();
       new CalendarVaultRecords(database).restartFeeds();
       openShares(database).renewAllKeys();
+      // Devices that were signed out after the backup, perhaps because they were stolen, would be back.
+      new AccountRecords(database).endAllSessions();
       // The files may be older than the records. Whoever has them sends them again.
       for (const { stream, hash } of streams.allBlobs()) {
         if (!(await blobs.has(stream, hash))) streams.forgetBlob(stream, hash);
       }
-      return "The server can start. Devices send again what came after the backup.";
+      return "The server can start. Once people have signed in again, devices send what came after the backup.";
     });
   },
 };

@@ -101,6 +101,11 @@ export class AccountRecords {
     for (const sessionId of this.statements.sessionsOf.all(userId)) this.endSession(sessionId);
   }
 
+  /** Of all accounts, and the links that went out by e-mail. */
+  endAllSessions(): void {
+    for (const statement of this.statements.removeAllSessions) statement.run();
+  }
+
   token(tokenHash: Uint8Array): StoredToken | undefined {
     return this.statements.token.get(tokenHash);
   }
@@ -133,9 +138,12 @@ export class AccountRecords {
   }
 
   removeExpired(now: number): void {
-    for (const sessionId of this.statements.expiredSessions.all(now)) this.endSession(sessionId);
-    this.statements.removeExpiredTokens.run(now);
-    this.statements.removeExpiredMailTokens.run(now);
+    // The disk is flushed once, not for each of them.
+    this.transaction(() => {
+      for (const sessionId of this.statements.expiredSessions.all(now)) this.endSession(sessionId);
+      this.statements.removeExpiredTokens.run(now);
+      this.statements.removeExpiredMailTokens.run(now);
+    });
   }
 }
 
@@ -178,6 +186,10 @@ function prepareStatements(database: RecordsDatabase) {
     setGeneration: database.prepare<[number, string]>("UPDATE sessions SET generation = ? WHERE session_id = ?"),
     prolongSession: database.prepare<[number, string]>("UPDATE sessions SET expires_at = ? WHERE session_id = ?"),
     removeSession: database.prepare<[string]>("DELETE FROM sessions WHERE session_id = ?"),
+
+    removeAllSessions: ["session_tokens", "sessions", "mail_tokens"].map((table) =>
+      database.prepare<[]>(`DELETE FROM ${table}`),
+    ),
 
     token: database.prepare<[Uint8Array], StoredToken>(
       `SELECT token_hash AS tokenHash, session_id AS sessionId, is_refresh AS isRefresh, generation,
