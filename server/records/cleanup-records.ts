@@ -4,6 +4,8 @@ import { LEAVE_BLOB, LEAVE_CONTENT, REVISION_BYTES } from "./stream-records";
 
 /** Rows that one step is about. */
 const STEP = 200;
+/** Contents may be long, and the database reads each as it goes: nobody is answered meanwhile. */
+const CONTENT_STEP = 10;
 
 /** How a history was followed so far, from its newest revision back. */
 interface HistoryWalk {
@@ -25,13 +27,13 @@ export class CleanupRecords {
   *removeContents(unusedSince: number): Generator<void, void> {
     const { unusedContents, removeContent, giveBytes } = this.statements;
     yield* this.whileFull(() => {
-      const contents = unusedContents.all(unusedSince, STEP);
+      const contents = unusedContents.all(unusedSince, CONTENT_STEP);
       for (const { id, stream, size } of contents) {
         removeContent.run(id);
         giveBytes.run(size, stream);
       }
       return contents.length;
-    });
+    }, CONTENT_STEP);
   }
 
   /** The same of blobs. Their files go once their records are gone. */
@@ -82,7 +84,7 @@ export class CleanupRecords {
   *removeStreams(): Generator<void, void> {
     const { nobodysStream, emptyStream, removeStream } = this.statements;
     for (let stream = nobodysStream.get(); stream !== undefined; stream = nobodysStream.get()) {
-      for (const statement of emptyStream) yield* this.whileFull(() => statement.run(stream!, STEP).changes);
+      for (const { rows, most } of emptyStream) yield* this.whileFull(() => rows.run(stream!, most).changes, most);
       removeStream.run(stream);
     }
   }
@@ -106,8 +108,8 @@ export class CleanupRecords {
   }
 
   /** Repeats a step, each time in a transaction of its own, until it finds less to do than it could. */
-  private *whileFull(step: () => number): Generator<void, void> {
-    while (this.database.transaction(step).immediate() === STEP) yield;
+  private *whileFull(step: () => number, most = STEP): Generator<void, void> {
+    while (this.database.transaction(step).immediate() === most) yield;
   }
 }
 
@@ -157,9 +159,10 @@ function prepareStatements(database: RecordsDatabase) {
     leaveContent: database.prepare<[number, number]>(LEAVE_CONTENT),
     leaveBlob: database.prepare<[number, number, string]>(LEAVE_BLOB),
     nobodysStream: database.prepare<[], number>("SELECT stream_id FROM streams WHERE user_id IS NULL LIMIT 1").pluck(),
-    emptyStream: ["contents", "blobs", "heads", "revisions"].map((table) =>
-      database.prepare<[number, number]>(`DELETE FROM ${table} WHERE stream_id = ? LIMIT ?`),
-    ),
+    emptyStream: ["contents", "blobs", "heads", "revisions"].map((table) => ({
+      rows: database.prepare<[number, number]>(`DELETE FROM ${table} WHERE stream_id = ? LIMIT ?`),
+      most: table === "contents" ? CONTENT_STEP : STEP,
+    })),
     removeStream: database.prepare<[number]>("DELETE FROM streams WHERE stream_id = ?"),
   };
 }
