@@ -9,6 +9,7 @@ import { BlobFiles } from "./blobs/blob-files";
 import { cleanUp } from "./cleanup";
 import { COMMANDS } from "./commands";
 import { openRecords } from "./records/database";
+import { REVISION_BYTES } from "./records/stream-records";
 import { createTestCore, createTestVault, TEST_PASSWORD, type TestCore, TestDevice } from "./test-core";
 import { ROOT, TestPerson } from "./test-shares";
 
@@ -169,6 +170,8 @@ it("goes on from a backup that was made while it ran, and asks again for files t
 
   await COMMANDS["restored"]!(backup, "");
   const restored = createTestCore({ database: openRecords(path.join(backup, "records.db")), seed: 1 });
+  // The lost blob takes no room, or the account would be full once it has come again.
+  expect(restored.streams.usedBytes(1)).toBe(2 * REVISION_BYTES + bytes.length);
   // It may have been signed out since.
   expect(() => new TestDevice(restored, device.subscribe)).toThrow("sign in");
   const { sessionToken } = restored.accounts.login({ email: "anna@example.org", password: TEST_PASSWORD }, "here");

@@ -172,8 +172,9 @@ export class StreamRecords {
     return this.statements.allBlobs.all();
   }
 
-  /** The file of a blob is gone. */
+  /** The file of a blob is gone, and takes no room any more. */
   forgetBlob(stream: number, hash: string): void {
+    this.statements.addBytes.run(-(this.blobSize(stream, hash) ?? 0), stream);
     this.statements.forgetBlob.run(stream, hash);
   }
 
