@@ -136,6 +136,12 @@ describe("what somebody may do", () => {
     expect(() => core.shares.leave(anna.userId, SHARE)).toThrow("owner");
   });
 
+  it("is there for every folder on every device", () => {
+    const { anna } = people();
+    const devices = Array.from({ length: 600 }, () => anna.connect());
+    expect(devices.filter(({ closed }) => closed !== null)).toEqual([]);
+  });
+
   it("ends over a frame of another share, and over one that no client sends", () => {
     const { bert } = people();
     const devices = [bert.connect(), bert.connect(), bert.connect()] as const;

@@ -1,17 +1,17 @@
 import { CallError } from "../call-error";
 import type { Line } from "./peer";
 
-/** More than the devices of one person need. */
-const MAX_LINES = 200;
-
 /** The lines that are open, by the stream of revisions that they are at work on. */
 export class OpenLines<Kind extends Line & { readonly stream: number }> {
   private readonly streams = new Map<number, Set<Kind>>();
 
+  /** Nobody may have more than `most`. */
+  constructor(private readonly most: number) {}
+
   /** Refuses somebody who has too many. */
   add(line: Kind): void {
     const { caller, stream } = line;
-    if (this.all().filter((other) => other.caller.userId === caller.userId).length >= MAX_LINES) {
+    if (this.all().filter((other) => other.caller.userId === caller.userId).length >= this.most) {
       throw new CallError("rate_limited", "Too many devices are connected.");
     }
     this.streams.set(stream, (this.streams.get(stream) ?? new Set()).add(line));

@@ -19,6 +19,9 @@ import { type ShareAccess, type ShareHub, ShareLine } from "./share-line";
 const GUEST_WRITES = { most: 2000, perSecond: 20 };
 const PRESENCE_NOTICES = { most: 20, perSecond: 4 };
 
+/** More than one person needs: each of their devices has a line for each shared folder. */
+const MAX_LINES = 2000;
+
 export interface ShareLinesOptions {
   readonly accounts: Accounts;
   readonly shares: Shares;
@@ -28,7 +31,7 @@ export interface ShareLinesOptions {
 /** All devices that are at work on shares. What one of them stores, the others get. */
 export class ShareLines implements ShareHub {
   readonly context: LineContext;
-  private readonly lines = new OpenLines<ShareLine>();
+  private readonly lines = new OpenLines<ShareLine>(MAX_LINES);
   private readonly writes: Allowances;
   private readonly notices: Allowances;
 

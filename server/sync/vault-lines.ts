@@ -8,6 +8,9 @@ import { OpenLines } from "./open-lines";
 import type { Peer } from "./peer";
 import { type LineHub, type News, VaultLine } from "./vault-line";
 
+/** More than one person has. */
+const MAX_DEVICES = 200;
+
 export interface VaultLinesOptions {
   readonly accounts: Accounts;
   readonly vaults: Vaults;
@@ -17,7 +20,7 @@ export interface VaultLinesOptions {
 /** All devices that are at work on their vaults. What one of them stores, the others get. */
 export class VaultLines implements LineHub {
   readonly context: LineContext;
-  private readonly lines = new OpenLines<VaultLine>();
+  private readonly lines = new OpenLines<VaultLine>(MAX_DEVICES);
   private readonly watches = new Map<number, RewriteWatch>();
 
   constructor(private readonly options: VaultLinesOptions) {
