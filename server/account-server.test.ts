@@ -204,6 +204,23 @@ describe("a socket", () => {
   });
 });
 
+it("ends a socket whose files it can't read, which would wait for ever", async () => {
+  const broken = await startTestServer();
+  const { sessionToken } = await signUp(broken.address, "anna");
+  const device = await TestSocket.open(broken.address);
+  await device.ask(subscribeFrame("anna", sessionToken));
+  const sealed = { encryptedContent: "AAAA", encryptedMeta: "meta", deleted: false };
+  await device.ask({ type: "file-revision-put", vaultId: "anna", path: "a", baseRevId: null, clientSeq: 1, ...sealed });
+  const records = openRecords(path.join(broken.folder, "records.db"));
+  records.exec("DROP TABLE contents");
+  records.close();
+  const another = await TestSocket.open(broken.address);
+  another.send(subscribeFrame("anna", sessionToken));
+  expect(await another.closed).toBe("server_error");
+  expect(broken.errors).toHaveLength(1);
+  await broken.close();
+});
+
 it("goes on when its disk takes nothing of what it does by itself", async () => {
   vi.useFakeTimers({ toFake: ["setInterval"] });
   const full = await startTestServer();

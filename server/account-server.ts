@@ -139,9 +139,13 @@ function coreOptions(
     turns: {
       // Long enough for the other frames of a client that sends many.
       soon: (work) => void setTimeout(work, 1),
-      through: (steps) => {
-        // What is under way when the server stops has nobody left who waits for it.
-        inSlices(steps).catch((error: unknown) => database.open && onError(error));
+      through: (steps, onFailure) => {
+        inSlices(steps).catch((error: unknown) => {
+          // What is under way when the server stops has nobody left who waits for it.
+          if (!database.open) return;
+          onError(error);
+          onFailure();
+        });
       },
     },
     sendMail: sendmail ? mailToProgram(sendmail, { from, onError }) : mailToFiles(files.mail, { from, onError }),

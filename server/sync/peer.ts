@@ -22,6 +22,6 @@ export interface Line {
 export interface Turns {
   /** Once what has arrived by now is taken in. */
   soon(work: () => void): void;
-  /** Step by step, while others get their turns. */
-  through(steps: Iterable<unknown>): void;
+  /** Step by step, while others get their turns. `onFailure` is for whoever waits for what they come to. */
+  through(steps: Iterable<unknown>, onFailure: () => void): void;
 }

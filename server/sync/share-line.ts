@@ -157,7 +157,7 @@ export class ShareLine implements Line {
   }
 
   private readNextPage(): void {
-    this.context.turns.through(this.pageSteps());
+    this.context.turns.through(this.pageSteps(), () => this.end("server_error"));
   }
 
   private *pageSteps(): Generator<void, void> {

@@ -145,7 +145,7 @@ export class VaultLine implements Line {
 
   private readNextPage(): void {
     this.state = "reading";
-    this.context.turns.through(this.pageSteps());
+    this.context.turns.through(this.pageSteps(), () => this.end("server_error"));
   }
 
   private *pageSteps(): Generator<void, void> {
