@@ -290,10 +290,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return entry ? acceptedContent(this.engine, entry.file, entry.serverRevId) : null;
   }
 
-  /** Files of others that this device can't take in just now, also those that it is trying again. */
-  passedOver(): readonly { readonly file: string; readonly path: string }[] {
+  /** Files of which this device can't take in the last revision just now, also those that it is trying again. */
+  passedOver(): ReadonlySet<string> {
     const { setAside, incoming } = this.engine;
-    return [...setAside.skippedFiles(), ...incoming.files()];
+    return new Set([...setAside.skippedFiles(), ...incoming.files()]);
   }
 
   /** Takes back what is ready to leave of a file, which is then looked at anew. */

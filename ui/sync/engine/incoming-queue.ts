@@ -64,11 +64,9 @@ export class IncomingQueue {
     return undefined;
   }
 
-  /** The files of which something waits, where it is. */
-  files(): readonly { readonly file: string; readonly path: string }[] {
-    return this.items.flatMap((item) =>
-      item.kind === "revision" && item.file !== null ? [{ file: item.file, path: item.received.path }] : [],
-    );
+  /** The files of which something waits. */
+  files(): readonly string[] {
+    return this.items.flatMap((item) => (item.kind === "revision" && item.file) || []);
   }
 
   push(item: WaitingItem): void {

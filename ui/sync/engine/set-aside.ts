@@ -30,8 +30,8 @@ export class SetAside {
   }
 
   /** The files whose revisions were passed over since this line began. */
-  skippedFiles(): readonly { readonly file: string; readonly path: string }[] {
-    return [...this.skipped.values()].flatMap(({ file, path }) => (file === null ? [] : [{ file, path }]));
+  skippedFiles(): readonly string[] {
+    return [...this.skipped.values()].flatMap(({ file }) => file ?? []);
   }
 
   /** For people to see. */

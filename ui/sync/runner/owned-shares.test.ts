@@ -11,9 +11,11 @@ import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspac
 import { AccountError } from "../account/account-error";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { SocketConnection, SocketConnector } from "../account/socket-connector";
+import { WireCapacityError } from "../safety/delivery";
 import { keepSharedCopies } from "../screens/share/shared-copies";
 import { OWNER_SHARES_PATH, OwnerShares } from "../share/owner-shares";
 import { createShareRouteTable } from "../share/route-table";
+import { ShareRemote } from "../share/share-remote";
 import { stopBlockers } from "../share/stop-blockers";
 import { readSharedWorkspaceMetadata } from "../share/workspace-metadata";
 import { readSyncBinding } from "./binding-file";
@@ -112,6 +114,9 @@ async function openOn(
     },
   };
 }
+
+const filesIn = (fs: MemoryVaultFs) =>
+  Object.fromEntries(Object.entries(fs.texts()).filter(([path]) => path.startsWith("Projects/")));
 
 /** Accepts the one invitation that somebody has, or opens a share that they are in, and keeps the folder in step. */
 async function join(core: TestCore, person: TestAccount, shareSpaceId?: string) {
@@ -316,11 +321,7 @@ it("goes on with a new key that was cut short, and brings back nothing that its 
   await new OwnerShares(data).trustKey("somebody@example.org", "a".repeat(64));
   await expect.poll(async () => (await people.load(shareSpaceId)).keyState.status).toBe("active");
   const later = await join(core, await rita.another(), shareSpaceId);
-  const filesIn = (copy: MemoryVaultFs) => Object.entries(copy.texts()).filter(([path]) => path.startsWith("Projects"));
-  const expected = [
-    ["Projects/Plan.md", plan],
-    ["Projects/Scan.pdf", "%PDF-2"],
-  ];
+  const expected = { "Projects/Plan.md": plan, "Projects/Scan.pdf": "%PDF-2" };
   await expect.poll(() => filesIn(later)).toEqual(expected);
   expect(filesIn(fs)).toEqual(expected);
 });
@@ -331,6 +332,7 @@ it("takes files along to the new key that its owner has no name for, or couldn't
   const { fs, people, share, engines } = await openVault(core, {
     "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
     "Projects/Scan.pdf": "%PDF-1",
+    "Projects/List.csv": "one",
   });
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
   const copies: MemoryVaultFs[] = [];
@@ -343,17 +345,28 @@ it("takes files along to the new key that its owner has no name for, or couldn't
   copies[0]!.put("Projects/Secret.md", noteText("hers", "Secret", "her words"));
   await expect.poll(() => engines()[0]!.progress().takenNames).toHaveLength(1);
   fs.put("Projects/Scan.pdf", "half of it");
+  const { encode } = ShareRemote.prototype;
+  const encoding = vi.spyOn(ShareRemote.prototype, "encode").mockImplementation(function (
+    this: ShareRemote,
+    ...sealed
+  ) {
+    const isTooLong = sealed[0].kind === "put" && sealed[0].size === "and many more".length;
+    return isTooLong ? Promise.reject(new WireCapacityError("field-too-large")) : encode.apply(this, sealed);
+  });
+  endings.push(() => encoding.mockRestore());
+  fs.put("Projects/List.csv", "and many more");
   await expect.poll(() => engines()[0]!.progress().withheldFiles).toHaveLength(2);
+  await expect.poll(() => engines()[0]!.progress().blockedUploads).toHaveLength(1);
   const { members } = await people.load(shareSpaceId);
   await people.removeMember(members.find(({ email }) => email === uma.email)!);
   const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
   await expect.poll(generation).toBeGreaterThan(1);
   const later = await join(core, await rita.another(), shareSpaceId);
   await expect.poll(() => later.texts()["Projects/Secret.md"]).toContain("her words");
-  await expect.poll(() => later.texts()["Projects/Scan.pdf"]).toBe("%PDF-1");
+  await expect.poll(() => later.texts()).toMatchObject({ "Projects/Scan.pdf": "%PDF-1", "Projects/List.csv": "one" });
   await expect.poll(() => engines()[0]?.isSettled).toBe(true);
   expect(engines()[0]!.progress().conflicts).toEqual([]);
-  expect(fs.texts()["Projects/Scan.pdf"]).toBe("half of it");
+  expect(fs.texts()).toMatchObject({ "Projects/Scan.pdf": "half of it", "Projects/List.csv": "and many more" });
 });
 
 it("leaves the others what they have of a note that its owner made private, when the key changes", async () => {
@@ -380,6 +393,49 @@ it("leaves the others what they have of a note that its owner made private, when
   expect(later.texts()["Projects/Plan.md"]).not.toContain("mine");
   await expect.poll(() => engines()[0]?.isSettled).toBe(true);
   expect(fs.texts()["Projects/Plan.md"]).toBe(secret);
+});
+
+it("gives a folder's new key what its members wrote last, also where a device of the owner has no room for it", async () => {
+  const core = createTestCore();
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const files = { "Projects/Scan.pdf": "%PDF-1", "Projects/List.csv": "one\n", "Projects/Old.pdf": "%PDF-old" };
+  const { fs, people, share, engines, stop, restart } = await openVault(core, files);
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const copies: MemoryVaultFs[] = [];
+  for (const person of [rita, uma]) {
+    const invitee = await people.resolveInvitee(shareSpaceId, person.email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+    copies.push(await join(core, person));
+    await expect.poll(() => filesIn(copies.at(-1)!)).toEqual(files);
+  }
+  const warned = vi.spyOn(console, "warn").mockReturnValue();
+  endings.push(() => warned.mockRestore());
+  fs.beforeStep = ({ operation, path }) => {
+    const isWrite = !["stat", "read", "list"].includes(operation);
+    if (isWrite && path.startsWith("Projects/")) throw Object.assign(new Error("Full"), { code: "ENOSPC" });
+  };
+  const [hers] = copies as [MemoryVaultFs];
+  hers.put("Projects/Scan.pdf", "%PDF-2");
+  hers.put("Projects/List.csv", "one\nhers\n");
+  await hers.delete("Projects/Old.pdf");
+  await expect.poll(() => engines()[0]!.progress().quarantinedRevisions).toHaveLength(3);
+  fs.put("Projects/List.csv", "one\nmine\n");
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === uma.email)!);
+  const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
+  await expect.poll(generation).toBeGreaterThan(1);
+  const later = await join(core, await rita.another(), shareSpaceId);
+  await expect.poll(() => later.texts()["Projects/Scan.pdf"]).toBe("%PDF-2");
+
+  await stop();
+  fs.beforeStep = null;
+  restart();
+  await expect
+    .poll(() => fs.texts())
+    .toMatchObject({ "Projects/Scan.pdf": "%PDF-2", "Projects/List.csv": "one\nmine\n" });
+  await expect.poll(() => engines()[0]?.progress().conflicts).toMatchObject([{ path: "Projects/List.csv" }]);
+  expect(later.texts()["Projects/List.csv"]).toBe("one\nhers\n");
+  expect([fs, later].flatMap((copy) => Object.keys(copy.texts()))).not.toContain("Projects/Old.pdf");
 });
 
 it("keeps both versions of a file at hand when the key changes before anybody has chosen", async () => {

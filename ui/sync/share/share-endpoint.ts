@@ -278,7 +278,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       };
       for (const file of remote.filesMissingIn(after)) await carry(file).catch(this.unlessUnsealable);
       for (const file of engine.passedOver()) {
-        await carry(file).catch((error: unknown) => {
+        await remote.carryNewestTo(after, file).catch((error: unknown) => {
           if (error instanceof LineLostError) throw error;
           // A file that nobody can fetch must not keep the old key in use.
           this.options.onError(error);

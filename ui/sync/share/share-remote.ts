@@ -292,6 +292,28 @@ export class ShareRemote implements SyncRemote {
     return head && this.contentIfReadable(head);
   }
 
+  /**
+   * Has the share's next key open the last revision of a file that this device can't take in. Whatever it could give out
+   * there itself was older.
+   */
+  async carryNewestTo(next: ShareRemote, file: string): Promise<void> {
+    const head = await this.headOf(file);
+    const bytes = head && (await this.contentIfReadable(head));
+    if (!bytes) return;
+    const { relativePath: path, trashedAt: deletedAt } = await this.options.codec.openShareMetadata(head);
+    const known = this.manifest.get(file);
+    const older = known ? await next.headOf(file) : null;
+    // An earlier attempt got this far, and what came after that has it all.
+    if (older && older.parentRevId !== null) return;
+    await next.putCarried({ file, path, ...(deletedAt !== undefined && { deletedAt }) }, bytes, older?.revId);
+    await next.manifest.write(() => {
+      const entry = next.manifest.get(file);
+      // What was written here meanwhile is to be joined with it, and not to be replaced.
+      const isChanged = known && entry && entry.baseHash !== known.baseHash;
+      return isChanged ? { files: new Map([[file, { ...entry, baseBytesRef: null, baseHash: null }]]) } : {};
+    });
+  }
+
   private contentIfReadable(revision: ShareFileRevision): Promise<Uint8Array | null> {
     return this.contentOf(revision).catch((error: unknown) => {
       if (error instanceof ShareCodecError || error instanceof BlobRefusedError) return null;
@@ -326,12 +348,16 @@ export class ShareRemote implements SyncRemote {
   }
 
   /** Gives the server a file that it had under the share's former key, in the trash or not. */
-  async putCarried({ file, path, deletedAt, isEarlierVersion }: CarriedFile, bytes: Uint8Array): Promise<void> {
+  async putCarried(
+    { file, path, deletedAt, isEarlierVersion }: CarriedFile,
+    bytes: Uint8Array,
+    baseRevId: string | null = null,
+  ): Promise<void> {
     const trashReason = isEarlierVersion ? "replaced" : "deleted";
     const trash = deletedAt !== undefined && ({ trashedAt: deletedAt, trashReason } as const);
-    const { content, encryptedMeta, meta } = await this.seal({ file, path, parentRevId: null, bytes, ...trash });
+    const { content, encryptedMeta, meta } = await this.seal({ file, path, parentRevId: baseRevId, bytes, ...trash });
     const scope = await this.scopeOf(file);
-    const write = { ...scope, baseRevId: null, mergeParentRevId: null, encryptedMeta };
+    const write = { ...scope, baseRevId, mergeParentRevId: null, encryptedMeta };
     const answer = await this.options.ask(
       this.travelsAsBlob(path, content!.length)
         ? {
