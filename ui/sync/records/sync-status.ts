@@ -22,7 +22,15 @@ export const DISK_FULL = "disk-full";
 
 /** How sync goes with a folder that the owner of the open vault shares. */
 export type ShareHealth =
-  "online" | "syncing" | "offline" | "replacing-key" | "paused" | "no-room" | "folder-gone" | "error";
+  | "online"
+  | "syncing"
+  | "offline"
+  | "replacing-key"
+  | "needs-password"
+  | "paused"
+  | "no-room"
+  | "folder-gone"
+  | "error";
 
 /** What a status of any kind may tell besides. */
 interface SyncStatusDetails {

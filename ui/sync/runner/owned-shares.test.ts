@@ -105,6 +105,7 @@ async function openOn(
   return {
     ...{ ...vault, olga, people, share, routes },
     engines: () => shares.engines(),
+    health: () => shares.health(),
     refresh: () => shares.refresh(),
     stop: () => shares.stop(),
     /** After a stop. A restored vault has another id. */
@@ -393,6 +394,28 @@ it("leaves the others what they have of a note that its owner made private, when
   expect(later.texts()["Projects/Plan.md"]).not.toContain("mine");
   await expect.poll(() => engines()[0]?.isSettled).toBe(true);
   expect(fs.texts()["Projects/Plan.md"]).toBe(secret);
+});
+
+it("says that a folder's new key needs the owner's password on this device", async () => {
+  const core = createTestCore();
+  const rita = await signUp(core, "rita");
+  const laptop = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
+  const shareSpaceId = await laptop.share({ sourcePath: "Projects", name: "Projects" });
+  const invitee = await laptop.people.resolveInvitee(shareSpaceId, rita.email);
+  await laptop.people.createInvite({ shareSpaceId, invitee, role: "editor" });
+  await join(core, rita);
+  await laptop.stop();
+  const account = await laptop.olga.another();
+  const phone = await openOn(core, account, laptop.fs.texts());
+  await rita.session.withSession((token) => rita.client.shares.leaveShareSpace(token, shareSpaceId));
+  const warned = vi.spyOn(console, "warn").mockReturnValue();
+  endings.push(() => warned.mockRestore());
+  phone.refresh();
+  await expect.poll(() => phone.health()).toEqual({ [shareSpaceId]: "needs-password" });
+  await account.manager.key.setUp(PASSWORD);
+  phone.refresh();
+  await expect.poll(async () => (await phone.people.load(shareSpaceId)).keyState.status).toBe("active");
+  await expect.poll(() => phone.health()).toEqual({ [shareSpaceId]: "online" });
 });
 
 it("gives a folder's new key what its members wrote last, also where a device of the owner has no room for it", async () => {

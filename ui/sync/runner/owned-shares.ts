@@ -365,15 +365,14 @@ export class OwnedShares implements RunningShares {
       if (this.isStopped) return;
       if (result.status === "paused") {
         this.unrenewed.add(shareSpaceId);
-        const isUnconfirmed = result.errorCode === "member-key-unconfirmed";
-        const isFull = result.errorCode === "share-has-no-room";
-        if (isUnconfirmed || isFull) {
-          this.stuck.set(shareSpaceId, isFull ? "no-room" : "paused");
+        const health = WAITING_FOR_OWNER[result.errorCode];
+        if (health) {
+          this.stuck.set(shareSpaceId, health);
           this.ports.onProgress();
         }
         // Only the owner can confirm a key, and says so in the list of people.
-        if (!isUnconfirmed)
-          this.tryAgain(result.cause, isFull ? FULL_RETRY_MS : Math.max(RETRY_MS, result.retryAfterMs ?? 0));
+        const rest = health === "no-room" ? FULL_RETRY_MS : Math.max(RETRY_MS, result.retryAfterMs ?? 0);
+        if (health !== "paused") this.tryAgain(result.cause, rest);
         return;
       }
       await this.close(shareSpaceId);
@@ -436,6 +435,13 @@ export class OwnedShares implements RunningShares {
 }
 
 const hasCaughtUp = ({ endpoint }: ShareConnection) => endpoint.progress().pendingRemote === 0;
+
+/** What keeps a share from a new key until a person does something. */
+const WAITING_FOR_OWNER: Readonly<Record<string, ShareHealth | undefined>> = {
+  "member-key-unconfirmed": "paused",
+  "share-has-no-room": "no-room",
+  "password-required": "needs-password",
+};
 
 const REFUSALS = {
   not_found: "This folder is no longer shared.",

@@ -6,6 +6,7 @@ import { wrapShareKeyForRecipient } from "./key-envelopes";
 import type { OwnerShareKeys } from "./owner-keys";
 import type { OwnerPeople } from "./owner-people";
 import { OwnerSharingError } from "./owner-sharing-error";
+import { RecipientSharingError } from "./recipient-sharing-error";
 import { SharingKeyError } from "./sharing-key-error";
 import { openRootMetadata } from "./workspace-metadata";
 
@@ -27,7 +28,7 @@ export type RotationResult =
   | { readonly status: "active"; readonly keyGeneration: number }
   | {
       readonly status: "paused";
-      /** Only the owner can go on after "member-key-unconfirmed". */
+      /** Only the owner can go on after "member-key-unconfirmed", or "password-required" on this device. */
       readonly errorCode: string;
       readonly retryAfterMs: number | null;
       readonly cause: unknown;
@@ -114,7 +115,10 @@ export class ShareKeyRotationCoordinator {
 
 function pausedBy(cause: unknown): RotationResult {
   const isKnown =
-    cause instanceof OwnerSharingError || cause instanceof AccountError || cause instanceof SharingKeyError;
+    cause instanceof OwnerSharingError ||
+    cause instanceof RecipientSharingError ||
+    cause instanceof AccountError ||
+    cause instanceof SharingKeyError;
   const retryAfterMs = cause instanceof AccountError ? cause.retryAfterMs : null;
   return { status: "paused", errorCode: isKnown ? cause.code : "rotation-failed", retryAfterMs, cause };
 }

@@ -190,8 +190,9 @@ class FolderShareDialog {
     const isActive = people.keyState.status === "active";
     if (!isActive) {
       this.isKeyReplaced = true;
-      this.progress.textContent =
-        "Someone no longer has access. The share is getting a new key, which takes a few seconds; changes wait and then sync.";
+      this.progress.textContent = this.password
+        ? "Someone no longer has access. Enter your account password under Settings → Sharing, and the share gets a new key."
+        : "Someone no longer has access. The share is getting a new key, which takes a few seconds; changes wait and then sync.";
     } else if (this.isKeyReplaced) {
       this.isKeyReplaced = false;
       this.progress.textContent = "Keys active. Publishing uses the current accepted key generation.";

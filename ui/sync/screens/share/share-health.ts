@@ -18,6 +18,11 @@ const LABELS: Readonly<Record<ShareHealth, HealthLabel>> = {
     tone: "warning",
     copy: "Someone no longer has access. The share is getting a new key, which takes a few seconds; changes wait and then sync.",
   },
+  "needs-password": {
+    label: "Password needed",
+    tone: "warning",
+    copy: "Someone no longer has access. Enter your account password above, and this folder gets a new key.",
+  },
   paused: {
     label: "Publishing paused",
     tone: "warning",

@@ -8,12 +8,12 @@ afterEach(() => document.body.replaceChildren());
 
 const shows = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text));
 
-it("follows an address that is verified in another program, and is set up by keys", async () => {
-  const olga = await TestAccount.create(createTestCore(), "olga");
-  const unused = () => Promise.reject(new Error("Nobody asked for this."));
-  const section = mountSharingSection(document.body, {
+const unused = () => Promise.reject(new Error("Nobody asked for this."));
+
+const mountFor = ({ client, session, manager }: TestAccount) =>
+  mountSharingSection(document.body, {
     invites: {
-      ...{ client: olga.client, session: olga.session, recipient: olga.manager },
+      ...{ client, session, recipient: manager },
       canChooseFolder: true,
       chooseFolder: unused,
       reload() {},
@@ -29,6 +29,10 @@ it("follows an address that is verified in another program, and is set up by key
     followHealth: () => () => {},
     openSyncSettings() {},
   });
+
+it("follows an address that is verified in another program, and is set up by keys, once on each device", async () => {
+  const olga = await TestAccount.create(createTestCore(), "olga");
+  const section = mountFor(olga);
   await shows("Confirm your e-mail address first.");
   olga.verify();
   // What is pressed stays until it has heard of its click.
@@ -40,12 +44,20 @@ it("follows an address that is verified in another program, and is set up by key
   press.mockRestore();
   await shows("Set up sharing");
 
-  const password = document.querySelector<HTMLInputElement>('input[type="password"]')!;
-  const enter = () => password.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+  const passwordField = () => document.querySelector<HTMLInputElement>('input[type="password"]')!;
+  const enter = () => passwordField().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
   enter();
   await shows("Enter your account password.");
-  password.value = TEST_ACCOUNT_PASSWORD;
+  passwordField().value = TEST_ACCOUNT_PASSWORD;
   enter();
   await shows("Your security code");
   section.destroy();
+
+  document.body.replaceChildren();
+  const onPhone = mountFor(await olga.another());
+  await shows("Open your sharing key on this device");
+  passwordField().value = TEST_ACCOUNT_PASSWORD;
+  enter();
+  await shows("Your security code");
+  onPhone.destroy();
 });

@@ -49,6 +49,27 @@ export function mountSharingSection(
   };
 }
 
+/** What somebody's password is needed for, by what has become of their sharing key. */
+const KEY_ROWS = {
+  "not-registered": {
+    name: "Set up sharing for this account",
+    description:
+      "Other people can’t invite you until this account has a sharing key. Your account password protects it.",
+    action: "Set up sharing",
+  },
+  "replacement-required": {
+    name: "Your sharing key needs replacing",
+    description:
+      "A password reset can’t recover your old key. After you replace it, each person who shares with you confirms the new one before you can open new shares from them.",
+    action: "Replace sharing key",
+  },
+  locked: {
+    name: "Open your sharing key on this device",
+    description: "Folders that you share get new keys with it. This device asks for your account password once.",
+    action: "Open sharing key",
+  },
+} as const;
+
 class SharingSection {
   stopFollowing = () => {};
   readonly stopHealth: () => void;
@@ -78,11 +99,12 @@ class SharingSection {
     try {
       const status = await invites.recipient.key.status();
       const isSignedIn = status !== "signed-out";
-      const code = isSignedIn ? await this.readCode() : null;
+      const isLocked = status === "ready" && !(await invites.recipient.key.canOpenWithoutPassword());
+      const code = isSignedIn && !isLocked ? await this.readCode() : null;
       const owned = isSignedIn ? await openOwned() : null;
-      const shown = JSON.stringify([status, code, owned !== null]);
+      const shown = JSON.stringify([status, isLocked, code, owned !== null]);
       if (shown === this.shown) return;
-      const content = isSignedIn ? await this.signedIn(status, code, owned) : [this.signedOut()];
+      const content = isSignedIn ? await this.signedIn(isLocked ? "locked" : status, code, owned) : [this.signedOut()];
       await whenReleased(this.host);
       this.host.replaceChildren(...content);
       this.shown = shown;
@@ -107,7 +129,7 @@ class SharingSection {
   }
 
   private async signedIn(
-    status: SharingKeyStatus,
+    status: SharingKeyStatus | "locked",
     code: string | null,
     owned: FolderSharing | null,
   ): Promise<readonly HTMLElement[]> {
@@ -116,7 +138,7 @@ class SharingSection {
     const account = createSettingsSection(
       "Sharing",
       status === "unverified" && hint("Confirm your e-mail address first. The link is in the e-mail you got."),
-      status === "not-registered" || status === "replacement-required" ? this.keyRow(status) : codeRow(code),
+      status in KEY_ROWS ? this.keyRow(status as keyof typeof KEY_ROWS) : codeRow(code),
       createSettingsRow("From others", "Invitations, and the folders that others share with you.", received),
     );
     if (!owned) return [account];
@@ -141,19 +163,19 @@ class SharingSection {
     return [account, folders.element];
   }
 
-  private keyRow(status: "not-registered" | "replacement-required"): HTMLElement {
+  private keyRow(status: keyof typeof KEY_ROWS): HTMLElement {
     const { key } = this.ports.invites.recipient;
-    const isNew = status === "not-registered";
+    const { name, description, action } = KEY_ROWS[status];
     const password = createPasswordField("Account password", "current-password");
     const state = createSettingsStatus();
     const submit = createButton({
-      label: isNew ? "Set up sharing" : "Replace sharing key",
+      label: action,
       kind: "primary",
       onClick: () =>
         run(submit, state, async () => {
           const typed = password.input.value;
           if (typed === "") throw new Error("Enter your account password.");
-          if (!isNew) await key.replace(typed);
+          if (status === "replacement-required") await key.replace(typed);
           await key.setUp(typed);
           await this.show();
         }),
@@ -161,14 +183,10 @@ class SharingSection {
     password.input.addEventListener("keydown", ({ key: pressed }) => {
       if (pressed === "Enter") submit.click();
     });
-    const row = createSettingsRow(
-      isNew ? "Set up sharing for this account" : "Your sharing key needs replacing",
-      isNew
-        ? "Other people can’t invite you until this account has a sharing key. Your account password protects it."
-        : "A password reset can’t recover your old key. After you replace it, each person who shares with you confirms the new one before you can open new shares from them.",
-      buttons(password.element, submit),
-      { id: "sharing-key", keywords: "password" },
-    );
+    const row = createSettingsRow(name, description, buttons(password.element, submit), {
+      id: "sharing-key",
+      keywords: "password",
+    });
     row.querySelector(".settings-label")!.append(state);
     return row;
   }
