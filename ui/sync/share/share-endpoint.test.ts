@@ -488,6 +488,27 @@ it("gives back to everybody what a file held before somebody replaced it", async
   for (const { endpoint } of [mine, his]) await expect.poll(() => endpoint.listDeleted()).toEqual([]);
 });
 
+it("takes all deleted files along to the share's next key, also if the line broke at first", async () => {
+  const names = Array.from({ length: 20 }, (_, index) => `${index}.md`);
+  const { core, anna, mine, codec } = await openFolder(
+    Object.fromEntries(names.map((name) => [`Projects/${name}`, name])),
+  );
+  for (const name of names) await mine.fs.delete(`Projects/${name}`);
+  mine.endpoint.look(names.map((name) => `Projects/${name}`));
+  await expect.poll(() => mine.endpoint.listDeleted()).toHaveLength(names.length);
+  await expect.poll(() => mine.endpoint.isSettled).toBe(true);
+  core.shares.change(SHARE, () => core.shares.requireNewKey(SHARE));
+  const next = new Device(anna, codec, "Projects");
+  next.keyGeneration = anna.beginRotation();
+  next.setTimer = (work, ms) => setTimeout(work, ms / 1000);
+  await next.start();
+  await next.stop();
+  await expect(mine.endpoint.carryTrashTo(next.endpoint)).rejects.toThrow("The server didn't answer.");
+  await next.start();
+  await mine.endpoint.carryTrashTo(next.endpoint);
+  await expect(next.endpoint.listDeleted()).resolves.toHaveLength(names.length);
+});
+
 it("takes in what lies beside notes after them, and nothing that belongs to none", async () => {
   const { his, forge } = await openFolder();
   await his.stop();

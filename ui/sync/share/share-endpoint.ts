@@ -14,10 +14,12 @@ import type { ShareRole } from "../../../shared/account/share-records";
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
+import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { WriteQueues } from "../../../shared/write-queues";
 import { SHARE_LINK_BINDINGS_PATH } from "../../vault/data-layer/vault-files";
 import { sidecarKindOf } from "../../vault/fs/classification";
 import { COMPANION_ENDINGS } from "../../vault/fs/records/companions";
+import { isAccountError } from "../account/account-error";
 import { noteIdIn } from "../apply/note-identity";
 import type { BlobTransfer } from "../engine/blobs";
 import { FileSyncEngine } from "../engine/file-sync-engine";
@@ -92,6 +94,8 @@ interface SyncedRoot {
 /** What went wrong with a write for good, or until its author has another role. */
 const LONG_DELAY_MS = ACCOUNT_LIMITS.maxShareDelayMs;
 const WRITES: readonly ShareOperation[] = ["put", "delete", "blob-put"];
+/** Files of the trash on their way to the share's next key. Each is in memory as a whole. */
+const CARRIED_AT_ONCE = 8;
 
 /**
  * The folders of one share on this device, over one line and with one key. Each has an engine of its own: a file that goes
@@ -287,13 +291,26 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     }
   }
 
-  /** The same for what was deleted under this one, as far as it can be had. */
+  /**
+   * The same for what was deleted under this one, as far as it can be had. Nobody may write meanwhile: several files go at
+   * once, and another try goes on where the line broke.
+   */
   async carryTrashTo(next: ShareEndpoint): Promise<void> {
+    const nameOf = ({ rootScopeId, file }: TrashedFile) => `${rootScopeId}/${file}`;
+    const carried = new Set((await next.trash.list()).map(nameOf));
+    let cut: unknown;
     const carry = async (file: TrashedFile) => {
-      const bytes = await this.trash.read(file);
-      if (bytes) await next.rootOf(file.rootScopeId)?.remote.putCarried(file, bytes);
+      if (cut || carried.has(nameOf(file))) return;
+      try {
+        const bytes = await this.trash.read(file);
+        if (bytes) await next.rootOf(file.rootScopeId)?.remote.putCarried(file, bytes);
+      } catch (error) {
+        if (error instanceof LineLostError || isAccountError(error, "AccountTransportError")) cut = error;
+        else this.options.onError(error);
+      }
     };
-    for (const file of await this.trash.list()) await carry(file).catch(this.options.onError);
+    await runWithConcurrency(await this.trash.list(), CARRIED_AT_ONCE, carry);
+    if (cut) throw cut;
   }
 
   /** No member keeps the others from a new key by a file that can't be sealed anew. */
