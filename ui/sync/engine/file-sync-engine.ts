@@ -51,6 +51,8 @@ import { VaultRemote, type VaultRemoteOptions } from "./vault-remote";
 import { Worklist } from "./worklist";
 
 const START_RETRY_MS = 5000;
+/** Another program may have a file to itself for a moment. */
+const UNREADABLE_TRIES = 3;
 const ROOT = "";
 
 export type FileSyncEngineOptions = EngineOptions & VaultRemoteOptions;
@@ -294,6 +296,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   passedOver(): ReadonlySet<string> {
     const { setAside, incoming } = this.engine;
     return new Set([...setAside.skippedFiles(), ...incoming.files()]);
+  }
+
+  /** How many files would leave if this device's storage gave them. */
+  countUnreadable(): number {
+    const { worklist, withheld, resting } = this.engine;
+    const isWaiting = (file: string) => worklist.dirty.has(file) && !worklist.arriving.has(file) && !withheld.has(file);
+    return resting.refused(UNREADABLE_TRIES).filter(isWaiting).length;
   }
 
   /** Takes back what is ready to leave of a file, which is then looked at anew. */

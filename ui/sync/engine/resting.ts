@@ -23,6 +23,11 @@ export class Resting {
     return { failures, ms };
   }
 
+  /** What was refused so many times in a row, or more often. */
+  refused(times: number): readonly string[] {
+    return [...this.until].flatMap(([key, { failures }]) => (failures >= times ? key : []));
+  }
+
   /** It worked after all. */
   delete(key: string): void {
     this.until.delete(key);

@@ -11,6 +11,7 @@ import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspac
 import { AccountError } from "../account/account-error";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { SocketConnection, SocketConnector } from "../account/socket-connector";
+import { Resting } from "../engine/resting";
 import { WireCapacityError } from "../safety/delivery";
 import { keepSharedCopies } from "../screens/share/shared-copies";
 import { OWNER_SHARES_PATH, OwnerShares } from "../share/owner-shares";
@@ -394,6 +395,35 @@ it("leaves the others what they have of a note that its owner made private, when
   expect(later.texts()["Projects/Plan.md"]).not.toContain("mine");
   await expect.poll(() => engines()[0]?.isSettled).toBe(true);
   expect(fs.texts()["Projects/Plan.md"]).toBe(secret);
+});
+
+it("has no folder's new key wait for a file that its owner's device can't read", async () => {
+  const core = createTestCore();
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  // Another program has the file for long.
+  const { refused } = Resting.prototype;
+  const patience = vi.spyOn(Resting.prototype, "refused").mockImplementation(function (this: Resting) {
+    return refused.call(this, 1);
+  });
+  const warned = vi.spyOn(console, "warn").mockReturnValue();
+  endings.push(() => [patience, warned].map((spy) => spy.mockRestore()));
+  const files = { "Projects/Scan.pdf": "%PDF-1", "Projects/List.csv": "one" };
+  const { fs, people, share } = await openVault(core, files);
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  for (const person of [rita, uma]) {
+    const invitee = await people.resolveInvitee(shareSpaceId, person.email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+    const theirs = await join(core, person);
+    await expect.poll(() => filesIn(theirs)).toEqual(files);
+  }
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation === "read" && path === "Projects/Scan.pdf") throw new Error("It is locked.");
+  };
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === uma.email)!);
+  await expect.poll(async () => (await people.load(shareSpaceId)).keyState.status).toBe("active");
+  const later = await join(core, await rita.another(), shareSpaceId);
+  await expect.poll(() => filesIn(later)).toEqual(files);
 });
 
 it("says that a folder's new key needs the owner's password on this device", async () => {

@@ -396,7 +396,7 @@ export class OwnedShares implements RunningShares {
       if (this.isStopped) throw new Error("Sync has ended.");
       await next.until(({ line }) => line.state.kind === "open", STAGING_MS);
       await next.endpoint.settled();
-      await next.until(({ endpoint }) => endpoint.progress().pendingLocal === 0, STAGING_MS);
+      await next.until(({ endpoint }) => endpoint.hasSentAll, STAGING_MS);
       // Whatever isn't there counts as deleted for everybody.
       const isFull = next.endpoint.progress().blockedUploads.some(({ reason }) => reason === "storage-full");
       if (isFull) throw new OwnerSharingError("share-has-no-room");

@@ -196,6 +196,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     return this.isConnected && pendingLocal + pendingRemote === 0;
   }
 
+  /** Whether nothing more leaves from here, apart from files that this device can't read. */
+  get hasSentAll(): boolean {
+    return this.roots.every(({ engine }) => engine.progress().pendingLocal <= engine.countUnreadable());
+  }
+
   hurry(): void {
     for (const { engine } of this.roots) engine.hurry();
   }
