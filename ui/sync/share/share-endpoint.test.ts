@@ -490,9 +490,10 @@ it("gives back to everybody what a file held before somebody replaced it", async
 
 it("takes all deleted files along to the share's next key, also if the line broke at first", async () => {
   const names = Array.from({ length: 20 }, (_, index) => `${index}.md`);
-  const { core, anna, mine, codec } = await openFolder(
+  const { core, anna, mine, his, codec } = await openFolder(
     Object.fromEntries(names.map((name) => [`Projects/${name}`, name])),
   );
+  await expect.poll(() => Object.keys(his.files)).toHaveLength(names.length);
   for (const name of names) await mine.fs.delete(`Projects/${name}`);
   mine.endpoint.look(names.map((name) => `Projects/${name}`));
   await expect.poll(() => mine.endpoint.listDeleted()).toHaveLength(names.length);
@@ -528,7 +529,8 @@ async function openFolderThatLacksNote() {
   // Minutes pass in a moment.
   const begin = Date.now();
   mine.now = () => begin + 1000 * (Date.now() - begin);
-  mine.setTimer = (work, ms) => setTimeout(work, ms / 1000);
+  // A timer must not end before that clock says so.
+  mine.setTimer = (work, ms) => setTimeout(work, ms / 1000 + 10);
   await mine.start();
   his.put("a.canvas.json", "{}");
   await expect.poll(() => mine.progress.quarantinedRevisions).toHaveLength(1);
