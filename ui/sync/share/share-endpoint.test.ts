@@ -190,6 +190,17 @@ it("keeps a folder equal for those who share it, whatever they do at the same ti
   await expect.poll(() => his.files["d.md"]).toBe("four\n");
 });
 
+it("leaves a file with the others that gets a name here which they can't store", async () => {
+  const { mine, his } = await openFolder({ "Projects/a.md": "one\n" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one\n" });
+  await mine.fs.rename("Projects/a.md", "Projects/a?.md");
+  mine.endpoint.look(["Projects/a.md", "Projects/a?.md"]);
+  await expect.poll(() => mine.progress.nonPortablePaths).toEqual(["Projects/a?.md"]);
+  his.put("a.md", "two\n");
+  await expect.poll(() => mine.files).toEqual({ "a?.md": "two\n" });
+  expect(his.files).toEqual({ "a.md": "two\n" });
+});
+
 it("has a person choose between versions that can't be joined", async () => {
   const { mine, his } = await openFolder({ "Projects/a.png": "old" });
   await expect.poll(() => his.files).toEqual({ "a.png": "old" });

@@ -1,4 +1,5 @@
 import { holding, isFlag, isText, isWhole, optional } from "../../../shared/account/checks";
+import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { type DeletedFile, SharedTrashError, type TrashedFile } from "../records/shared-trash";
 import type { SyncStateStore } from "../records/state-store";
 import type { SeenRevision, ShareRemote } from "./share-remote";
@@ -41,7 +42,8 @@ export class ShareTrash {
   see({ rootScopeId, pathToken, meta }: SeenRevision): void {
     const { fileId: file, relativePath: path, trashedAt: deletedAt, originalSize: size, deleted } = meta;
     // Whoever brings a file back writes it here: nothing may come that way that couldn't come otherwise.
-    const isInTrash = deletedAt !== undefined && !deleted && travelsInShare(path);
+    const isAllowed = validateVaultRelativePath(path) !== null && travelsInShare(path);
+    const isInTrash = deletedAt !== undefined && !deleted && isAllowed;
     const earlier = meta.trashReason === "replaced" && hasEarlierVersions(path) && { isEarlierVersion: true };
     const trashed = isInTrash ? { rootScopeId, file, path, deletedAt, size, ...earlier } : null;
     this.change(`${rootScopeId}/${pathToken}`, trashed);

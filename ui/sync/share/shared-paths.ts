@@ -1,13 +1,15 @@
+import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
 import { classifyVaultPath } from "../../vault/fs/classification";
 import { CONFLICT_REPORT_SUFFIX } from "../records/path-kinds";
 
 /**
  * Whether a file of such a name travels in a shared folder, by its path there: notes, what lies beside them, and files
- * that only show something. Neither settings nor anything that could be started gets in or out.
+ * that only show something. Neither settings nor anything that could be started gets in or out. One with a name that not
+ * every device can store belongs here, too: it stays as the others have it, and is named.
  */
 export function travelsInShare(path: string): boolean {
-  const { category } = classifyVaultPath(path);
+  const { category } = classifyVaultPath(validateVaultRelativePath(path) ?? `file${/(\.\w+)*$/.exec(path)![0]}`);
   if (path.toLowerCase().endsWith(CONFLICT_REPORT_SUFFIX)) return false;
   if (category === "ordinary-asset") return assetMimeTypeForPath(path) !== null;
   return category === "ordinary-note" || category === "note-sidecar";
