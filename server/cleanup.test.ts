@@ -13,7 +13,9 @@ import { REVISION_BYTES } from "./records/stream-records";
 import { createTestCore, createTestVault, TEST_PASSWORD, type TestCore, TestDevice } from "./test-core";
 import { ROOT, TestPerson } from "./test-shares";
 
-const DAY = 24 * 60 * 60_000;
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
 
 const tidy = (core: TestCore) => cleanUp({ ...core, inTurns: async (steps) => void [...steps] });
 
@@ -71,6 +73,31 @@ it("takes away blobs that nobody has referred to for a month, and all of a vault
   const left = ["streams", "revisions", "heads", "contents", "blobs"].map((table) => count(core, table));
   expect(left).toEqual([0, 0, 0, 0, 0]);
   expect(await core.blobs.read(1, used)).toBeNull();
+});
+
+it("makes room in a full account of what was replaced there some time ago, and in no other", () => {
+  const core = createTestCore();
+  const { vaultId, connect } = createTestVault(core);
+  const [anna, bert] = [connect("one"), createTestVault(core, "vault-2", "bert@example.org").connect("two")];
+  const [used, replaced, unused] = ["a", "b", "c"].map((letter) => letter.repeat(64)) as [string, string, string];
+  for (const hash of [used, replaced, unused]) core.streams.addBlob(1, hash, 1000, core.fate.now);
+  const blobOf = (hash: string) => ({ deleted: false, blobRef: `vaults/${vaultId}/${hash}`, blobSize: 1000 });
+  const first = anna.put("scan.pdf", null, null, blobOf(replaced));
+  anna.put("scan.pdf", first.type === "file-revision-ack" ? first.revId : null, null, blobOf(used));
+  for (const device of [anna, bert]) device.store("a.md", device.store("a.md", null, "one"), "two");
+  const fill = core.database.prepare("UPDATE streams SET used_bytes = ? WHERE stream_id = 1");
+  const whatIsLeft = () => {
+    fill.run(20 * 1024 ** 3);
+    core.fate.now += 2 * MINUTE;
+    const { type } = anna.put(`${core.fate.now}.md`, null, "more");
+    return [type, count(core, "contents"), count(core, "blobs")];
+  };
+  expect(whatIsLeft()).toEqual(["error", 4, 3]);
+  expect(whatIsLeft()).toEqual(["error", 3, 3]);
+  core.fate.now += 4 * HOUR;
+  // The first revision of the one that nobody has referred to may still come.
+  expect(whatIsLeft()).toEqual(["file-revision-ack", 4, 2]);
+  expect([used, replaced, unused].map((hash) => core.streams.blobSize(1, hash))).toEqual([1000, undefined, 1000]);
 });
 
 it("takes away what was in a folder that is no longer shared, and nothing of the others", async () => {

@@ -6,9 +6,11 @@ import { BlobGrants } from "./blobs/blob-grants";
 import type { BlobStore } from "./blobs/blob-store";
 import { Calendars } from "./calendar/calendars";
 import type { CalendarProviderSettings } from "./calendar/provider-settings";
+import { removeReplaced } from "./cleanup";
 import type { SendMail } from "./mail/mail";
 import type { World } from "./ports";
 import { AccountRecords } from "./records/account-records";
+import { CleanupRecords } from "./records/cleanup-records";
 import type { RecordsDatabase } from "./records/database";
 import { InviteRecords } from "./records/invite-records";
 import { ShareRecords } from "./records/share-records";
@@ -79,7 +81,18 @@ export function createServerCore(options: CoreOptions): ServerCore {
   const accountRecords = new AccountRecords(database);
   const accounts = new Accounts({ records: accountRecords, world, sendMail, address, hasWaitlist });
   const vaults = new Vaults({ records: new VaultRecords(database), streams, world });
-  const roomFor = createRoom({ records: streams, world, freeBytes });
+  const cleanup = new CleanupRecords(database);
+  const roomFor = createRoom({
+    ...{ records: streams, world, freeBytes },
+    makeRoom: (stream, onEnd) => {
+      function* steps() {
+        yield* removeReplaced(cleanup, stream, world.now());
+        onEnd();
+      }
+      // Not as a part of the write that has found no room.
+      turns.soon(() => turns.through(steps(), onEnd));
+    },
+  });
   const rules = new RevisionRules(streams, world, roomFor);
   const grants = new BlobGrants(address, world);
   const writes = new WriteQueue(streams, turns, onError);

@@ -6,6 +6,8 @@ import { LEAVE_BLOB, LEAVE_CONTENT, REVISION_BYTES } from "./stream-records";
 const STEP = 200;
 /** Contents may be long, and the database reads each as it goes: nobody is answered meanwhile. */
 const CONTENT_STEP = 10;
+/** A step that has removed so much is over. */
+const STEP_BYTES = 8 * 1024 * 1024;
 
 /** How a history was followed so far, from its newest revision back. */
 interface HistoryWalk {
@@ -38,15 +40,24 @@ export class CleanupRecords {
 
   /** The same of blobs. Their files go once their records are gone. */
   *removeBlobs(unusedSince: number): Generator<void, void> {
-    const { unusedBlobs, removeBlob, giveBytes } = this.statements;
-    yield* this.whileFull(() => {
-      const blobs = unusedBlobs.all(unusedSince, STEP);
-      for (const { stream, hash, size } of blobs) {
-        removeBlob.run(stream, hash);
-        giveBytes.run(size, stream);
+    const { unusedBlobs } = this.statements;
+    yield* this.whileFull(() => this.takeBlobs(unusedBlobs.all(unusedSince, STEP)));
+  }
+
+  /** What the account of a stream has replaced before these times, in all of its streams. */
+  *removeReplaced(
+    stream: number,
+    before: { readonly contents: number; readonly blobs: number },
+  ): Generator<void, void> {
+    const { streamsOfSame, replacedBlobs } = this.statements;
+    for (const own of streamsOfSame.all(stream)) {
+      for (let last: number | null = 0; last !== null; ) {
+        const after: number = last;
+        last = this.database.transaction(() => this.removeContentsAfter(own, after, before.contents)).immediate();
+        yield;
       }
-      return blobs.length;
-    });
+      yield* this.whileFull(() => this.takeBlobs(replacedBlobs.all(own, before.blobs, STEP)));
+    }
   }
 
   /**
@@ -89,6 +100,32 @@ export class CleanupRecords {
     }
   }
 
+  /** Goes through some contents of a stream. Gives the last one, or null when there are no more. */
+  private removeContentsAfter(stream: number, after: number, unusedSince: number): number | null {
+    const { contentsAfter, removeContent, giveBytes } = this.statements;
+    const contents = contentsAfter.all(stream, after, STEP);
+    let removed = 0;
+    for (const content of contents) {
+      if (content.unusedSince === null || content.unusedSince >= unusedSince) continue;
+      removeContent.run(content.id);
+      giveBytes.run(content.size, stream);
+      removed += content.size;
+      if (removed >= STEP_BYTES) return content.id;
+    }
+    return contents.length < STEP ? null : contents.at(-1)!.id;
+  }
+
+  private takeBlobs(
+    blobs: readonly { readonly stream: number; readonly hash: string; readonly size: number }[],
+  ): number {
+    const { removeBlob, giveBytes } = this.statements;
+    for (const { stream, hash, size } of blobs) {
+      removeBlob.run(stream, hash);
+      giveBytes.run(size, stream);
+    }
+    return blobs.length;
+  }
+
   /** Goes some revisions back. Gives how many there were. */
   private shorten(walk: HistoryWalk, keep: number): number {
     const { revision, removeRevision, giveBytes } = this.statements;
@@ -124,6 +161,19 @@ function prepareStatements(database: RecordsDatabase) {
     removeContent: database.prepare<[number]>("DELETE FROM contents WHERE content_id = ?"),
     unusedBlobs: database.prepare<[number, number], { stream: number; hash: string; size: number }>(
       "SELECT stream_id AS stream, hash, size FROM blobs WHERE unused_since < ? LIMIT ?",
+    ),
+    streamsOfSame: database
+      .prepare<[number], number>(
+        "SELECT stream_id FROM streams WHERE user_id = (SELECT user_id FROM streams WHERE stream_id = ?)",
+      )
+      .pluck(),
+    contentsAfter: database.prepare<[number, number, number], { id: number; size: number; unusedSince: number | null }>(
+      `SELECT content_id AS id, length(bytes) AS size, unused_since AS unusedSince FROM contents
+        WHERE stream_id = ? AND content_id > ? ORDER BY content_id LIMIT ?`,
+    ),
+    replacedBlobs: database.prepare<[number, number, number], { stream: number; hash: string; size: number }>(
+      `SELECT stream_id AS stream, hash, size FROM blobs
+        WHERE stream_id = ? AND was_used = 1 AND unused_since < ? LIMIT ?`,
     ),
     removeBlob: database.prepare<[number, string]>("DELETE FROM blobs WHERE stream_id = ? AND hash = ?"),
     giveBytes: database.prepare<[number, number]>(

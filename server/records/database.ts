@@ -123,6 +123,10 @@ const SCHEMA = [
   `,
   CALENDAR_SCHEMA,
   SHARE_SCHEMA,
+  `
+  -- Whether a head has ever had it. The first revision of one that was sent long ago may still come.
+  ALTER TABLE blobs ADD COLUMN was_used INTEGER NOT NULL DEFAULT 1;
+  `,
 ];
 
 /** The records of a server, in a file, or in memory for `":memory:"` and for the bytes of a database. */

@@ -63,6 +63,11 @@ export class StreamRecords {
     this.statements.disown.run(stream);
   }
 
+  /** Whose room a stream takes; null for one that nobody has any more. */
+  accountOf(stream: number): string | null {
+    return this.statements.accountOf.get(stream) ?? null;
+  }
+
   head(stream: number, address: string): StoredRevision | undefined {
     return this.statements.head.get(stream, address);
   }
@@ -190,6 +195,7 @@ function prepareStatements(database: RecordsDatabase) {
   return {
     createStream: database.prepare<[string]>("INSERT INTO streams (user_id) VALUES (?)"),
     disown: database.prepare<[number]>("UPDATE streams SET user_id = NULL WHERE stream_id = ?"),
+    accountOf: database.prepare<[number], string | null>("SELECT user_id FROM streams WHERE stream_id = ?").pluck(),
     head: database.prepare<[number, string], StoredRevision>(
       `SELECT ${COLUMNS} FROM heads JOIN revisions USING (stream_id, clock)
         WHERE stream_id = ? AND heads.address = ?`,
@@ -229,7 +235,7 @@ function prepareStatements(database: RecordsDatabase) {
     ),
     leaveContent: database.prepare<[number, number]>(LEAVE_CONTENT),
     takeBlob: database.prepare<[number, string]>(
-      "UPDATE blobs SET heads = heads + 1, unused_since = NULL WHERE stream_id = ? AND hash = ?",
+      "UPDATE blobs SET heads = heads + 1, unused_since = NULL, was_used = 1 WHERE stream_id = ? AND hash = ?",
     ),
     leaveBlob: database.prepare<[number, number, string]>(LEAVE_BLOB),
     addContent: database.prepare<[number, Uint8Array]>(
@@ -240,8 +246,8 @@ function prepareStatements(database: RecordsDatabase) {
       .prepare<[number, string], number>("SELECT size FROM blobs WHERE stream_id = ? AND hash = ?")
       .pluck(),
     addBlob: database.prepare<[string, number, number, number]>(
-      `INSERT OR IGNORE INTO blobs (stream_id, hash, size, heads, unused_since)
-        SELECT stream_id, ?, ?, 0, ? FROM streams WHERE stream_id = ?`,
+      `INSERT OR IGNORE INTO blobs (stream_id, hash, size, heads, unused_since, was_used)
+        SELECT stream_id, ?, ?, 0, ?, 0 FROM streams WHERE stream_id = ?`,
     ),
     addBytes: database.prepare<[number, number]>("UPDATE streams SET used_bytes = used_bytes + ? WHERE stream_id = ?"),
     usedBytes: database
