@@ -150,8 +150,9 @@ export class StreamRecords {
   }
 
   /**
-   * What all streams of the stream's owner take. One that a share is to have with its next key replaces the present one:
-   * an account that is full must still be able to keep out whoever has left.
+   * What all streams of the stream's owner take. One that a share is to have with its next key replaces the present one,
+   * and only one of them counts: an account that is full must still be able to keep out whoever has left, and nobody's
+   * notes are refused while a large folder gets a new key.
    */
   usedBytes(stream: number): number {
     return this.statements.usedBytes.get(stream, stream) ?? 0;
@@ -253,8 +254,8 @@ function prepareStatements(database: RecordsDatabase) {
     usedBytes: database
       .prepare<[number, number], number>(
         `SELECT sum(used_bytes) FROM streams AS own WHERE user_id = (SELECT user_id FROM streams WHERE stream_id = ?)
-          AND NOT EXISTS (SELECT 1 FROM shares
-            WHERE user_id = own.user_id AND next_stream_id = ? AND stream_id = own.stream_id)`,
+          AND NOT EXISTS (SELECT 1 FROM shares WHERE user_id = own.user_id AND next_stream_id IS NOT NULL
+            AND own.stream_id = iif(next_stream_id = ?, stream_id, next_stream_id))`,
       )
       .pluck(),
     clock: database.prepare<[number], { clock: number; liftedAt: number | null }>(

@@ -295,6 +295,16 @@ describe("when somebody is removed", () => {
     expect(anna.connect({ keyGeneration: next }).files).toEqual({ a: "one anew" });
   });
 
+  it("what else the owner writes isn't refused while a large folder gets a new key", () => {
+    const { core, anna, bert } = people();
+    anna.connect().store("a", null, "one");
+    core.shares.leave(bert.userId, SHARE);
+    anna.connect({ keyGeneration: anna.beginRotation() }).store("a", null, "one anew");
+    core.database.exec(`UPDATE streams SET used_bytes = ${11 * 1024 ** 3} WHERE used_bytes > 0`);
+    // Her vault has the first stream.
+    expect(core.roomFor(1, 1000)).toBe("enough");
+  });
+
   it("a rotation goes on after the server was killed at any step", () => {
     const { core, anna, bert, cleo } = people();
     anna.connect().store("a", null, "one");
