@@ -91,9 +91,17 @@ it("names what the disk has no room for, and takes it in once there is some", as
     if (path === "a.md") throw Object.assign(new Error("no room"), { code: "ENOSPC" });
     return write(path, bytes);
   });
-  const setTimer = (work: () => void, ms: number) => setTimeout(work, ms === ANSWER_TIMEOUT_MS ? 20 : ms);
+  const later: unknown[] = [];
+  const setTimer = (work: () => void, ms: number) =>
+    ms > ANSWER_TIMEOUT_MS ? later.push(work) : setTimeout(work, ms === ANSWER_TIMEOUT_MS ? 20 : ms);
   const theirs = await server.connect("b", there, undefined, { onError: () => {}, setTimer });
-  await expect.poll(() => theirs.progress().quarantinedRevisions).toEqual([{ path: "a.md", problem: "disk-full" }]);
+  const isFull = () =>
+    expect.poll(() => theirs.progress().quarantinedRevisions).toEqual([{ path: "a.md", problem: "disk-full" }]);
+  await isFull();
+  await theirs.retryQuarantinedRevision("a.md");
+  await isFull();
+  // However often it comes in vain, it is asked for once in a while.
+  expect(later).toHaveLength(1);
   await expect.poll(() => there.texts()).toEqual({ "b.md": "b" });
   full.mockRestore();
   const take = theirs.handleServerMessage.bind(theirs);

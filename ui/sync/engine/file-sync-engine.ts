@@ -71,6 +71,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private toReconsider: Set<string> | null = null;
   /** Files that went to shared folders after another device had moved them there, with what was agreed on. */
   private readonly brought = new Map<string, { readonly entry: ManifestEntry; readonly bytes: Uint8Array | null }>();
+  /** What was passed over at these paths is asked for again in some minutes. */
+  private readonly toFetch = new Set<string>();
   /** Why the last try to start failed, until one works. */
   private startFailure: string | null = null;
   /** Once the records of this device are read. */
@@ -564,12 +566,17 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         wake: () => this.loop.wake(),
       }),
       lookNow: (paths) => this.loop.look(paths, true),
-      fetchLater: (path, ms) =>
-        void setTimer(() => {
+      fetchLater: (path, ms) => {
+        // Each line brings what was passed over, too, and would have it fetched once more each time from then on.
+        if (this.toFetch.has(path)) return;
+        this.toFetch.add(path);
+        setTimer(() => {
+          this.toFetch.delete(path);
           // The next line brings it by itself.
           const isDue = this.engine.line !== "none" && this.engine.setAside.has(path);
           if (isDue) this.loop.do(() => this.fetchAgain(path)).catch(options.onError);
-        }, ms),
+        }, ms);
+      },
       lookLater: (paths, ms) => void setTimer(() => this.loop.look(paths), ms),
       couldNotRead: (path, error) => {
         options.onError(error);
