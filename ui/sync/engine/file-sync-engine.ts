@@ -463,7 +463,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { engine } = this;
     const file = engine.setAside.skippedFile(path) ?? engine.manifest.head(path)?.file ?? undefined;
     await engine.setAside.release(path);
-    if (file === undefined && engine.remote.fetchUnknown) return engine.remote.fetchUnknown();
+    // A share's next line begins after it, unless it is told that something is missing.
+    const isOutOfReach = file === undefined || engine.line === "none";
+    if (isOutOfReach && engine.remote.fetchUnknown) return engine.remote.fetchUnknown();
     // Without a line, the next one brings it.
     const revision = engine.line === "none" ? null : await engine.remote.askForHead(path, file);
     if (revision) engine.receive(revision);

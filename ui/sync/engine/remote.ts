@@ -120,7 +120,7 @@ export interface SyncRemote extends OutboxWire {
   download(received: FileRevision): Promise<SealedBytes | undefined>;
   /** What the server has at a path now; null for nothing. Where several files may have the path, `file` says which. */
   askForHead(path: string, file?: string): Promise<FileRevision | null>;
-  /** Has files come of which only the names are known, where the server can't be asked for those. */
+  /** Has files come for which the server can't be asked: only their names are known, or there is no line. */
   fetchUnknown?(): Promise<void>;
   /**
    * Everything on a page of the catch-up was taken in, or is on its way. Not whole: something had to be passed over, and

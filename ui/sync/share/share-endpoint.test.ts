@@ -387,6 +387,16 @@ it("leaves out what its rules name, and fetches that once they no longer do", as
   await expect.poll(() => mine.files).toEqual({ ".quimbelignore": "Drafts/", "b.md": "two\n" });
   mine.put(".quimbelignore", "");
   await expect.poll(() => mine.files).toMatchObject({ "Drafts/a.md": "one\n" });
+  // Also what had come before, if there is no line when the rule goes.
+  mine.put(".quimbelignore", "Drafts/");
+  his.put("Drafts/a.md", "two\n");
+  await his.endpoint.settled();
+  await mine.stop();
+  await mine.start();
+  await expect.poll(() => mine.endpoint.isSettled).toBe(true);
+  mine.endpoint.setConnected(false);
+  mine.put(".quimbelignore", "");
+  await expect.poll(() => mine.files).toMatchObject({ "Drafts/a.md": "two\n" });
 });
 
 it("takes in what the disk had no room for as soon as there is some, although the line stays", async () => {
