@@ -68,7 +68,8 @@ function* shortFirst({ manifest, worklist }: EngineInternals): Generator<string>
   yield* others;
 }
 
-function mayDelete({ deletions, worklist, missing, manifest }: EngineInternals): boolean {
+/** Whether what is gone here may go from the server, or a person has to say first that it was meant. */
+export function mayDelete({ deletions, worklist, missing, manifest }: EngineInternals): boolean {
   return deletions.allows({ gone: worklist.gone.size, missing: missing.size, total: manifest.serverSize });
 }
 

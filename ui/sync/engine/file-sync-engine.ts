@@ -24,6 +24,7 @@ import { UnfinishedReports } from "../safety/unfinished-reports";
 import { acceptedContent } from "./accepted-content";
 import { bringBack } from "./bring-back";
 import { DeletionQuestion } from "./deletion-question";
+import { mayDelete } from "./dispatch";
 import { Downloads } from "./downloads";
 import { filesHandedOver, isElsewhere } from "./handover";
 import { IGNORE_FILE, IgnoreRules } from "./ignore-rules";
@@ -305,6 +306,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { worklist, withheld, resting } = this.engine;
     const isWaiting = (file: string) => worklist.dirty.has(file) && !worklist.arriving.has(file) && !withheld.has(file);
     return resting.refused(UNREADABLE_TRIES).filter(isWaiting).length;
+  }
+
+  /** Whether the others keep what is gone here, since nobody has said yet that it was meant. */
+  get hasUndecidedDeletions(): boolean {
+    return !mayDelete(this.engine);
   }
 
   /** Takes back what is ready to leave of a file, which is then looked at anew. */

@@ -70,13 +70,15 @@ async function openOn(
   await olga.secrets.put(`${VAULT_KEY_ENTRY}v`, new Uint8Array(32).fill(9));
   const vault = await openTestVault(files);
   const { data, fs } = vault;
+  /** What she says when much has vanished at once. */
+  const deletions: { answer: "delete" | "later" } = { answer: "delete" };
   const options = optionsOf(core, olga, { data, vaultId: "v", network });
   const routes = createShareRouteTable();
   const start = (localStateId = "olga") => {
     const shares = new OwnedShares(options, {
       ...{ localStateId, records: olga.state, vault: createSyncedVault(fs, data), handwriting },
       ...{
-        askForDeletions: async () => "delete" as const,
+        askForDeletions: async () => deletions.answer,
         onProgress: () => {},
         routes,
         before: {
@@ -104,7 +106,7 @@ async function openOn(
   });
   const { people, share } = ownerToolsOf(options);
   return {
-    ...{ ...vault, olga, people, share, routes },
+    ...{ ...vault, olga, people, share, routes, deletions },
     engines: () => shares.engines(),
     health: () => shares.health(),
     refresh: () => shares.refresh(),
@@ -369,6 +371,34 @@ it("takes files along to the new key that its owner has no name for, or couldn't
   await expect.poll(() => engines()[0]?.isSettled).toBe(true);
   expect(engines()[0]!.progress().conflicts).toEqual([]);
   expect(fs.texts()).toMatchObject({ "Projects/Scan.pdf": "half of it", "Projects/List.csv": "and many more" });
+});
+
+it("takes no file from the others by a new key before its owner has said that it was meant to be deleted", async () => {
+  const core = createTestCore();
+  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+  const scans = Array.from({ length: 60 }, (_, at) => `Projects/${at}.pdf`);
+  const { deletions, engines, fs, people, share } = await openVault(
+    core,
+    Object.fromEntries(scans.map((path) => [path, `%PDF-${path}`])),
+  );
+  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const scansOf = (copy: MemoryVaultFs) => Object.keys(copy.texts()).filter((path) => path.endsWith(".pdf"));
+  for (const person of [rita, uma]) {
+    const invitee = await people.resolveInvitee(shareSpaceId, person.email);
+    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+    const theirs = await join(core, person);
+    await expect.poll(() => scansOf(theirs)).toHaveLength(60);
+  }
+  deletions.answer = "later";
+  for (const path of scans) await fs.delete(path);
+  await expect.poll(() => engines()[0]!.progress().pendingLocal).toBe(60);
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === uma.email)!);
+  const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
+  await expect.poll(generation).toBeGreaterThan(1);
+  const later = await join(core, await rita.another(), shareSpaceId);
+  await expect.poll(() => scansOf(later)).toHaveLength(60);
+  await expect.poll(() => scansOf(fs)).toHaveLength(60);
 });
 
 it("leaves the others what they have of a note that its owner made private, when the key changes", async () => {

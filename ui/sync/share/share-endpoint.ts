@@ -285,7 +285,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
         const bytes = await remote.presentContentOf(file.file);
         if (bytes) await after.putCarried(file, bytes);
       };
-      for (const file of remote.filesMissingIn(after)) await carry(file).catch(this.unlessUnsealable);
+      const missing = remote.filesMissingIn(after, engine.hasUndecidedDeletions);
+      for (const file of missing) await carry(file).catch(this.unlessUnsealable);
       for (const file of engine.passedOver()) {
         await remote.carryNewestTo(after, file).catch((error: unknown) => {
           if (error instanceof LineLostError) throw error;

@@ -272,11 +272,11 @@ export class ShareRemote implements SyncRemote {
 
   /**
    * Files of the others that have not gone along to the share's next key by themselves: something else has their names
-   * here, nobody has chosen a version, or what is here may not leave.
+   * here, nobody has chosen a version, or what is here may not leave. With `deletedToo` also those that are gone here.
    */
-  filesMissingIn(next: ShareRemote): readonly CarriedFile[] {
+  filesMissingIn(next: ShareRemote, deletedToo: boolean): readonly CarriedFile[] {
     return [...this.manifest.entries()].flatMap(({ file, path, staysAt, serverPath, conflict }) => {
-      const isDeleted = path === null && staysAt !== null && !conflict?.remote;
+      const isDeleted = !deletedToo && path === null && staysAt !== null && !conflict?.remote;
       return serverPath === null || isDeleted || next.hasSent(file) ? [] : [{ file, path: serverPath }];
     });
   }
