@@ -264,35 +264,47 @@ it("invites anew, once the folder has a new key, whoever hasn't answered yet", a
   await expect.poll(() => uma.manager.listOffers()).toHaveLength(1);
 });
 
-it("gives no folder a new key without all of its files, and tries again once there is room for them", async () => {
-  const core = createTestCore();
-  const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
-  const { data, people, share } = await openVault(core, { "Projects/Plan.md": noteText("plan", "Plan", "one") });
-  const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
-  for (const person of [rita, uma]) {
-    const invitee = await people.resolveInvitee(shareSpaceId, person.email);
-    await people.createInvite({ shareSpaceId, invitee, role: "editor" });
-    const theirs = await join(core, person);
-    await expect.poll(() => theirs.texts()["Projects/Plan.md"]).toContain("one");
-  }
-  const keyState = async () => (await people.load(shareSpaceId)).keyState;
-  const warned = vi.spyOn(console, "warn").mockReturnValue();
-  endings.push(() => warned.mockRestore());
-  core.fate.freeBytes = 1024 ** 3;
-  const { members } = await people.load(shareSpaceId);
-  await people.removeMember(members.find(({ email }) => email === uma.email)!);
-  const hasToWait = () => warned.mock.calls.some(([message]) => message === "[sync] a shared folder has to wait");
-  await expect.poll(async () => hasToWait() || (await keyState()).status === "active").toBe(true);
-  expect(await keyState()).toMatchObject({ status: "rotating", activeGeneration: 1 });
+it.each([
+  ["files", false],
+  ["files, also if its owner's device has other versions of them", true],
+])(
+  "gives no folder a new key without all of its %s, and tries again once there is room for them",
+  async (_, isPrivate) => {
+    const core = createTestCore();
+    const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
+    const plan = { "Projects/Plan.md": noteText("plan", "Plan", "one") };
+    const { data, engines, fs, people, share } = await openVault(core, plan);
+    const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+    for (const person of [rita, uma]) {
+      const invitee = await people.resolveInvitee(shareSpaceId, person.email);
+      await people.createInvite({ shareSpaceId, invitee, role: "editor" });
+      const theirs = await join(core, person);
+      await expect.poll(() => theirs.texts()["Projects/Plan.md"]).toContain("one");
+    }
+    if (isPrivate) {
+      fs.put("Projects/Plan.md", noteText("plan", "Plan", "mine", "private: true\n"));
+      await expect.poll(() => engines()[0]!.progress().withheldFiles).toHaveLength(1);
+    }
+    const keyState = async () => (await people.load(shareSpaceId)).keyState;
+    const warned = vi.spyOn(console, "warn").mockReturnValue();
+    endings.push(() => warned.mockRestore());
+    core.fate.freeBytes = 1024 ** 3;
+    const { members } = await people.load(shareSpaceId);
+    await people.removeMember(members.find(({ email }) => email === uma.email)!);
+    const hasToWait = () => warned.mock.calls.some(([message]) => message === "[sync] a shared folder has to wait");
+    await expect.poll(async () => hasToWait() || (await keyState()).status === "active").toBe(true);
+    expect(await keyState()).toMatchObject({ status: "rotating", activeGeneration: 1 });
+    expect(warned.mock.calls.flat()).toContainEqual(expect.objectContaining({ code: "share-has-no-room" }));
 
-  core.fate.freeBytes = Number.MAX_SAFE_INTEGER;
-  core.fate.now += 2000;
-  // Anything that changes about shares has the owner's device look at them.
-  await new OwnerShares(data).trustKey("somebody@example.org", "a".repeat(64));
-  await expect.poll(async () => (await keyState()).status).toBe("active");
-  const later = await join(core, await rita.another(), shareSpaceId);
-  await expect.poll(() => later.texts()["Projects/Plan.md"]).toContain("one");
-});
+    core.fate.freeBytes = Number.MAX_SAFE_INTEGER;
+    core.fate.now += 2000;
+    // Anything that changes about shares has the owner's device look at them.
+    await new OwnerShares(data).trustKey("somebody@example.org", "a".repeat(64));
+    await expect.poll(async () => (await keyState()).status).toBe("active");
+    const later = await join(core, await rita.another(), shareSpaceId);
+    await expect.poll(() => later.texts()["Projects/Plan.md"]).toContain("one");
+  },
+);
 
 it("goes on with a new key that was cut short, and brings back nothing that its owner has changed since", async () => {
   const core = createTestCore();

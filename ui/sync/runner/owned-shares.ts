@@ -3,6 +3,7 @@ import { ownValue } from "../../note/properties/plain-data";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { AccountError, isAccountError } from "../account/account-error";
 import type { ShareHealth } from "../records/sync-status";
+import { BlobRefusedError } from "../safety/blobs";
 import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
 import { orWithhold } from "../share/or-withhold";
 import { OwnedShareRecords } from "../share/owned-state";
@@ -400,7 +401,9 @@ export class OwnedShares implements RunningShares {
       // Whatever isn't there counts as deleted for everybody.
       const isFull = next.endpoint.progress().blockedUploads.some(({ reason }) => reason === "storage-full");
       if (isFull) throw new OwnerSharingError("share-has-no-room");
-      await present.endpoint.carryAbsentTo(next.endpoint);
+      await present.endpoint.carryAbsentTo(next.endpoint).catch((cause: unknown) => {
+        throw cause instanceof BlobRefusedError ? new OwnerSharingError("share-has-no-room", { cause }) : cause;
+      });
       await present.endpoint.carryTrashTo(next.endpoint);
       await known.markStaged(keyGeneration);
     } finally {

@@ -345,6 +345,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     const at = this.find(path);
     if (!at) return;
     await at.engine.retryQuarantinedRevision(at.path);
+    // Another file may have the name, and the server was asked for that one.
     await this.fetchAll();
   }
 

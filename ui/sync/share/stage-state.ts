@@ -6,7 +6,7 @@ import { isManifestEntry } from "../safety/manifest-entry";
 
 /**
  * Lets a folder go out under a new key as the files that its members know: each keeps its number, and all have to be
- * sent that may be. What was begun there before begins anew.
+ * sent that may be. Whatever a try has left there that was cut short before that goes.
  */
 export async function stageShareState(
   state: SyncStateStore,
