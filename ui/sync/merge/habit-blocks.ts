@@ -37,21 +37,26 @@ export function findFencedCodeBlocks(text: string): FencedCodeBlock[] {
   return blocks;
 }
 
-type Bodies = readonly [base: string, ours: string, theirs: string];
+type Bodies = readonly [base: string | null, ours: string, theirs: string];
 
 /**
- * Brings the check-ins of a habit together day by day, and puts the result into all three bodies, so that the merge of
- * the rest finds nothing to change there.
+ * Brings the check-ins of a habit together day by day, and puts the result into all bodies, so that the merge of the
+ * rest finds nothing to change there. The first check-ins of a habit may be written on two devices: one log is read.
  */
 export function premergeHabitCompletionBlocks(bodies: Bodies): Bodies {
-  if (!bodies.every((body) => body.includes(HABIT_LOG_INFO))) return bodies;
-  const found = bodies.map((body) => findFencedCodeBlocks(body).filter(({ info }) => info === HABIT_LOG_INFO));
-  if (!found.every((blocks) => blocks.length === 1)) return bodies;
-  const logs = bodies.map((body, index) => body.slice(found[index]![0]!.bodyStart, found[index]![0]!.bodyEnd));
-  const merged = mergeHabitLogs(...(logs as [string, string, string]));
+  const [base, ours, theirs] = bodies;
+  if (!ours.includes(HABIT_LOG_INFO) || !theirs.includes(HABIT_LOG_INFO)) return bodies;
+  const found = bodies.map((body) => findFencedCodeBlocks(body ?? "").filter(({ info }) => info === HABIT_LOG_INFO));
+  const [before, left, right] = found.map(([log]) => log);
+  if (!left || !right || found.some((logs) => logs.length > 1)) return bodies;
+  const logIn = (body: string, { bodyStart, bodyEnd }: FencedCodeBlock) => body.slice(bodyStart, bodyEnd);
+  const merged = mergeHabitLogs(before ? logIn(base!, before) : "", logIn(ours, left), logIn(theirs, right));
   if (merged === null) return bodies;
-  return bodies.map((body, index) => {
-    const { bodyStart, bodyEnd } = found[index]![0]!;
-    return body.slice(0, bodyStart) + merged + body.slice(bodyEnd);
-  }) as unknown as Bodies;
+  const withLog = (body: string, { bodyStart, bodyEnd }: FencedCodeBlock) =>
+    body.slice(0, bodyStart) + merged + body.slice(bodyEnd);
+  const mergedOurs = withLog(ours, left);
+  const block = mergedOurs.slice(left.start, left.end - left.bodyEnd + left.bodyStart + merged.length);
+  const withFirstLog = (body: string) => `${body}${body === "" ? "" : "\n"}${block}\n`;
+  const mergedBase = base === null ? null : before ? withLog(base, before) : withFirstLog(base);
+  return [mergedBase, mergedOurs, withLog(theirs, right)];
 }

@@ -232,6 +232,10 @@ it("keeps the check-ins of several devices in one log", () => {
     "date: 2026-05-03",
   ]);
   expect(merge("a.md", log(1), log(3, 1), log(2, 1))).toEqual(merged);
+  // The first check-ins of a habit: only one log of a note is ever read.
+  const began = merge("a.md", note("type: habit\n", "Why.\n"), log(2), log(3));
+  expect(began).toBe(log(3, 2));
+  expect(merge("a.md", note("type: habit\n", "Why.\n"), log(3), log(2))).toBe(began);
 });
 
 it("takes what a calendar says of an event from its newer version, and merges what a person wrote", () => {

@@ -90,9 +90,8 @@ function mergeSides(
   };
 }
 
-function mergeBodies([base, ours, theirs]: Texts, authors: ClashAuthors, lineEnd: string): string {
-  const bodies: Texts = base === null ? [base, ours, theirs] : premergeHabitCompletionBlocks([base, ours, theirs]);
-  return writeClashBlocks(reconcileText(...bodies), authors, lineEnd);
+function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): string {
+  return writeClashBlocks(reconcileText(...premergeHabitCompletionBlocks(bodies)), authors, lineEnd);
 }
 
 /** The note of an imported event: what the calendar's service says comes whole from one side. Null for other notes. */
