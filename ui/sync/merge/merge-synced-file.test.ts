@@ -238,6 +238,35 @@ it("keeps the check-ins of several devices in one log", () => {
   expect(merge("a.md", note("type: habit\n", "Why.\n"), log(3), log(2))).toBe(began);
 });
 
+it("goes on from the later step when two devices learned a card or did a repeating task", () => {
+  const card = (due: string, reps: number, lastReviewAt: string) =>
+    note(`type: flashcard\ndue: ${due}\nreps: ${reps}\nlastReviewAt: ${lastReviewAt}\n`, "");
+  const task = (due: string, count: number, until: string, interval = 1) => {
+    const rule = { enabled: true, frequency: "daily", interval, count, completedUntil: until };
+    return note(`type: task\nstatus: todo\ndue: ${due}\nrepeat: ${JSON.stringify(rule)}\n`, "");
+  };
+  const [old, first, second] = [
+    card("2026-05-04", 3, "2026-05-01T08:00:00.000Z"),
+    card("2026-06-20", 4, "2026-05-04T08:00:00.000Z"),
+    card("2026-05-05", 5, "2026-05-04T09:00:00.000Z"),
+  ];
+  const monday = task("2026-05-04", 3, "2026-05-03");
+  const [once, twice] = [task("2026-05-05", 4, "2026-05-04"), task("2026-05-06", 5, "2026-05-05")];
+  // Monday's was still open on Tuesday, and done then.
+  const late = task("2026-05-06", 4, "2026-05-04");
+  for (const [base, earlier, later] of [
+    [old, first, second],
+    [monday, once, twice],
+    [monday, once, late],
+  ] as const) {
+    expect(merge("a.md", base, earlier, later)).toBe(later);
+    expect(merge("a.md", base, later, earlier)).toBe(later);
+  }
+  // Who moved the date or changed the rule has to choose.
+  expect(merge("a.md", monday, once, task("2026-05-09", 3, "2026-05-03"))).toHaveProperty("kind", "conflict");
+  expect(merge("a.md", monday, once, task("2026-05-06", 4, "2026-05-04", 2))).toHaveProperty("kind", "conflict");
+});
+
 it("takes what a calendar says of an event from its newer version, and merges what a person wrote", () => {
   const project = (title: string, feedVersion: number) =>
     projectCalendarEventNote({

@@ -6,6 +6,7 @@ import { locateHeader } from "../../note/text/header-layout";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { mergeJsonValues } from "./json-merge";
+import { withLaterRoutineStep } from "./routine-steps";
 
 export type FrontmatterMerge =
   | { readonly kind: "clean"; readonly frontmatter: NoteFrontmatter }
@@ -16,10 +17,11 @@ const conflict = (reason: string): FrontmatterMerge => ({ kind: "conflict", reas
 /** Brings the properties of two versions of a note together. `isAccepted`: theirs is what every device will have. */
 export function mergeNoteFrontmatter(
   base: NoteFrontmatter,
-  ours: NoteFrontmatter,
-  theirs: NoteFrontmatter,
+  mine: NoteFrontmatter,
+  other: NoteFrontmatter,
   isAccepted = false,
 ): FrontmatterMerge {
+  const [ours, theirs] = withLaterRoutineStep(base, mine, other);
   const id = ownValue(base, "id") ?? undefined;
   if (id !== undefined && !(jsonEqual(ownValue(ours, "id"), id) && jsonEqual(ownValue(theirs, "id"), id))) {
     return conflict("note identity changed");
