@@ -25,7 +25,14 @@ const MAX_ENTRIES = 60;
 const MAX_VALUES = 20_000;
 const MAX_DEPTH = 64;
 
-const JSON_KINDS: readonly SyncedFileKind[] = ["favourites", "tasks-view", "link-bindings", "property-audit", "json"];
+const JSON_KINDS: readonly SyncedFileKind[] = [
+  "favourites",
+  "tasks-view",
+  "task-occurrences",
+  "link-bindings",
+  "property-audit",
+  "json",
+];
 
 /** Tells what differs between the two versions of a file. Never fails: what can't be compared is said to be opaque. */
 export function inspectConflictEvidence(path: string, versions: ConflictVersions): ConflictInspection {

@@ -150,6 +150,12 @@ it("keeps both versions of clashing words in the note, and outside of code", () 
   expect(parseClashBlocks((again as string).split("\n"))).toHaveLength(2);
 });
 
+const done = (...records: readonly (readonly [id: string, day: number])[]) =>
+  JSON.stringify({
+    tasks: { t: records.map(([occurrenceId, day]) => ({ completedAt: `2026-05-0${day + 1}`, occurrenceId })) },
+    version: 1,
+  });
+
 it.each<[string, string, string, string, string, unknown]>([
   [
     "settings by members",
@@ -206,6 +212,14 @@ it.each<[string, string, string, string, string, unknown]>([
     "A\nb\n",
     "a\nB\n",
     conflict("binary or unknown file edited on both sides"),
+  ],
+  [
+    "what was done of a repeating task",
+    ".quimbel/task-occurrences.json",
+    done(["t:1", 1], ["t:0", 0]),
+    done(["t:3", 3], ["t:2", 2], ["t:1", 1], ["t:0", 0]),
+    done(["t:2", 4], ["t:1", 1]),
+    `${JSON.stringify(JSON.parse(done(["t:3", 3], ["t:2", 2], ["t:1", 1])), null, 2)}\n`,
   ],
   [
     "links of several devices",

@@ -18,6 +18,7 @@ import { mergeConflictReports } from "./conflict-reports";
 import { mergeJsonDocument, readJson } from "./json-merge";
 import { mergeLinkBindingDocument } from "./link-bindings";
 import { mergeNoteText, mergePlainText } from "./note-text";
+import { mergeTaskOccurrences } from "./task-occurrences";
 
 /** Brings two versions of a file together, each kind of file in its own way. Reads and writes nothing. */
 export function mergeSyncedFile(request: MergeRequest, handwriting: HandwritingMerger): MergeOutcome {
@@ -59,6 +60,8 @@ function mergeByKind(request: MergeRequest, handwriting: HandwritingMerger): Mer
       return mergeLinkBindingDocument(request);
     case "property-audit":
       return mergePropertyAuditFile(request);
+    case "task-occurrences":
+      return mergeTaskOccurrences(request);
     case "json":
       return mergeJsonDocument(request);
     case "conflict-report": {

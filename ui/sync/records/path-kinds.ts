@@ -2,6 +2,7 @@ import { isHiddenVaultPath, isInFolder, isMarkdownPath } from "../../../shared/f
 import { isCrSwapFile, isTempFile } from "../../../shared/fs/temp-names";
 import { LINK_BINDINGS_PATH, TAG_REGISTRY_PATH, VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import { PLUGIN_FOLDER } from "../../plugins/plugin-api/records/constants";
+import { TASK_OCCURRENCES_PATH } from "../../routines/records/constants";
 import { PROPERTY_AUDIT_FOLDER } from "../../vault/audit/records/limits";
 import { COMPANION_ENDINGS } from "../../vault/fs/records/companions";
 
@@ -9,6 +10,7 @@ import { COMPANION_ENDINGS } from "../../vault/fs/records/companions";
 export type SyncedFileKind =
   | "favourites"
   | "tasks-view"
+  | "task-occurrences"
   | "canvas"
   | "ink"
   | "conflict-report"
@@ -29,6 +31,7 @@ export const CONFLICT_REPORT_SUFFIX = ".sync-conflict.md";
 const KINDS: readonly (readonly [SyncedFileKind, (path: string, lower: string) => boolean])[] = [
   ["favourites", (path) => path === `${VAULT_CONFIG_FOLDER}/favourites.json`],
   ["tasks-view", (path) => path === `${VAULT_CONFIG_FOLDER}/tasks-view.json`],
+  ["task-occurrences", (path) => path === TASK_OCCURRENCES_PATH],
   // A plug-in was approved as it is: no merge may make another one of it.
   ["opaque", (path) => isInFolder(path, PLUGIN_FOLDER)],
   ["property-audit", (path) => isInFolder(path, PROPERTY_AUDIT_FOLDER)],
