@@ -48,7 +48,8 @@ interface ReminderCard {
 
 /** With more reminders than this, the tray is one line until somebody unfolds it. */
 export const MAX_VISIBLE_REMINDERS = 3;
-const MAX_TIMER_DELAY = 2_147_483_647;
+/** Timers stand still while the machine sleeps, and a window that keeps the focus hears nothing of that. */
+const LONGEST_WAIT_MS = 60_000;
 
 /** The tasks whose time has come, at the window's edge: open, do, dismiss or put off. */
 export function createReminderTray(options: ReminderTrayOptions): ReminderTray {
@@ -154,7 +155,7 @@ export function createReminderTray(options: ReminderTrayOptions): ReminderTray {
     element.hidden = due.length === 0;
     if (hadFocus) list.querySelector<HTMLElement>(".reminder-action--primary")?.focus();
     clearTimeout(timer);
-    if (nextAt !== null) timer = setTimeout(refresh, Math.min(Math.max(0, nextAt - now()), MAX_TIMER_DELAY));
+    if (nextAt !== null) timer = setTimeout(refresh, Math.min(Math.max(0, nextAt - now()), LONGEST_WAIT_MS));
   }
 
   function createCard(row: TaskRow): ReminderCard {

@@ -2,7 +2,7 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { deriveTaskBadge } from "../../shell/navigation-drawer/navigation-status";
 import { buildReminderNotificationPlan, createReminderPlanSender } from "./notification-plan";
-import { createReminderTray } from "./reminder-tray";
+import { createReminderTray, type ReminderTrayOptions } from "./reminder-tray";
 import { postponeTime, splitReminders, type TaskRow } from "./reminders";
 
 const now = new Date(2026, 2, 4, 12).getTime();
@@ -44,28 +44,46 @@ it("tells the system nothing of private tasks, and each plan once", async () => 
   await vi.waitFor(() => expect(sync).toHaveBeenCalledTimes(3));
 });
 
-it("keeps the reminder of a task that can't be completed", async () => {
-  const written: string[] = [];
-  const showToast = vi.fn();
+const openTray = (row: TaskRow, ports: Partial<ReminderTrayOptions>) =>
   createReminderTray({
     openNote: () => {},
     subscribeTasks: (listener) => {
-      listener([task("a", "2026-03-03T08:00")]);
+      listener([row]);
       return () => {};
     },
-    writeRemindAt: async (_, value) => void written.push(value),
-    completeTask: () => Promise.reject(new Error("The disk is full.")),
+    writeRemindAt: async () => {},
+    completeTask: async () => {},
     readDefaultPostpone: () => "1h",
-    showToast,
+    showToast: () => {},
     notifier: null,
     isPublic: () => true,
     now: () => now,
+    ...ports,
+  });
+
+it("keeps the reminder of a task that can't be completed", async () => {
+  const written: string[] = [];
+  const showToast = vi.fn();
+  openTray(task("a", "2026-03-03T08:00"), {
+    writeRemindAt: async (_, value) => void written.push(value),
+    completeTask: () => Promise.reject(new Error("The disk is full.")),
+    showToast,
   });
   const done = [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Done");
   done?.click();
   done?.click();
   await vi.waitFor(() => expect(showToast).toHaveBeenCalledWith({ message: "The disk is full." }));
   expect(written).toEqual([]);
+  expect(document.querySelector(".reminder-card")?.textContent).toContain("Task a");
+});
+
+it("reminds soon after the machine has slept, also in a window that kept the focus", () => {
+  vi.useFakeTimers();
+  let time = now;
+  openTray(task("a", "2026-03-05T08:00"), { now: () => time });
+  time = new Date(2026, 2, 5, 9).getTime();
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
   expect(document.querySelector(".reminder-card")?.textContent).toContain("Task a");
 });
 
