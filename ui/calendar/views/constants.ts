@@ -21,3 +21,6 @@ export const SWIPE_DISTANCE = 48;
 
 /** How often a visible calendar asks how its imports are. */
 export const IMPORT_HEALTH_MS = 60_000;
+
+/** How often the clock is looked at: a timer until midnight stands still while the machine sleeps. */
+export const LOOK_AGAIN_MS = 60_000;

@@ -43,7 +43,6 @@ class Planner implements CalendarPlanner, PlannerInternals {
   statuses: readonly CalendarImportStatus[] = [];
   latestUpdate: string | null = null;
   hasImported = false;
-  private readonly timeZone: string;
   private readonly dated: DatedRows;
   private readonly popovers: DayPopovers;
   private tasks: ReadonlyMap<DateKey, DueTaskDay> = new Map();
@@ -55,13 +54,12 @@ class Planner implements CalendarPlanner, PlannerInternals {
   private isNew = true;
 
   constructor(readonly options: CalendarPlannerOptions) {
-    const { timeZone = getSearchDateContext().timeZone, weekStart, ariaLabel = "Calendar", views, stateKey } = options;
-    this.timeZone = timeZone;
+    const { weekStart, ariaLabel = "Calendar", views, stateKey } = options;
     this.weekStart = weekStart;
     this.today = this.findToday();
     this.state = readPlannerState(localStorage, stateKey ?? DEFAULT_STATE_KEY, views, this.today);
     this.element = buildElement("section", { class: "tasks-events-region", "aria-label": ariaLabel });
-    this.dated = new DatedRows(timeZone, (provider, id) => this.colors.get(`${provider}\0${id}`));
+    this.dated = new DatedRows(this.timeZone, (provider, id) => this.colors.get(`${provider}\0${id}`));
     this.preview = new ItemPreview({
       name: "tasks-events-preview",
       loadDetails: options.loadEventDetails,
@@ -191,6 +189,7 @@ class Planner implements CalendarPlanner, PlannerInternals {
     if (this.isDestroyed) return;
     const today = this.findToday();
     if (today !== this.today) this.today = today;
+    this.dated.moveTo(this.timeZone);
     const restoreFocus = keepFocusByKey(this.element);
     const { pinned } = this.popovers;
     const scrolled = this.element.querySelector(SCROLLERS)?.scrollLeft ?? 0;
@@ -277,6 +276,10 @@ class Planner implements CalendarPlanner, PlannerInternals {
   private isOver({ interval }: CalendarRow): boolean {
     if (interval.kind === "timed") return interval.endMs < this.now().getTime();
     return interval.point ? interval.startDate < this.today : interval.endDateExclusive <= this.today;
+  }
+
+  private get timeZone(): string {
+    return this.options.timeZone ?? getSearchDateContext().timeZone;
   }
 
   private findToday(): DateKey {

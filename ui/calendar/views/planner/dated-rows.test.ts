@@ -19,6 +19,11 @@ it("finds what lies on a day, wherever its dates were written", () => {
   expect(titles("2031-01-01")).toEqual([]);
   expect(rows.hasAny).toBe(true);
   expect(rows.someSince("2026-06-10", ({ title }) => title !== "long")).toBe(false);
+  rows.moveTo("UTC");
+  expect([titles("2026-04-30"), titles("2026-05-01")]).toEqual([
+    ["long", "far west"],
+    ["day", "long"],
+  ]);
   rows.replace([note("nonsense", { date: "soon" })]);
   expect([rows.hasAny, titles("2026-05-01")]).toEqual([false, []]);
 });

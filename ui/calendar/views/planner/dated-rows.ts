@@ -31,7 +31,7 @@ export class DatedRows {
   private rows = new WeakMap<object, CalendarRow | null>();
 
   constructor(
-    private readonly timeZone: string,
+    private timeZone: string,
     private readonly resolveCalendarColor: ResolveCalendarColor,
   ) {}
 
@@ -48,6 +48,14 @@ export class DatedRows {
   recolor(): void {
     this.rows = new WeakMap();
     this.forgetDays();
+  }
+
+  /** Who travels sees at what time things are where they are now. */
+  moveTo(timeZone: string): void {
+    if (timeZone === this.timeZone) return;
+    this.timeZone = timeZone;
+    this.months.clear();
+    this.recolor();
   }
 
   private forgetDays(): void {

@@ -1,3 +1,4 @@
+import { clamp } from "../../../../shared/clamp";
 import { openExternalLink } from "../../../editor/kit/external-links";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../../../search/dates/context";
 import { loadNotePreviewTexts } from "../../../search/index/previews";
@@ -7,7 +8,7 @@ import type { NoteMeta } from "../../../vault/index/records";
 import { extractManagedCalendarDescription } from "../../records/managed-body";
 import type { CalendarManagerStatus } from "../../replica/contracts";
 import type { CalendarRow } from "../calendar-rows";
-import { IMPORT_HEALTH_MS } from "../constants";
+import { IMPORT_HEALTH_MS, LOOK_AGAIN_MS } from "../constants";
 import type { CalendarItemDetails } from "../item-preview";
 import { type CalendarManagerPort, currentCalendarManager, onCalendarManagerChange } from "./calendar-manager-port";
 import type { CalendarPlanner, CalendarPlannerOptions } from "./contracts";
@@ -141,12 +142,14 @@ class Controller implements CalendarPlannerController {
     clearTimeout(this.midnight);
     const now = new Date();
     const next = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
+    const { timeZone } = getSearchDateContext();
     this.midnight = setTimeout(
       () => {
-        this.schedule(true);
+        const hasTravelled = getSearchDateContext().timeZone !== timeZone;
+        if (hasTravelled || Date.now() >= next.getTime()) this.schedule(true);
         this.waitForMidnight();
       },
-      Math.max(1, next.getTime() - now.getTime()),
+      clamp(next.getTime() - now.getTime(), 1, LOOK_AGAIN_MS),
     );
   }
 
