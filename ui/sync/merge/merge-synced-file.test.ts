@@ -112,6 +112,13 @@ it.each<[string, string | null, string, string, unknown]>([
     conflict("frontmatter title: conflicting scalar json edits"),
   ],
   [
+    "a shopping list that two people made anew, with a recipe that each added",
+    note("generatedAt: 2024-05-01T10:00:00.000Z\nshoppingRecipes: [a]\n", "t\n"),
+    note("generatedAt: 2024-05-02T10:00:00.000Z\nshoppingRecipes: [a, b]\n", "t\n"),
+    note("generatedAt: 2024-05-02T11:00:00.000Z\nshoppingRecipes: [a, c ×4]\n", "t\n"),
+    note("generatedAt: 2024-05-02T11:00:00.000Z\nshoppingRecipes: [a, b, c ×4]\n", "t\n"),
+  ],
+  [
     "no base",
     null,
     note("tags: [a]\n", "x\n\ny\n"),

@@ -49,7 +49,16 @@ function settle(name: string, [base, ours, theirs]: Versions, isAccepted: boolea
     case "created":
       return base === undefined ? pickTime(ours, theirs, -1) : undefined;
     case "updated":
+    case "generatedAt":
       return pickTime(ours, theirs, 1);
+    case "shoppingRecipes": {
+      // Each adds what they want to cook. The same recipe may be there twice.
+      const [before, left, right] = [base ?? [], ours, theirs].map(asTexts);
+      if (!before || !left || !right) return undefined;
+      return mergeLists(left, before, right).flatMap(
+        ({ ok, conflict }) => ok ?? inOneOrder(conflict.a, conflict.b).flat(),
+      );
+    }
     case "tags": {
       const lists = [base ?? [], ours, theirs].map(asTexts);
       const [before, left, right] = lists;
