@@ -11,6 +11,7 @@ import { readSourceText } from "../../ui/editor/surfaces/preview/markdown-previe
 import { createSessionColumnsController } from "../../ui/note-actions/columns/session-columns";
 import type { JournalEntry } from "../../ui/note-actions/journal/journal-entry";
 import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton } from "../../ui/shell/kit/controls";
 import { createNoteOpenButton } from "../../ui/shell/kit/note-open-button";
 import { showToast } from "../../ui/shell/kit/toast";
 import type { NoteSessionLease } from "../../ui/shell/note-session/lease";
@@ -30,6 +31,7 @@ export interface DayViewPorts {
 /** One day of the journal: its text reads as a page until somebody writes in it. */
 export class DayView {
   readonly element: HTMLElement;
+  private readonly others = buildElement("div", { class: "entry-others" });
   private editor: NoteEditorView | null = null;
   private readonly surface: EditableMarkdownSurface<string>;
 
@@ -68,6 +70,7 @@ export class DayView {
         openButton,
       ),
       buildElement("div", { class: "entry-editor" }, body),
+      this.others,
     );
     this.surface = this.createSurface(body, content);
     this.acceptImages();
@@ -105,6 +108,20 @@ export class DayView {
 
   setContent(text: string): void {
     this.surface.setContent(text);
+  }
+
+  /** Leads to other notes of the day. Two devices may each have made one, and only one of them stands here. */
+  showOthers(noteIds: readonly string[]): void {
+    const { ctx } = this.ports;
+    this.others.replaceChildren(
+      ...noteIds.map((noteId) =>
+        createButton({
+          label: "Open another entry of this day",
+          small: true,
+          onClick: () => ctx.navigate("notes", { noteId }),
+        }),
+      ),
+    );
   }
 
   destroy(): void {

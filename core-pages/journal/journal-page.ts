@@ -197,7 +197,9 @@ export class JournalPage {
     this.entries = listJournalEntries(this.data);
     for (const entry of this.entries) {
       const day = this.days.get(entry.date);
-      if (!day || this.dayOf(entry)) continue;
+      if (!day) continue;
+      this.showOthers(day, entry);
+      if (this.dayOf(entry)) continue;
       // Another note stands for the day now. Who still writes in the first one goes on there, as long as it exists.
       if (!day.isEditing || !this.data.getFile(day.entry.id)) this.unmountDay(entry.date);
     }
@@ -282,8 +284,14 @@ export class JournalPage {
       onActivated: (date) => this.setActive(date),
     });
     this.days.set(entry.date, day);
+    this.showOthers(day, entry);
     before.before(day.element);
     return day.element;
+  }
+
+  private showOthers(day: DayView, { id, others = [] }: JournalEntry): void {
+    const shown = this.data.getFile(day.entry.id)?.id ?? day.entry.id;
+    day.showOthers([id, ...others].filter((noteId) => noteId !== shown));
   }
 
   private unmountDay(date: string): void {

@@ -58,6 +58,7 @@ it("shows the other note of a day once the first one is deleted, and writes into
   await page.getByRole("treeitem", { name: "one" }).waitFor();
   await page.keyboard.press("Alt+j");
   await page.getByText("Frozen lake").waitFor();
+  await page.getByRole("button", { name: "Open another entry of this day" }).waitFor();
   await rm(path.join(application.vault, "one.md"));
   await page.getByText("Home again").click();
   await page.keyboard.press("Control+End");

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
-import { ensureJournalEntry } from "./journal-entry";
+import { ensureJournalEntry, listJournalEntries } from "./journal-entry";
 
 it("goes on with the day's entry that was made just before the application was killed", async () => {
   const first = await openTestVault({ "Plan.md": noteText("plan", "Plan") });
@@ -22,4 +22,17 @@ it("writes on in the file that another program made for a day", async () => {
   const { id } = await ensureJournalEntry(data, "2026-05-01");
   expect((await data.get(id))?.content).toBe("Up early\n");
   expect((await paths()).filter((path) => !path.startsWith("."))).toEqual(["Diary/1 May.md"]);
+});
+
+it("goes on in the first of two entries that devices made for one day, and names the other", async () => {
+  const entry = (id: string, hour: number) =>
+    noteText(
+      id,
+      "Journal — 2026-05-01",
+      "Up early",
+      `type: journal\ndate: 2026-05-01\ncreated: 2026-05-01T0${hour}:00:00.000Z\n`,
+    );
+  const { data } = await openTestVault({ "a.md": entry("a", 9), "b.md": entry("b", 7), "c.md": entry("c", 8) });
+  const [day, ...rest] = listJournalEntries(data);
+  expect([day?.id, day?.others?.toSorted(), rest]).toEqual(["b", ["a", "c"], []]);
 });

@@ -12,6 +12,8 @@ export interface JournalEntry {
   readonly date: string;
   readonly title: string;
   readonly created?: string;
+  /** Further notes of the day. What was written there has to be found. */
+  readonly others?: readonly FileKey[];
 }
 
 const DATE_KEY = /^\d{4}-\d{2}-\d{2}$/;
@@ -31,8 +33,10 @@ export function listJournalEntries(data: Pick<VaultDataLayer, "listFilesOfType">
   const byDate = new Map<string, JournalEntry>();
   for (const meta of data.listFilesOfType("journal")) {
     const entry = entryOf(meta);
-    const known = entry && byDate.get(entry.date);
-    if (entry && (!known || isEarlier(entry, known))) byDate.set(entry.date, entry);
+    if (!entry) continue;
+    const known = byDate.get(entry.date);
+    const [first, other] = !known || isEarlier(entry, known) ? [entry, known] : [known, entry];
+    byDate.set(entry.date, other ? { ...first, others: [...(known?.others ?? []), other.id] } : first);
   }
   return [...byDate.values()].sort((a, b) => (a.date < b.date ? 1 : -1));
 }
