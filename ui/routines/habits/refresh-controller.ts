@@ -5,12 +5,13 @@ export interface HabitRefreshOptions {
   /** It is another day for one of the habits. */
   readonly onChange: () => void;
   /** Works out the habits' recent days anew. */
-  readonly refresh: () => Promise<{ readonly failed: number }>;
+  readonly refresh: () => Promise<unknown>;
   readonly now?: () => number;
 }
 
 const HOUR_MS = 3_600_000;
-const RETRY_MS = 60_000;
+/** Timers stand still while the machine sleeps, and a window that keeps the focus hears nothing of that. */
+const LONGEST_WAIT_MS = 60_000;
 const AFTER_MIDNIGHT_MS = 1000;
 
 /** Keeps habits on the present day, in whichever time zones theirs begin. */
@@ -21,7 +22,6 @@ export class HabitRefreshController {
   private days = "";
   private timer: ReturnType<typeof setTimeout> | undefined;
   private running: Promise<void> | null = null;
-  private hasFailed = false;
 
   constructor(private readonly options: HabitRefreshOptions) {
     this.now = options.now ?? Date.now;
@@ -53,12 +53,8 @@ export class HabitRefreshController {
   }
 
   private async run(): Promise<void> {
-    try {
-      const stale = this.isStale();
-      this.hasFailed = stale && ((await this.options.refresh()).failed > 0 || this.isStale());
-    } catch {
-      this.hasFailed = true;
-    }
+    // What fails is tried again with the next look.
+    if (this.isStale()) await this.options.refresh().catch(() => {});
     if (this.listening.signal.aborted) return;
     const days = this.dayKey();
     const isAnotherDay = days !== this.days;
@@ -88,8 +84,7 @@ export class HabitRefreshController {
     if (this.listening.signal.aborted) return;
     const now = this.now();
     const next = Math.min(...this.zones().map((zone) => timeToNextDay(zone, now)));
-    const delay = this.hasFailed ? Math.min(next, RETRY_MS) : next;
-    this.timer = setTimeout(() => void this.refresh(), delay);
+    this.timer = setTimeout(() => void this.refresh(), Math.min(next, LONGEST_WAIT_MS));
   }
 }
 
