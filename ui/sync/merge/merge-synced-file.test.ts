@@ -112,6 +112,13 @@ it.each<[string, string | null, string, string, unknown]>([
     conflict("frontmatter title: conflicting scalar json edits"),
   ],
   [
+    "a recipe that was cooked once here and twice there",
+    note("timesCooked: 3\nlastCooked: 2024-05-01\n", "t\n"),
+    note("timesCooked: 4\nlastCooked: 2024-05-08\n", "t\n"),
+    note("timesCooked: 5\nlastCooked: 2024-05-07\n", "t\n"),
+    note("timesCooked: 6\nlastCooked: 2024-05-08\n", "t\n"),
+  ],
+  [
     "a shopping list that two people made anew, with a recipe that each added",
     note("generatedAt: 2024-05-01T10:00:00.000Z\nshoppingRecipes: [a]\n", "t\n"),
     note("generatedAt: 2024-05-02T10:00:00.000Z\nshoppingRecipes: [a, b]\n", "t\n"),

@@ -51,6 +51,11 @@ function settle(name: string, [base, ours, theirs]: Versions, isAccepted: boolea
     case "updated":
     case "generatedAt":
       return pickTime(ours, theirs, 1);
+    case "lastCooked":
+      return typeof ours === "string" && typeof theirs === "string" ? [ours, theirs].sort(compareText)[1] : undefined;
+    case "timesCooked":
+      if (typeof ours !== "number" || typeof theirs !== "number") return undefined;
+      return typeof base === "number" ? ours + theirs - base : Math.max(ours, theirs);
     case "shoppingRecipes": {
       // Each adds what they want to cook. The same recipe may be there twice.
       const [before, left, right] = [base ?? [], ours, theirs].map(asTexts);
