@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { fileChangedError } from "../../shared/fs/errors";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/vault/drawing/records/scene";
 import { DrawingSession, type DrawingStatus, SAVE_DELAY_MS } from "./drawing-session";
 
@@ -7,7 +8,15 @@ const scene = (...elements: object[]) => normalizeExcalidrawDocument({ elements 
 
 /** A scene file that others write, too, and a surface to draw on. */
 async function openDrawing(stored: DrawingScene | null) {
-  const disk = { scene: stored, writes: 0, stamp: 1, refuses: false, isGone: false };
+  const disk = {
+    scene: stored,
+    writes: 0,
+    stamp: 1,
+    refuses: false,
+    isGone: false,
+    beforeWrite: async () => {},
+    afterWrite: () => {},
+  };
   const screen = { scene: stored ?? scene() };
   const said: DrawingStatus[] = [];
   let tell = () => {};
@@ -18,10 +27,15 @@ async function openDrawing(stored: DrawingScene | null) {
         return disk.scene ?? scene();
       },
       stamp: async () => (disk.scene ? String(disk.stamp) : null),
-      async write(next) {
+      async write(next, over) {
         if (disk.refuses) throw new Error("disk full");
+        await disk.beforeWrite();
+        if (over !== undefined && over !== (disk.scene && String(disk.stamp))) throw fileChangedError();
         Object.assign(disk, { scene: next, writes: disk.writes + 1, stamp: disk.stamp + 1 });
+        const written = String(disk.stamp);
+        disk.afterWrite();
         tell();
+        return written;
       },
       watch(listener) {
         tell = listener;
@@ -82,6 +96,30 @@ it("joins what others drew with strokes that aren't saved yet, and shows both", 
   expect(ids()).toEqual(["a", "mine", "theirs"]);
   expect(screen.scene).toEqual(disk.scene);
   expect(screen.scene.elements[0]).toEqual(el("a", 2));
+});
+
+it("joins what others wrote while a save was on its way to the file, and ends also where they never rest", async () => {
+  const { draw, ids, disk, screen } = await openDrawing(scene(el("a"), el("b")));
+  disk.beforeWrite = async () => {
+    disk.beforeWrite = async () => {};
+    Object.assign(disk, { scene: scene(el("a"), el("theirs")), stamp: disk.stamp + 1 });
+  };
+  draw(el("a"), el("b"), el("mine"));
+  await vi.advanceTimersByTimeAsync(SAVE_DELAY_MS);
+  expect(ids()).toEqual(["a", "mine", "theirs"]);
+  disk.afterWrite = () => {
+    disk.afterWrite = () => {};
+    Object.assign(disk, { scene: scene(el("a"), el("later")), stamp: disk.stamp + 1 });
+  };
+  draw(el("a"));
+  await vi.advanceTimersByTimeAsync(SAVE_DELAY_MS);
+  expect(screen.scene.elements).toEqual([el("a"), el("later")]);
+  disk.beforeWrite = async () => {
+    disk.stamp += 1;
+  };
+  draw(el("a"));
+  await vi.advanceTimersByTimeAsync(SAVE_DELAY_MS);
+  expect(ids()).toEqual(["a"]);
 });
 
 it("follows others while nothing is unsaved, and keeps a drawing whose file is deleted", async () => {

@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { isFileChangedError } from "../../shared/fs/errors";
 import { jsonEqual } from "../../shared/json/values";
 import { mergeDrawingScenes } from "../../ui/vault/drawing/records/merge";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/vault/drawing/records/scene";
@@ -20,7 +21,11 @@ export interface DrawingFile {
   read(): Promise<DrawingScene>;
   /** Tells one state of the file from another without reading it; null when there is no file. */
   stamp(): Promise<string | null>;
-  write(scene: DrawingScene): Promise<void>;
+  /**
+   * Gives the stamp of what it wrote. With `over`, the stamp of what the scene was joined with, a file that others have
+   * written since stays, and the answer is a "FileChangedError".
+   */
+  write(scene: DrawingScene, over?: string | null): Promise<string | null>;
   watch(listener: () => void): () => void;
   /** The drawing itself was deleted, and nothing is to be written any more. */
   isGone(): boolean;
@@ -45,6 +50,8 @@ export const SAVE_DELAY_MS = 650;
 const RETRY_DELAYS_MS = [1_000, 3_000, 10_000, 30_000];
 /** Another program may be in the middle of writing the file. After that it is overwritten, and History keeps it. */
 const UNREADABLE_TRIES = 3;
+/** So often in one save others may be quicker. Some disks also tell another time at each look. */
+const MOST_OVERTAKEN = 5;
 
 /** Brings what is drawn to its file, and what others draw there onto the screen. */
 export class DrawingSession {
@@ -134,24 +141,17 @@ export class DrawingSession {
   private saveOnce(): Promise<void> {
     this.saving ??= this.save().finally(() => {
       this.saving = null;
+      // Nobody listened while it ran.
+      void this.follow();
     });
     return this.saving;
   }
 
   private async save(): Promise<void> {
-    const { file, onStatus } = this.ports;
+    const { onStatus } = this.ports;
     onStatus("Saving", "");
     try {
-      const stamp = await file.stamp();
-      // Somebody else wrote. From here to the next wait nothing can be drawn that the merge wouldn't see.
-      const theirs = stamp !== null && stamp !== this.stamp ? await this.readTheirs() : null;
-      this.isDirty = false;
-      const ours = this.take();
-      const scene = theirs ? this.join(ours, theirs) : ours;
-      const isThere = stamp !== null && sameScene(scene, theirs ?? this.saved);
-      if (!isThere) await file.write(scene);
-      this.saved = scene;
-      this.stamp = isThere ? stamp : await file.stamp();
+      for (let tries = 1; !(await this.writeNewest(tries < MOST_OVERTAKEN)); tries += 1);
       this.failures = 0;
     } catch (error) {
       this.isDirty = true;
@@ -161,6 +161,30 @@ export class DrawingSession {
       throw error;
     }
     onStatus(this.isDirty ? "Unsaved" : "Saved", "");
+  }
+
+  /** Joins the drawing with its file, and writes it. False when others wrote there meanwhile, if it gives way to them. */
+  private async writeNewest(givesWay: boolean): Promise<boolean> {
+    const { file } = this.ports;
+    const stamp = await file.stamp();
+    // Somebody else wrote. From here to the next wait nothing can be drawn that the merge wouldn't see.
+    const theirs = stamp !== null && stamp !== this.stamp ? await this.readTheirs() : null;
+    this.isDirty = false;
+    const ours = this.take();
+    const scene = theirs ? this.join(ours, theirs) : ours;
+    if (theirs) {
+      this.saved = theirs;
+      this.stamp = stamp;
+    }
+    const isThere = stamp !== null && sameScene(scene, this.saved);
+    try {
+      this.stamp = isThere ? stamp : await file.write(scene, givesWay ? stamp : undefined);
+    } catch (error) {
+      if (isFileChangedError(error)) return false;
+      throw error;
+    }
+    this.saved = scene;
+    return true;
   }
 
   private async readTheirs(): Promise<DrawingScene | null> {

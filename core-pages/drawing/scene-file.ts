@@ -1,3 +1,4 @@
+import type { VaultFsStat } from "../../shared/fs/types";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import type { DrawingFile } from "./drawing-session";
 
@@ -6,10 +7,12 @@ export function openSceneFile(data: VaultDataLayer, noteId: string): DrawingFile
   return {
     read: () => data.getDrawing(noteId),
     async stamp() {
-      const stat = await data.statFile(await data.resolveDrawingPath(noteId));
-      return stat && `${stat.size} ${stat.modifiedAt}`;
+      return stampOf(await data.statFile(await data.resolveDrawingPath(noteId)));
     },
-    write: (scene) => data.saveDrawingScene(noteId, scene),
+    async write(scene, over) {
+      const isStill = (present: VaultFsStat | null) => over === undefined || stampOf(present) === over;
+      return stampOf(await data.saveDrawingScene(noteId, scene, { isStill }));
+    },
     isGone: () => data.getFile(noteId) === null,
     watch(listener) {
       let watched = "";
@@ -31,4 +34,8 @@ export function openSceneFile(data: VaultDataLayer, noteId: string): DrawingFile
       };
     },
   };
+}
+
+function stampOf(stat: VaultFsStat | null): string | null {
+  return stat && `${stat.size} ${stat.modifiedAt}`;
 }

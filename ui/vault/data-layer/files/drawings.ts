@@ -1,5 +1,6 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { isHiddenVaultPath, normalizeVaultPath, splitPath } from "../../../../shared/fs/paths";
+import type { VaultFsStat } from "../../../../shared/fs/types";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
 import { encodeDrawingScene } from "../../drawing/records/encode-scene";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../../drawing/records/scene";
@@ -7,7 +8,7 @@ import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
-import type { DrawingInput, SidecarOperations } from "../operations/sidecars";
+import type { DrawingInput, DrawingWriteOptions, SidecarOperations } from "../operations/sidecars";
 import { scenePathBeside } from "../vault-files";
 import { noteNotFoundError } from "../workspace/workspace";
 import type { WritingRuns } from "../writing/writing-runs";
@@ -37,8 +38,8 @@ export function drawingOperations(data: DataLayerInternals, runs: WritingRuns): 
     listUnclaimedBoardFiles: () => listUnclaimedBoardFiles(data),
     resolveDrawingPath: (noteId) => resolveDrawingPath(data, noteId),
     getDrawing: (noteId) => getDrawing(data, noteId),
-    saveDrawingScene: (noteId, scene, { source = "manual" } = {}) =>
-      data._lockedWrite(noteId, () => saveScene(data, runs, noteId, scene, source)),
+    saveDrawingScene: (noteId, scene, options) =>
+      data._lockedWrite(noteId, () => saveScene(data, runs, noteId, scene, options)),
   };
 }
 
@@ -142,19 +143,20 @@ async function saveScene(
   runs: WritingRuns,
   noteId: string,
   scene: unknown,
-  source: string,
-): Promise<void> {
+  { source = "manual", isStill }: DrawingWriteOptions = {},
+): Promise<VaultFsStat | null> {
   const path = await resolveDrawingPath(data, noteId);
   data._assertNoteMutation(requireNote(data, noteId), "sidecar");
   data.workspace.policy.assertCanMutate(path, "sidecar");
-  await runs.write(path, encodeDrawingScene(normalizeExcalidrawDocument(scene)), source, async () => {
+  const keep = async () => {
     const text = new TextDecoder().decode(await data.fs.read(path));
     await data.history.writeHistorySnapshot(noteId, text, source, {
       dedupKey: `${noteId}:${DRAWING_FILE_SUFFIX}`,
       filenameTag: `drawing-${source}`,
       retentionDays: data._versionRetentionDays(),
     });
-  });
+  };
+  return runs.write(path, encodeDrawingScene(normalizeExcalidrawDocument(scene)), source, keep, { isStill });
 }
 
 function parseScene(path: string, bytes: Uint8Array): DrawingScene {

@@ -47,7 +47,7 @@ export async function reviseSidecar(
     const bytes = new TextEncoder().encode(JSON.stringify(next, null, 2));
     if (meta.type === "ink" && data.ink) return data.ink.writeSidecar(noteId, suffix, kind, bytes, source);
     const keep = () => data._snapshotSidecar(noteId, meta, source, suffix, kind);
-    await runs.write(path, bytes, source, keep, before ? await ifStill(before) : {});
+    await runs.write(path, bytes, source, keep, { condition: before ? await ifStill(before) : {} });
   });
 }
 

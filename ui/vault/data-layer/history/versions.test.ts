@@ -38,6 +38,9 @@ it("keeps what an editor replaces once, and always what others wrote", async () 
   await save(6);
   const kept = (await versions(id)).map((text) => JSON.parse(text).elements);
   expect(kept).toEqual([[], [3], [4], ["outside"]]);
+  const isStill = () => false;
+  await expect(data.saveDrawingScene(id, { elements: [7] }, { isStill })).rejects.toThrow("changed meanwhile");
+  expect((await data.getDrawing(id)).elements).toEqual([6]);
   const outside = (await data.getVersions(id))[0]!;
   await data.restoreVersion(id, outside.filename);
   expect((await data.getDrawing(id)).elements).toEqual(["outside"]);

@@ -125,7 +125,10 @@ async function restoreVersion(data: DataLayerInternals, noteId: string, filename
   if (!sidecar && bytes[0] === BRACE && (isOfDrawing || sidecarKindOf(parsed.source))) {
     throw new Error("This version is damaged.");
   }
-  if (sidecar && isOfDrawing) return data.saveDrawingScene(noteId, sidecar, { source: "restore" });
+  if (sidecar && isOfDrawing) {
+    await data.saveDrawingScene(noteId, sidecar, { source: "restore" });
+    return;
+  }
   const restoreInTurn = async () => {
     const kind = sidecar && sidecarKindOf(parsed.source);
     if (kind) return data._putSidecar(noteId, SIDECAR_KINDS[kind], kind, sidecar, "restore");

@@ -1,3 +1,4 @@
+import type { VaultFsStat } from "../../../../shared/fs/types";
 import type { DrawingScene } from "../../drawing/records/scene";
 import type { AssetMeta, NoteMeta } from "../../index/records";
 import type { PdfAnnotationOperations } from "./pdf-annotations";
@@ -19,6 +20,11 @@ export interface PluginBlockEdit {
 }
 
 type WriteSource = { readonly source?: string };
+
+export interface DrawingWriteOptions extends WriteSource {
+  /** Whether the scene file is what the caller has read. Anything else stays, and the write is a "FileChangedError". */
+  readonly isStill?: (present: VaultFsStat | null) => boolean;
+}
 
 /** Files beside notes: blocks, canvases, drawings; how a note was last looked at; and what is marked in PDFs. */
 export interface SidecarOperations extends PdfAnnotationOperations {
@@ -75,7 +81,8 @@ export interface SidecarOperations extends PdfAnnotationOperations {
   resolveDrawingPath(noteId: string): Promise<string>;
   /** An empty scene when the file is gone. */
   getDrawing(noteId: string): Promise<DrawingScene>;
-  saveDrawingScene(noteId: string, scene: unknown, options?: WriteSource): Promise<void>;
+  /** Gives what the scene file is after this write. */
+  saveDrawingScene(noteId: string, scene: unknown, options?: DrawingWriteOptions): Promise<VaultFsStat | null>;
 
   /** Null when nothing was stored, or nothing that can be read. */
   getViewState(noteId: string): Promise<ViewState | null>;

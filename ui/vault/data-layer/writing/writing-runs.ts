@@ -1,4 +1,6 @@
-import type { VaultCondition } from "../../../../shared/fs/types";
+import { fileChangedError } from "../../../../shared/fs/errors";
+import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
+import { writeAndLook } from "../../../../shared/fs/write-and-look";
 import { HISTORY_DEDUP_INTERVAL_MS } from "../../history/records/constants";
 import type { DataLayerInternals } from "../internals";
 import { writeOver } from "./replacing";
@@ -8,6 +10,13 @@ interface WritingRun {
   readonly size: number;
   readonly modifiedAt: number;
   readonly keptAt: number;
+}
+
+export interface RunWriteOptions {
+  /** That of `writeOver`. Without one, whatever is there is replaced. */
+  readonly condition?: VaultCondition;
+  /** Looks at the file once more at the last moment; for those that are too large to be read for a condition. */
+  readonly isStill?: ((present: VaultFsStat | null) => boolean) | undefined;
 }
 
 /**
@@ -20,16 +29,16 @@ export class WritingRuns {
   constructor(private readonly data: DataLayerInternals) {}
 
   /**
-   * `keep` puts what the file holds where nobody loses it. It isn't called where there is no file. The condition is that
-   * of `writeOver`; without one, whatever is there is replaced.
+   * `keep` puts what the file holds where nobody loses it. It isn't called where there is no file. Gives what the file
+   * is after this write, and fails with a "FileChangedError" rather than replace anything else than the options say.
    */
   async write(
     path: string,
     bytes: Uint8Array,
     source: string,
     keep: () => Promise<void>,
-    condition?: VaultCondition,
-  ): Promise<void> {
+    { condition, isStill }: RunWriteOptions = {},
+  ): Promise<VaultFsStat | null> {
     const { fs, index, now } = this.data;
     const before = await fs.stat(path);
     const run = this.runs.get(path);
@@ -42,11 +51,15 @@ export class WritingRuns {
       Math.abs(now() - run.keptAt) < HISTORY_DEDUP_INTERVAL_MS;
     if (before && !goesOn) await keep();
     const keptAt = goesOn ? run.keptAt : before ? now() : Number.NEGATIVE_INFINITY;
-    await this.data._mutateSynced([path], () =>
-      condition ? writeOver(fs, path, bytes, condition) : fs.write(path, bytes),
-    );
-    const after = await fs.stat(path).catch(() => null);
+    const written = await this.data._mutateSynced([path], async () => {
+      if (isStill && !isStill(await fs.stat(path))) throw fileChangedError();
+      if (!condition) return writeAndLook(fs, path, bytes);
+      await writeOver(fs, path, bytes, condition);
+      return null;
+    });
+    const after = written ?? (await fs.stat(path).catch(() => null));
     if (after) this.runs.set(path, { source, size: after.size, modifiedAt: after.modifiedAt, keptAt });
     index.notifyVaultFileChanged(path);
+    return after;
   }
 }
