@@ -73,7 +73,9 @@ export class ComponentSurface implements DrawingSurface {
       next.push(known && isSame && !known.isDeleted ? known : element);
     }
     for (const element of live.values()) {
-      next.push(element.isDeleted ? element : component.newElementWith(element, { isDeleted: true }));
+      // The pen has only just touched the paper: no scene that was taken holds that stroke yet.
+      const stays = element.isDeleted || component.isInvisiblySmallElement(element);
+      next.push(stays ? element : component.newElementWith(element, { isDeleted: true }));
     }
     const known = api.getFiles();
     const files = (Object.values(shown.files) as BinaryFileData[]).filter(({ id }) => id && !known[id]);
