@@ -1,9 +1,11 @@
 import type { Text } from "@codemirror/state";
 import { type EditorView, type KeyBinding, runScopeHandlers } from "@codemirror/view";
+import { diffTextToEdits } from "../../../note/text/diff-text";
 import { buildElement } from "../../../shell/kit/build-element";
 import { copyTextAction } from "../../../shell/kit/copy-text-action";
 import { hasOpenKeyLayer } from "../../../shell/kit/key-layers";
 import { showToast } from "../../../shell/kit/toast";
+import { mergeBodies } from "../../../shell/note-session/merge-bodies";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { followValueEditor } from "../../properties/focused-control";
 import { minimalContentChange } from "../minimal-change";
@@ -26,7 +28,7 @@ interface TableEditSession {
   readonly cell: HTMLElement;
   readonly editor: EditorView;
   /** What Escape brings back: the cell's text and, if nobody else changed the table meanwhile, all of its source. */
-  readonly original: string;
+  original: string;
   readonly originalSource: string;
   writtenSource: string;
   /** What of it stands in the note. Others may have changed the cell since. */
@@ -229,12 +231,20 @@ export class TableGrid {
     if (session) this.save(session, textOf(session.editor));
   }
 
-  private save(session: TableEditSession, text: string): void {
-    if (text === session.saved) return;
-    session.saved = text;
+  private save(session: TableEditSession, typed: string): void {
+    const { saved } = session;
+    if (typed === saved) return;
     const { row, column } = addressOf(session.cell);
-    if (this.write(withCell(this.model, row, column, text))) session.writtenSource = this.source;
-    else offerLostText(text);
+    // What others have written into the cell since stays, whether the edit is kept or not.
+    const stored = this.textAt({ row, column });
+    const withTheirs = (text: string) => mergeBodies(saved, text, stored).replaceAll("\n", " ");
+    const text = withTheirs(typed);
+    session.original = withTheirs(session.original);
+    session.saved = text;
+    if (this.session === session) showMerged(session.editor, typed, text);
+    const isAlone = this.source === session.writtenSource;
+    if (!this.write(withCell(this.model, row, column, text))) offerLostText(text);
+    else if (isAlone) session.writtenSource = this.source;
   }
 
   /** Puts a table in place of this one's text. False when that is no longer what is shown here. */
@@ -506,6 +516,17 @@ function indexOf(element: Element): number {
 
 function textOf(editor: EditorView): string {
   return editor.state.doc.toString().trim();
+}
+
+/** Adds to a cell's editor what others have written there, beside the caret. */
+function showMerged(editor: EditorView, typed: string, merged: string): void {
+  const doc = editor.state.doc.toString();
+  const start = doc.length - doc.trimStart().length;
+  const changes = diffTextToEdits(typed, merged).map(({ position, removed, inserted }) => {
+    const from = start + position;
+    return { from, to: from + removed.length, insert: inserted };
+  });
+  if (changes.length > 0) editor.dispatch({ changes });
 }
 
 function insertLineBreak(editor: EditorView): boolean {

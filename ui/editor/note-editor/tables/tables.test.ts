@@ -113,6 +113,20 @@ it("takes what others write into a cell while another one is edited", async () =
   expect(getContent()).toBe(`${head}\n| 1   | 2!  |`);
 });
 
+it("keeps what others write into the table, and into the cell that is edited, also on Escape", async () => {
+  const { getContent, setContent, click, press, type } = open(TABLE);
+  const others = TABLE.replace("1  ", "0  ");
+  click(3);
+  await type("!");
+  setContent(others.replace("2   |", "2 eggs |"), { minimalChange: true });
+  commitTypedValues();
+  expect(getContent()).toContain("| 0   | 2 eggs ! |");
+  expect(document.querySelector(".cm-table-cell-editor .cm-content")?.textContent).toBe("2 eggs !");
+  await type("?");
+  press("Escape");
+  expect(getContent()).toMatch(/\| 0 {3}\| 2 eggs +\|$/);
+});
+
 it("leaves a cell that was only looked at as others have written it", () => {
   const { getContent, setContent, click, press } = open(TABLE);
   click(3);
