@@ -150,13 +150,28 @@ export class TableGrid {
     while (kept < shorter - start && isSame(before.rows.length - 1 - kept, next.rows.length - 1 - kept)) kept += 1;
     const oldEnd = before.rows.length - kept;
     const newEnd = next.rows.length - kept;
-    for (let index = start; index < Math.min(oldEnd, newEnd); index += 1) {
-      redraw(this.body.children[index]!, before.rows[index]!, next.rows[index]!);
-    }
-    for (let index = oldEnd; index > newEnd; index -= 1) this.removeRow(this.body.children[newEnd]!);
-    for (let index = oldEnd; index < newEnd; index += 1) {
-      this.body.insertBefore(this.createRow(next.rows[index]!, "td"), this.body.children[index] ?? null);
-    }
+    const replace = (first: number, end: number, newFirst: number, newLast: number) => {
+      const shared = Math.min(end - first, newLast - newFirst);
+      for (let index = 0; index < shared; index += 1) {
+        redraw(this.body.children[first + index]!, before.rows[first + index]!, next.rows[newFirst + index]!);
+      }
+      for (let index = first + shared; index < end; index += 1) this.removeRow(this.body.children[first + shared]!);
+      const behind = this.body.children[first + shared] ?? null;
+      for (const texts of next.rows.slice(newFirst + shared, newLast)) {
+        this.body.insertBefore(this.createRow(texts, "td"), behind);
+      }
+    };
+    const held = this.session ? addressOf(this.session.cell).row : -1;
+    const isTouched = held >= start && held < oldEnd;
+    // Whoever writes in a row goes on there, wherever others have put it.
+    const place = isTouched
+      ? next.rows.findIndex((_, index) => index >= start && index < newEnd && isSame(held, index))
+      : -1;
+    if (place >= 0) {
+      replace(held + 1, oldEnd, place + 1, newEnd);
+      replace(start, held, start, place);
+    } else if (isTouched && oldEnd !== newEnd) this.drawAll();
+    else replace(start, oldEnd, start, newEnd);
   }
 
   /** Begins to edit a cell. A cell that isn't there changes nothing. */

@@ -113,6 +113,17 @@ it("takes what others write into a cell while another one is edited", async () =
   expect(getContent()).toBe(`${head}\n| 1   | 2!  |`);
 });
 
+it("goes on in its row when others add rows above and below", async () => {
+  const { getContent, setContent, click, press, type } = open(TABLE);
+  const [head, row] = [TABLE.slice(0, -13), "| 1   | 2   |"];
+  click(3);
+  setContent(`${head}| 0   | 0   |\n${row}\n| 9   | 9   |`, { minimalChange: true });
+  await type("!");
+  press("ArrowUp");
+  expect(getContent()).toBe(`${head}| 0   | 0   |\n| 1   | 2!  |\n| 9   | 9   |`);
+  expect(document.querySelector(".cm-table-cell-editor .cm-content")?.textContent).toBe("0");
+});
+
 it("keeps what others write into the table, and into the cell that is edited, also on Escape", async () => {
   const { getContent, setContent, click, press, type } = open(TABLE);
   const others = TABLE.replace("1  ", "0  ");
