@@ -38,6 +38,9 @@ interface ArrowLabelEditorProps {
 
 function ArrowLabelEditor({ label, style, onCommit }: ArrowLabelEditorProps) {
   const [text, setText] = useState(label);
+  const first = useRef(label);
+  // Who has typed nothing leaves the label as others have written it meanwhile.
+  const commit = (typed: string) => onCommit(typed === first.current ? label : typed);
   const area = useRef<HTMLTextAreaElement>(null);
   /** The menu or the board may take the focus back once while the editor opens; that ends nothing. */
   const isOpening = useRef(true);
@@ -63,7 +66,7 @@ function ArrowLabelEditor({ label, style, onCommit }: ArrowLabelEditorProps) {
     event.preventDefault();
     isOpening.current = false;
     const node = event.currentTarget.closest<HTMLElement>(".react-flow__node");
-    onCommit(event.currentTarget.value);
+    commit(event.currentTarget.value);
     // The keyboard stays on the arrow.
     node?.focus({ preventScroll: true });
   }
@@ -92,7 +95,7 @@ function ArrowLabelEditor({ label, style, onCommit }: ArrowLabelEditorProps) {
           setText(event.currentTarget.value);
         }}
         onBlur={(event) => {
-          if (!isOpening.current) onCommit(event.currentTarget.value);
+          if (!isOpening.current) commit(event.currentTarget.value);
         }}
         onKeyDown={pressKey}
         onKeyUp={stop}

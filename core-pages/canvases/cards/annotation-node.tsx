@@ -103,6 +103,13 @@ function AnnotationEditor({ id, data, text }: AnnotationEditorProps) {
   const newest = useRef({ data, draft });
   newest.current = { data, draft };
   useWrittenField(field, "end");
+  const editor = useCanvasEditor();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the board tells of another text
+  useEffect(() => {
+    // What is typed here stands on the board at once. Anything else there is from others, and the next key must keep it.
+    const stored = editor.node(id)?.data.props["text"];
+    if (typeof stored === "string") setDraft(stored);
+  }, [text]);
   useEffect(
     () => () => {
       if (newest.current.draft.trim() === "") newest.current.data.onAnnotationRemove(id);
