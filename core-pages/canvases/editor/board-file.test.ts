@@ -215,6 +215,24 @@ it("never writes over a file that can't be read", async () => {
   expect(await vault.text("Board.canvas.json")).toBe("{ half");
 });
 
+it("keeps the board once while a newer version's file refuses it, however often that is tried", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const vault = await openVault();
+  const pane = await openPane(vault, "one");
+  const newer = JSON.stringify({ ...START, version: 99 });
+  vault.fs.put("Board.canvas.json", newer);
+  const save = async () => expect(pane.save()).rejects.toThrow("newer version");
+  pane.write("x", "mine");
+  for (let tries = 0; tries < 3; tries += 1) await save();
+  const kept = () => vault.versions("b");
+  expect(await kept()).toEqual([expect.stringContaining('"mine"')]);
+  pane.write("x", "more");
+  await save();
+  expect(await kept()).toHaveLength(2);
+  expect(await vault.text("Board.canvas.json")).toBe(newer);
+  warn.mockRestore();
+});
+
 it("reads the cards beside one that is null", async () => {
   const { file } = await openPane(await openVault({ ...START, nodes: [null, text("x")] }), "a");
   const { canvas, problem } = await file.read();

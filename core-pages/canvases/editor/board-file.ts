@@ -39,6 +39,8 @@ interface Attempt {
 export class BoardFile {
   /** What the file held when this board last read or wrote it. */
   base: CanvasDocument = emptyCanvas();
+  /** The last board that became a version because the file didn't take it. A save that fails is tried again and again. */
+  private kept: CanvasDocument | null = null;
 
   constructor(private readonly ports: BoardFilePorts) {}
 
@@ -112,7 +114,8 @@ export class BoardFile {
   /** Keeps our board where it can be found again, and goes on with what both sides can agree on. */
   private async settle(base: CanvasDocument, local: CanvasDocument, shownNodes: CanvasNodeList): Promise<void> {
     const { canvasId, data, onForeignChange, onContested } = this.ports;
-    await data.keepCanvasVersion(canvasId, local);
+    if (!jsonEqual(local, this.kept)) await data.keepCanvasVersion(canvasId, local);
+    this.kept = local;
     let next = local;
     await data.saveCanvas(canvasId, (stored) => {
       if (canvasProblem(stored)) throw new Error(canvasProblem(stored)!.message);
