@@ -194,6 +194,21 @@ it("leaves a contested card to whoever saved first, keeps the other version, and
   warn.mockRestore();
 });
 
+it("leaves both in a contested text in which somebody writes on meanwhile", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const vault = await openVault();
+  const [one, two] = [await openPane(vault, "one"), await openPane(vault, "two")];
+  one.write("x", "theirs");
+  await one.save();
+  two.write("x", "mine");
+  const saving = two.save();
+  two.write("x", "mine and more");
+  expect(await saving).toBe("contested");
+  expect(await two.save()).toBe("saved");
+  expect((await vault.stored()).nodes[0]!.props["text"]).toBe("theirs mine and more");
+  warn.mockRestore();
+});
+
 it("writes an empty board only when the last card was removed", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const vault = await openVault();

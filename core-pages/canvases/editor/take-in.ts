@@ -1,9 +1,11 @@
 import { asPlainObject, isPlainObject, jsonEqual } from "../../../shared/json/values";
+import { mergeBodies } from "../../../ui/shell/note-session/merge-bodies";
 import { ARROW_NODE } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasThreeWayClassification } from "../../../ui/vault/canvas/records/three-way-classify";
 import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
+import { TYPED_MEMBERS } from "../history/typing";
 import { flowNodeToCanvasNode, placeFlowNode, sameFlowNodeBounds } from "./node-forms";
 
 // A board may change elsewhere while it is open here: in another pane, on another device, by another program.
@@ -50,13 +52,22 @@ export function takeInForeignChange(
   return [...list, ...own];
 }
 
-/** A card that was changed elsewhere while the person works on it: all that they haven't touched is as it is there. */
+/**
+ * A card that was changed elsewhere while the person works on it: all that they haven't touched is as it is there, and a
+ * text has the words of both.
+ */
 function withOthersParts(node: CanvasBoardNode, then: CanvasBoardNode, other: CanvasBoardNode): CanvasBoardNode {
   // The course of an arrow counts from its corner: both are from the same side.
   if (node.type === ARROW_NODE || node.type !== other.type) return node;
   const [before, own] = [then.data.props, node.data.props];
   const touched = Object.keys({ ...before, ...own }).filter((name) => !jsonEqual(before[name], own[name]));
-  const props = { ...other.data.props, ...Object.fromEntries(touched.map((name) => [name, own[name]])) };
+  const theirs = other.data.props;
+  const merge = (name: string) => {
+    const [base, typed, written] = [before[name], own[name], theirs[name]];
+    const isWritten = TYPED_MEMBERS.some((member) => member === name) && typeof written === "string";
+    return isWritten && typeof typed === "string" ? mergeBodies(String(base ?? ""), typed, written) : typed;
+  };
+  const props = { ...theirs, ...Object.fromEntries(touched.map((name) => [name, merge(name)])) };
   const isMoved = !sameFlowNodeBounds(then, flowNodeToCanvasNode(node));
   const placed = isMoved ? node : placeFlowNode(node, flowNodeToCanvasNode(other));
   return { ...placed, data: { ...placed.data, source: other.data.source, props } };

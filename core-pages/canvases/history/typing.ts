@@ -2,7 +2,7 @@ import { jsonEqual } from "../../../shared/json/values";
 import type { CanvasProps } from "../../../ui/vault/canvas/records/types";
 
 /** What people type into a node. What they do between two pauses is one step; everything else is a step each. */
-const TYPED_MEMBERS = ["text", "title", "label"] as const;
+export const TYPED_MEMBERS = ["text", "title", "label"] as const;
 
 /** The typed text in which alone two versions of a node differ. */
 export function typedMember(before: CanvasProps, after: CanvasProps): string | null {
