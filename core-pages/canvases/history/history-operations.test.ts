@@ -22,6 +22,7 @@ function boardWith(start: CanvasDocument) {
     base: start,
     nodes: start.nodes as readonly object[],
     owed: null as CanvasDocument | null,
+    isFull: false,
     log,
   };
   const editor = {
@@ -43,9 +44,11 @@ function boardWith(start: CanvasDocument) {
       board.owed = null;
       history.recordCanvasChange(before, after);
     },
+    scheduleSave: (options: object) => log.push(`owed ${JSON.stringify(options)}`),
     async guardedCanvasSave(nodes: readonly CanvasNode[], options: object) {
       log.push(`save ${nodes.map(({ id, x }) => `${id}${x}`).join()} ${JSON.stringify(options)}`);
       await null;
+      if (board.isFull) throw new Error("disk full");
       board.base = canvasOf(...nodes);
       return true;
     },
@@ -74,4 +77,15 @@ it("saves what is pending, then takes back one step after the other, each from w
     'save a0,b0,unsaved9 {"record":false,"allowEmpty":true}',
     'save a5,b0,unsaved9 {"record":false,"allowEmpty":true}',
   ]);
+});
+
+it("owes the file a step that it didn't take", async () => {
+  const { board, history } = boardWith(canvasOf(card("a")));
+  history.recordCanvasChange(board.base, canvasOf());
+  board.base = canvasOf();
+  board.nodes = [];
+  board.isFull = true;
+  await history.applyCanvasUndoRedo("undo");
+  expect(board.nodes).toEqual([card("a")]);
+  expect(board.log.at(-1)).toBe('owed {"record":false,"allowEmpty":true}');
 });

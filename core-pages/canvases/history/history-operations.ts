@@ -22,7 +22,9 @@ export function createHistoryOperations(editor: CanvasEditorInternals): HistoryO
     if (result.status !== "applied") return;
     const nodes = editor.normalizeCanvasFlowNodes(nodesAfter(editor, result.canvas, result.changedIds));
     editor.replaceNodes(nodes);
-    await editor.guardedCanvasSave(nodes, { record: false, allowEmpty: true });
+    const options = { record: false, allowEmpty: true };
+    // The board shows the step. What its file doesn't take now is owed like any other change, and told.
+    await editor.guardedCanvasSave(nodes, options).catch(() => editor.scheduleSave(options));
   }
 
   return {
