@@ -41,3 +41,27 @@ it("leaves the pen its stroke when others' strokes arrive right after it has tou
   // The component goes on with the object that it has begun.
   expect(elements[2]).toBe(begun);
 });
+
+it("writes a picture as its file held it, also when it comes back after its file has lost it", () => {
+  const image = { id: "i", type: "image", fileId: "p", version: 1 };
+  let elements: object[] = [image];
+  const component = {
+    serializeAsJSON: () => '{"type":"excalidraw","version":2,"appState":{}}',
+    isInvisiblySmallElement: () => false,
+    isLinearElement: () => false,
+  } as unknown as DrawingComponent;
+  const api = {
+    getSceneElements: () => elements,
+    // The component has large pictures in another form.
+    getFiles: () => ({ p: { id: "p", dataURL: "data:image/png;base64,c21hbGw=" } }),
+    getAppState: () => ({ zoom: { value: 1 } }),
+  } as unknown as ExcalidrawImperativeAPI;
+  const files = { p: { id: "p", dataURL: "data:image/png;base64,bGFyZ2U=" } };
+  const surface = new ComponentSurface(component, api, normalizeExcalidrawDocument({ elements, files }));
+  surface.hasChanged([], {}, {});
+  elements = [];
+  const without = surface.take(normalizeExcalidrawDocument({ elements: [image], files }));
+  expect(without.files).toEqual({});
+  elements = [image];
+  expect(surface.take(without).files).toEqual(files);
+});

@@ -14,6 +14,8 @@ export class ComponentSurface implements DrawingSurface {
   private readonly copies = new WeakMap<ExcalidrawElement, ExcalidrawElement>();
   /** Elements of kinds that only a later version of the component knows; null until the component has its scene. */
   private foreign: readonly unknown[] | null = null;
+  /** The pictures as files held them. One that was removed may come back by undo, long after the file has lost it. */
+  private readonly pictures = new Map<string, unknown>();
 
   constructor(
     private readonly component: DrawingComponent,
@@ -93,6 +95,7 @@ export class ComponentSurface implements DrawingSurface {
   }
 
   private async addCheckedPictures(scene: DrawingScene): Promise<void> {
+    for (const [id, picture] of Object.entries(scene.files)) this.pictures.set(id, picture);
     const pictures = Object.values(await checkedPictures(scene)) as BinaryFileData[];
     if (pictures.length === 0) return;
     this.api.addFiles(pictures);
@@ -106,7 +109,7 @@ export class ComponentSurface implements DrawingSurface {
     for (const element of elements) {
       const id = "fileId" in element ? element.fileId : null;
       if (typeof id !== "string") continue;
-      const file = saved.files[id] ?? files[id];
+      const file = saved.files[id] ?? this.pictures.get(id) ?? files[id];
       if (file) taken[id] = file;
     }
     return taken;
