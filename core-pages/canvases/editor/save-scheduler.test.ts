@@ -3,6 +3,17 @@ import { SaveScheduler } from "./save-scheduler";
 
 afterEach(() => vi.useRealTimers());
 
+it("saves also while somebody types without a pause", async () => {
+  vi.useFakeTimers();
+  const save = vi.fn().mockResolvedValue(undefined);
+  const saves = new SaveScheduler({ save, onFailure: () => {}, isBusy: () => false });
+  for (let keys = 0; keys < 12; keys += 1) {
+    saves.schedule();
+    await vi.advanceTimersByTimeAsync(200);
+  }
+  expect(save).toHaveBeenCalledTimes(2);
+});
+
 it("tries a save again that the disk refused, until the board goes", async () => {
   vi.useFakeTimers();
   const onFailure = vi.fn();

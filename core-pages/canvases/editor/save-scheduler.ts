@@ -1,3 +1,4 @@
+import { PERSISTENCE_MAX_WAIT_MS } from "../../../ui/shell/note-session/limits";
 import { DiskRetry } from "../../../ui/vault/data-layer/writing/disk-retry";
 import type { CanvasSaveOptions } from "../contracts/editor";
 
@@ -14,13 +15,15 @@ export interface SaveSchedulerPorts {
 }
 
 /**
- * Saves a moment after the last change, one save at a time. Changes that come during a save make one more after it. A
+ * Saves a moment after the last change, or while somebody types on and on, one save at a time. Changes that come during a save make one more after it. A
  * save that failed is tried again, until the board goes.
  */
 export class SaveScheduler {
   private owed: Required<CanvasSaveOptions> | null = null;
   private running: Promise<void> | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  /** When the oldest change that isn't saved was made. */
+  private owedSince: number | null = null;
   private readonly nextTry = new DiskRetry(() => void this.flush().catch(() => {}));
   private isDisposed = false;
 
@@ -33,15 +36,17 @@ export class SaveScheduler {
 
   schedule(options: CanvasSaveOptions = {}): void {
     this.owe({ allowEmpty: options.allowEmpty === true, record: options.record !== false });
-    this.wait();
+    const now = performance.now();
+    this.owedSince ??= now;
+    this.wait(0, Math.min(SAVE_DELAY_MS, this.owedSince + PERSISTENCE_MAX_WAIT_MS - now));
   }
 
-  private wait(postponed = 0): void {
+  private wait(postponed: number, delay = SAVE_DELAY_MS): void {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
       if (postponed < MAX_POSTPONED_MS && this.ports.isBusy()) this.wait(postponed + SAVE_DELAY_MS);
       else void this.flush().catch(() => {});
-    }, SAVE_DELAY_MS);
+    }, delay);
   }
 
   /** The board goes: whoever flushes after that is the last to try. */
@@ -64,6 +69,7 @@ export class SaveScheduler {
   private async run(): Promise<void> {
     const options = this.owed;
     this.owed = null;
+    this.owedSince = null;
     try {
       if (options) await this.ports.save(options);
     } catch (error) {
