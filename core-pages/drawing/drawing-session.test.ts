@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { fileChangedError } from "../../shared/fs/errors";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/vault/drawing/records/scene";
-import { DrawingSession, type DrawingStatus, SAVE_DELAY_MS } from "./drawing-session";
+import { DrawingSession, type DrawingStatus, MAX_WAIT_MS, SAVE_DELAY_MS } from "./drawing-session";
 
 const el = (id: string, version = 1) => ({ id, version });
 const scene = (...elements: object[]) => normalizeExcalidrawDocument({ elements });
@@ -86,6 +86,15 @@ it("writes once the pen rests, and nothing where all is as it was", async () => 
   draw(el("a"), el("b"), el("c"));
   await vi.advanceTimersByTimeAsync(SAVE_DELAY_MS);
   expect([disk.writes, said.at(-1), session.isSaved]).toEqual([1, "Saved", true]);
+});
+
+it("writes now and then while the pen doesn't rest", async () => {
+  const { disk, draw } = await openDrawing(scene());
+  for (let strokes = 1; strokes <= 50; strokes += 1) {
+    draw(el("a", strokes));
+    await vi.advanceTimersByTimeAsync(MAX_WAIT_MS / 20);
+  }
+  expect(disk.writes).toBe(2);
 });
 
 it("joins what others drew with strokes that aren't saved yet, and shows both", async () => {

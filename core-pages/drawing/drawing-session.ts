@@ -46,6 +46,8 @@ export interface DrawingSessionPorts {
 }
 
 export const SAVE_DELAY_MS = 650;
+/** Who draws on and on would lose all of it with the power. */
+export const MAX_WAIT_MS = 10_000;
 /** A failed save is tried again after these pauses, and then with the last of them. */
 const RETRY_DELAYS_MS = [1_000, 3_000, 10_000, 30_000];
 /** Another program may be in the middle of writing the file. After that it is overwritten, and History keeps it. */
@@ -63,6 +65,8 @@ export class DrawingSession {
   private last: DrawingScene | null = null;
   private changes = 0;
   private isDirty = false;
+  /** When the oldest change that isn't saved was made. */
+  private dirtySince: number | null = null;
   private saving: Promise<void> | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private failures = 0;
@@ -97,7 +101,9 @@ export class DrawingSession {
     this.changes += 1;
     this.isDirty = true;
     if (!this.saving) this.ports.onStatus("Unsaved", "");
-    this.schedule(SAVE_DELAY_MS);
+    const now = performance.now();
+    this.dirtySince ??= now;
+    this.schedule(Math.max(0, Math.min(SAVE_DELAY_MS, this.dirtySince + MAX_WAIT_MS - now)));
   }
 
   /** The scene as it is on the screen. */
@@ -132,7 +138,7 @@ export class DrawingSession {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
       // Who goes on drawing while a large drawing is written has it written again after the next pause.
-      if (this.saving) this.schedule(delay);
+      if (this.saving) this.schedule(Math.max(delay, SAVE_DELAY_MS));
       else if (this.isDirty) this.saveOnce().catch(() => {});
     }, delay);
   }
@@ -170,6 +176,7 @@ export class DrawingSession {
     // Somebody else wrote. From here to the next wait nothing can be drawn that the merge wouldn't see.
     const theirs = stamp !== null && stamp !== this.stamp ? await this.readTheirs() : null;
     this.isDirty = false;
+    this.dirtySince = null;
     const ours = this.take();
     const scene = theirs ? this.join(ours, theirs) : ours;
     if (theirs) {
