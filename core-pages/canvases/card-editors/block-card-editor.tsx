@@ -6,7 +6,8 @@ import { leaveOnEscape, useLeaveOnPress } from "./leave-on-press";
 import "./card-editors.css";
 
 export interface CanvasBlockCardEditorProps {
-  readonly content: string | null | undefined;
+  /** Another object whenever others have changed the text, even if it was the same once before. */
+  readonly content: { readonly text: string };
   readonly noteId: string;
   readonly onContentChange: (text: string) => void;
   /** The person is done: Escape, where the editor has no use for it, or a press on the board. */
@@ -15,8 +16,7 @@ export interface CanvasBlockCardEditorProps {
 
 /** Edits a copy of a block's text inside its card. What becomes of the changes is the card's. */
 export function CanvasBlockCardEditor(props: CanvasBlockCardEditorProps) {
-  const { noteId } = props;
-  const content = String(props.content ?? "");
+  const { noteId, content } = props;
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<NoteEditorView | null>(null);
   const newest = useRef(props);
@@ -28,7 +28,7 @@ export function CanvasBlockCardEditor(props: CanvasBlockCardEditorProps) {
     if (!host.current) return;
     const created = createEditor({
       el: host.current,
-      content: first.current,
+      content: first.current.text,
       noteId,
       frontmatter: { title: "", type: "note" },
       initialReadOnly: getReadingMode(),
@@ -45,8 +45,9 @@ export function CanvasBlockCardEditor(props: CanvasBlockCardEditorProps) {
 
   useEffect(() => {
     const current = editor.current;
-    if (current && current.getContent() !== content) {
-      current.setContent(content, { suppressOnChange: true, minimalChange: true });
+    // The blank that was typed last is to stay before the next word.
+    if (current && current.getContent().trimEnd() !== content.text.trimEnd()) {
+      current.setContent(content.text, { suppressOnChange: true, minimalChange: true });
     }
   }, [content]);
 

@@ -239,7 +239,7 @@ const OWN_EDIT = "canvas-block-card";
 function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockReference; readonly onLeave: () => void }) {
   const { noteId, blockId, mode } = reference;
   const projection = useRef<NoteProjection | null>(null);
-  const [text, setText] = useState<string | null>(null);
+  const [content, setContent] = useState<{ readonly text: string } | null>(null);
   const [error, setError] = useState("");
   useEffect(() => {
     const opening = new AbortController();
@@ -251,7 +251,7 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
         letGo = opened.holdRange();
         opened.subscribe(({ text: found, origin }) => {
           // What was typed here stands in the editor already, with the blanks that the note puts before its anchor.
-          if (found !== undefined && origin !== OWN_EDIT) setText(found.trimEnd());
+          if (found !== undefined && origin !== OWN_EDIT) setContent({ text: found.trimEnd() });
         });
       },
       (failure: unknown) => {
@@ -279,6 +279,6 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
       </p>
     );
   }
-  if (text === null) return <p className="canvas-card-editor-waiting">Preparing live editing…</p>;
-  return <CanvasBlockCardEditor content={text} noteId={noteId} onContentChange={write} onLeave={onLeave} />;
+  if (!content) return <p className="canvas-card-editor-waiting">Preparing live editing…</p>;
+  return <CanvasBlockCardEditor content={content} noteId={noteId} onContentChange={write} onLeave={onLeave} />;
 }
