@@ -1,5 +1,7 @@
 import { expect, it } from "vitest";
 import { AiActionRecord } from "../../../ui/ai/assistant/action-record";
+import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
+import { createVaultAssistantData } from "../context/vault-data";
 import { summarizeAction } from "./action-panel";
 import { revertAiAction } from "./revert";
 
@@ -26,11 +28,25 @@ it("gives each note back what it held before the action's first change of it", a
       removeProperties: async (id, names) => void done.push(`${id} without ${names.join()}`),
     },
   );
-  expect(done).toEqual(["delete new", "twice first", "board without mood", "board canvas"]);
+  expect(done).toEqual(["board without mood", "board canvas", "twice first", "delete new"]);
   expect(result).toEqual({
     succeeded: 3,
     failed: [{ id: "purged", title: "purged", error: "No snapshot found for this action" }],
   });
+});
+
+it("leaves no link to a title that only the action gave", async () => {
+  const { data, fs } = await openTestVault({
+    "Plan.md": "---\nid: plan\ntitle: Plan\n---\nDig",
+    "Diary.md": "---\nid: diary\ntitle: Diary\n---\nSee [[Plan]]",
+  });
+  const assistant = createVaultAssistantData(data, () => []);
+  await assistant.update("plan", { title: "Road" }, "ai-x");
+  await assistant.update("diary", { body: () => "Rain" }, "ai-x");
+  const notes = ["plan", "diary"].map((id) => ({ id, title: "", op: "update" as const }));
+  await revertAiAction("x", notes, { ...data, deleteNote: data.delete_, removeProperties: async () => {} });
+  expect(new TextDecoder().decode(await fs.read("Diary.md"))).toContain("See [[Plan]]");
+  await data.shutdown();
 });
 
 it("remembers what an action did to a note first", () => {

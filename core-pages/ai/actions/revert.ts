@@ -15,7 +15,10 @@ export interface RevertResult {
   readonly failed: readonly { readonly id: string; readonly title: string; readonly error: string }[];
 }
 
-/** Gives notes back what they were before an action of the assistant. What they hold now stays in their History. */
+/**
+ * Gives notes back what they were before an action of the assistant. What they hold now stays in their History. The last
+ * one comes first: where it linked to a note by a title that the action had given it, the link follows that title back.
+ */
 export async function revertAiAction(
   actionId: string,
   notes: readonly AiActionNote[],
@@ -23,7 +26,7 @@ export async function revertAiAction(
 ): Promise<RevertResult> {
   let succeeded = 0;
   const failed: { id: string; title: string; error: string }[] = [];
-  for (const { id, title, op, added = [] } of notes) {
+  for (const { id, title, op, added = [] } of [...notes].reverse()) {
     try {
       if (op === "create") await data.deleteNote(id);
       else await restoreNote(actionId, id, added, data);
