@@ -379,6 +379,7 @@ export class AssistantPage {
     // A second tab has nothing to go on with before something was said in it.
     if (known === null || stored) this.conversations.setCurrent(scope, conversation.id);
     if (!stored) return conversation;
+    conversation.lastRead = { ...conversation.lastRead, isIncomplete: true };
     // A tab that names the note it is about wins over what was attached when the conversation was kept.
     return Object.assign(conversation, stored, params.conversationId !== conversation.id && { scope });
   }

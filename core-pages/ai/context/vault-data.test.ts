@@ -63,6 +63,17 @@ it("changes one line of a file with other line ends, and shows no other", async 
   await data.shutdown();
 });
 
+it("takes no new text from a model that may remember an old one", async () => {
+  const { data } = await openTestVault({ "Plan.md": "---\nid: plan\ntitle: Plan\n---\none\nwritten since\n" });
+  const lastRead = { bodies: new Map(), canvases: new Map(), isIncomplete: true };
+  const context = { data: createVaultAssistantData(data, () => []), lastRead } as unknown as AssistantToolContext;
+  const input = { id: "plan", body: "ONE\n" };
+  await expect(updateNote.prepare!(input, context)).rejects.toThrow('Call "read_note" first.');
+  await READ_TOOLS.find(({ name }) => name === "read_note")!.execute({ id: "plan" }, context);
+  expect(await updateNote.prepare!(input, context)).toMatchObject({ plan: { newBody: "ONE\n" } });
+  await data.shutdown();
+});
+
 it("knows in which shared folder a note lies", async () => {
   const { data } = await openTestVault({ "Team/Plans/A.md": "A", "Team/Plans old/B.md": "B", "C.md": "C" });
   const { ownerShareRootForNote } = createVaultAssistantData(data, () => ["Other", "Team/Plans"]);

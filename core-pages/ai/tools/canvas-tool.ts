@@ -10,7 +10,7 @@ import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/record
 import { ChangedMeanwhileError } from "../context/carry-change";
 import { validateToolCanvas } from "./canvas-check";
 import { AI_CANVAS_NODE_TYPES, asModelNode } from "./canvas-reading";
-import { requireNote, textInput, writeSource } from "./input";
+import { assertRead, requireNote, textInput, writeSource } from "./input";
 
 /** What "update_canvas" will do. */
 export interface CanvasUpdatePlan {
@@ -109,6 +109,7 @@ export async function planCanvasUpdate(input: ToolInput, context: AssistantToolC
   const { data, lastRead } = context;
   const noteId = textInput(input, "id");
   const { title = "", type, subdir } = await requireNote(context, noteId);
+  assertRead(context, "canvases", noteId);
   const before = readStored(await data.getCanvas(noteId));
   const base = lastRead?.canvases.has(noteId) ? readStored(lastRead.canvases.get(noteId)) : before;
   const kept = base.nodes.filter((node) => isKept(node, data));

@@ -27,6 +27,16 @@ export async function requireNote({ data }: AssistantToolContext, noteId: string
   return note;
 }
 
+/**
+ * Refuses a whole new version of something that the model may have read before the conversation was taken up again: what
+ * was written since then would be taken out.
+ */
+export function assertRead({ lastRead }: AssistantToolContext, kind: "bodies" | "canvases", noteId: string): void {
+  if (!lastRead?.isIncomplete || lastRead[kind].has(noteId)) return;
+  const tool = kind === "bodies" ? "read_note" : "get_canvas";
+  throw new Error(`This may have changed since you read it, so nothing was written. Call "${tool}" first.`);
+}
+
 /** A folder as the tools read it; empty for the vault's root. */
 export function trimFolderPath(value: unknown): string {
   return String(value ?? "")

@@ -1,7 +1,7 @@
 import type { AssistantTool, AssistantToolContext, ToolInput } from "../../../ui/ai/assistant/contracts";
 import { reachOfChanges, reachOfNewNote } from "../approval/reach";
 import { carryChange } from "../context/carry-change";
-import { bringsPictures, optionalText, requireNote, textInput, trimFolderPath, writeSource } from "./input";
+import { assertRead, bringsPictures, optionalText, requireNote, textInput, trimFolderPath, writeSource } from "./input";
 
 /** What "update_note" will do, worked out from what the note holds. */
 export interface NoteUpdatePlan {
@@ -119,6 +119,7 @@ export async function planNoteUpdate(input: ToolInput, context: AssistantToolCon
   if (newTitle === "") throw new Error("A note can't be without a title. Leave the title out to keep it.");
   if (newTitle === undefined && given === undefined) throw new Error("Give a new title, a new body, or both.");
   const { type, title = "", subdir, content } = await requireNote(context, noteId);
+  if (given !== undefined) assertRead(context, "bodies", noteId);
   // The model's text was made from what it read. What was typed since then stays.
   const newBody =
     given === undefined ? content : carryChange(context.lastRead?.bodies.get(noteId) ?? content, given, content);

@@ -144,8 +144,8 @@ const getCanvas: AssistantTool = {
     const id = textInput(input, "id");
     await requireNote(context, id);
     const canvas = await context.data.getCanvas(id);
-    if (canvas === null) return "This note has no canvas yet.";
     context.lastRead?.canvases.set(id, canvas);
+    if (canvas === null) return "This note has no canvas yet.";
     return [{ ids: [id], text: JSON.stringify(readableCanvas(canvas, context.data)) }];
   },
 };

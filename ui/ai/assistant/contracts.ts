@@ -145,6 +145,8 @@ export type ToolInput = Readonly<Record<string, unknown>>;
 export interface LastRead {
   readonly bodies: Map<string, string>;
   readonly canvases: Map<string, unknown>;
+  /** The conversation was taken up again: the model may remember notes that aren't in here, and that changed since. */
+  readonly isIncomplete?: boolean;
 }
 
 /** What every tool call gets. */
