@@ -1,3 +1,4 @@
+import { asPlainObject } from "../../../shared/json/values";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
 import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
 import {
@@ -42,11 +43,22 @@ export function asModelNode(node: CanvasNode, data: NoteLookup): { type: string;
 }
 
 /** A stored canvas as the model reads it. */
-export function readableCanvas(canvas: unknown, data: NoteLookup): object {
+export function readableCanvas(
+  canvas: unknown,
+  data: NoteLookup,
+): { readonly nodes: readonly object[]; readonly edges: readonly [] } {
   const nodes = normalizeCanvas(canvas).nodes.map((node) => {
     const { id, type, x, y, width, height } = node;
     const known = asModelNode(node, data);
     return { id, type, x, y, width, height, ...(known ?? { kept: true }) };
   });
   return { nodes, edges: [] };
+}
+
+/** The notes a paragraph of which stands on the canvas, in its cards. */
+export function notesQuotedBy(nodes: unknown): readonly string[] {
+  return (Array.isArray(nodes) ? nodes : []).flatMap((node) => {
+    const target = normalizeItemCardTarget(asPlainObject(asPlainObject(node)["props"])["target"]);
+    return target?.kind === "block" ? target.id : [];
+  });
 }

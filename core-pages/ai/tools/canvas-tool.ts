@@ -9,7 +9,7 @@ import { mergeCanvasThreeWay } from "../../../ui/vault/canvas/records/three-way-
 import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
 import { ChangedMeanwhileError } from "../context/carry-change";
 import { validateToolCanvas } from "./canvas-check";
-import { AI_CANVAS_NODE_TYPES, asModelNode } from "./canvas-reading";
+import { AI_CANVAS_NODE_TYPES, asModelNode, notesQuotedBy } from "./canvas-reading";
 import { assertRead, requireNote, textInput, writeSource } from "./input";
 
 /** What "update_canvas" will do. */
@@ -101,7 +101,8 @@ export const updateCanvas: AssistantTool = {
     );
     context.actionTracker?.recordNote(noteId, title, "update");
     context.lastRead?.canvases.set(noteId, written);
-    return [{ ids: [noteId], text: `Updated canvas for "${title}" (${written.nodes.length} nodes, 0 edges).` }];
+    const ids = [noteId, ...notesQuotedBy(input["nodes"])];
+    return [{ ids, text: `Updated canvas for "${title}" (${written.nodes.length} nodes, 0 edges).` }];
   },
 };
 

@@ -1,8 +1,9 @@
 import { expect, it } from "vitest";
-import type { AssistantData, AssistantToolContext } from "../../../ui/ai/assistant/contracts";
+import type { AssistantData, AssistantToolContext, NoteLines } from "../../../ui/ai/assistant/contracts";
 import { validateToolCanvas } from "./canvas-check";
 import { readableCanvas } from "./canvas-reading";
 import { updateCanvas } from "./canvas-tool";
+import { READ_TOOLS } from "./read-tools";
 
 const arrow = (props: object) => ({
   id: "a",
@@ -96,6 +97,23 @@ it("keeps all of a canvas that the model has no words for, and what was moved me
 it("writes over no canvas of a later version", async () => {
   const { context } = canvasVault({ ...board, version: 2 });
   await expect(updateCanvas.prepare!({ id: "board", nodes: [], edges: [] }, context)).rejects.toThrow("newer version");
+});
+
+it("names the notes that a canvas quotes, for when they become private", async () => {
+  const props = { target: { kind: "block", id: "plan", blockId: "b1" }, lastKnownText: "Words of the plan" };
+  const quote = { id: "quote", type: "block-card", x: 0, y: 0, width: 320, height: 220, props };
+  const { context } = canvasVault({ version: 1, nodes: [quote], edges: [] });
+  const getCanvas = READ_TOOLS.find(({ name }) => name === "get_canvas")!;
+  const [told] = (await getCanvas.execute({ id: "board" }, context)) as readonly NoteLines[];
+  expect(told?.text).toContain("Words of the plan");
+  const [written] = (await updateCanvas.execute(
+    { id: "board", nodes: [quote], edges: [] },
+    context,
+  )) as (typeof told)[];
+  expect([told?.ids, written?.ids]).toEqual([
+    ["board", "plan"],
+    ["board", "plan"],
+  ]);
 });
 
 it("says nothing to the model about cards of private notes", () => {

@@ -3,7 +3,7 @@ import { getSearchDateContext } from "../../../ui/search/dates/context";
 import type { SearchReply } from "../../../ui/search/engine/options";
 import type { SearchResultRow } from "../../../ui/search/result";
 import { buildToolSearchQuery } from "../context/narrow-query";
-import { readableCanvas } from "./canvas-reading";
+import { notesQuotedBy, readableCanvas } from "./canvas-reading";
 import { optionalText, requireNote, textInput } from "./input";
 
 const FOUND_AT_ONCE = 50;
@@ -146,7 +146,8 @@ const getCanvas: AssistantTool = {
     const canvas = await context.data.getCanvas(id);
     context.lastRead?.canvases.set(id, canvas);
     if (canvas === null) return "This note has no canvas yet.";
-    return [{ ids: [id], text: JSON.stringify(readableCanvas(canvas, context.data)) }];
+    const readable = readableCanvas(canvas, context.data);
+    return [{ ids: [id, ...notesQuotedBy(readable.nodes)], text: JSON.stringify(readable) }];
   },
 };
 
