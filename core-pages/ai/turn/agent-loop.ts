@@ -21,6 +21,10 @@ import { blocksText } from "../../../ui/ai/selected-model";
 const MAX_REQUESTS = 40;
 
 export const DECLINED = "The user declined this. Nothing was changed.";
+/** A model that isn't told why writes the same long text again, and pays for each try. */
+const BROKEN_INPUT =
+  "The input was no valid JSON, so nothing was done. If it was long, it was cut off at the most that you can write at " +
+  "once: then don't repeat it, but change only parts of the text, or tell the user that it is too long.";
 const STOPPED = "Stopped by the user before it ran. Nothing was changed.";
 
 export interface AgentLoopRequest {
@@ -149,7 +153,7 @@ async function runToolCall(
   tell({ kind: "start", id, name, input, isWrite: tool?.isWrite === true });
   if (signal?.aborted) return fail(STOPPED);
   if (!tool) return fail(`There is no tool "${name}".`);
-  if (Object.hasOwn(input, "__raw")) return fail("The input was no valid JSON. Call the tool again.");
+  if (Object.hasOwn(input, "__raw")) return fail(BROKEN_INPUT);
 
   let preparation: ToolPreparation | undefined;
   try {

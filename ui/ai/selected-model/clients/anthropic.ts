@@ -112,6 +112,10 @@ async function sendAnthropicWebResearch(request: ClientRequest): Promise<Assista
   const content = Array.isArray(body["content"]) ? body["content"] : [];
   const { text, calls } = collectAnthropicContent(content, webResearch?.citationMode === "inline");
   if (text !== "") onDelta?.(text);
+  // An answer that grew too long ends within its last call, whose input is a part that looks like a whole.
+  if (body["stop_reason"] === "max_tokens" && content.at(-1)?.type === "tool_use") {
+    calls.push({ ...calls.pop()!, input: { __raw: "" } });
+  }
   return {
     role: "assistant",
     content: [...(text === "" ? [] : [{ type: "text", text } as const]), ...calls],

@@ -48,6 +48,15 @@ describe("server-sent events", () => {
 });
 
 describe("streams", () => {
+  it("passes on no part of an input for the whole", async () => {
+    const call = (title: string) => ({ type: "tool_use", id: title, name: "create_note", input: { title } });
+    const answer = { stop_reason: "max_tokens", content: [call("Whole"), call("Cut")] };
+    vi.stubGlobal("fetch", async () => bodyOf(JSON.stringify(answer)));
+    const request = { model: "m", apiKey: "k", messages: [], webResearch: { enabled: true } };
+    const { content } = await sendAnthropic(request).finally(() => vi.unstubAllGlobals());
+    expect(content).toMatchObject([{ input: { title: "Whole" } }, { id: "Cut", input: { __raw: "" } }]);
+  });
+
   it("finishes what Anthropic left open, and skips what it only thought", async () => {
     const { content } = await receive(sendAnthropic, [
       { type: "content_block_start", index: 0, content_block: { type: "thinking" } },
