@@ -1,5 +1,5 @@
-import { expect, it } from "vitest";
-import { ConversationStore } from "../../../ui/ai/assistant/conversation-store";
+import { expect, it, vi } from "vitest";
+import { ConversationStore, forgetOldConversations } from "../../../ui/ai/assistant/conversation-store";
 import type { ChatMessage } from "../../../ui/ai/records/chat";
 import { changeMode, newConversation, proposedTitle, staysInFolder, userMessage } from "./conversation";
 import { exportAssistantConversationMarkdown } from "./markdown";
@@ -31,6 +31,31 @@ it("keeps the last state of a conversation that fits the device, and says when o
     inactiveOnDeviceModel: null,
     onlyFolder: null,
   });
+});
+
+it("lets go of the conversations that were left for longest, before they fill the device", () => {
+  const kept = new Map([["other", "x".repeat(1_000_000)]]);
+  const device = {
+    get length() {
+      return kept.size;
+    },
+    key: (index: number) => [...kept.keys()][index] ?? null,
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+    removeItem: (key: string) => void kept.delete(key),
+  } as Storage;
+  const store = new ConversationStore(device, "vault");
+  const conversation = { ...newConversation(none, false), history: [userMessage("x".repeat(900_000))] };
+  const ids = ["open", "oldest", "older", "new", "newest"];
+  vi.useFakeTimers();
+  for (const id of ids) {
+    store.save(id, conversation);
+    vi.advanceTimersByTime(1000);
+  }
+  vi.useRealTimers();
+  forgetOldConversations(device, (id) => id === "open");
+  expect(ids.filter((id) => store.read(id))).toEqual(["open", "new", "newest"]);
+  expect(kept.has("other")).toBe(true);
 });
 
 it("keeps the words of each mode with the model that they were said to", () => {

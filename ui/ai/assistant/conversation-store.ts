@@ -1,4 +1,4 @@
-import { isPlainObject } from "../../../shared/json/values";
+import { compareText, isPlainObject } from "../../../shared/json/values";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { ChatMessage } from "../records/chat";
 import type { ContextScope } from "./contracts";
@@ -10,6 +10,8 @@ const CURRENT_PREFIX = "quimbel-ai-current:";
 const ASKED_KEY = "quimbel-ai-asked";
 /** In 16-bit units. A device keeps about five million for the whole application. */
 const MAX_LENGTH = 1_000_000;
+/** Of all conversations together. What else the application keeps on this device needs the rest. */
+const MAX_KEPT_LENGTH = 3_000_000;
 const MAX_ASKED = 200;
 const VERSION = 2;
 
@@ -117,8 +119,7 @@ export class ConversationStore {
 /** Takes the text of notes that are private or locked by now out of all conversations on this device. */
 export function withholdNotesEverywhere(storage: Storage, isHidden: (noteId: string) => boolean): void {
   const store = new ConversationStore(storage, "");
-  const entries = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "");
-  for (const id of entries.flatMap((entry) => (entry.startsWith(PREFIX) ? entry.slice(PREFIX.length) : []))) {
+  for (const id of conversationIds(storage)) {
     const kept = store.read(id);
     if (!kept) continue;
     const history = withholdNotes(kept.history, isHidden);
@@ -126,6 +127,30 @@ export function withholdNotesEverywhere(storage: Storage, isHidden: (noteId: str
     if (history === kept.history && inactiveHistory === kept.inactiveHistory) continue;
     store.save(id, { ...kept, history, inactiveHistory });
   }
+}
+
+/**
+ * Makes room for new conversations. Each note that the assistant was asked about has one, which nobody removes: together
+ * they would fill what the device has for the whole application. Those that were left for longest go.
+ */
+export function forgetOldConversations(storage: Storage, isOpen: (conversationId: string) => boolean): void {
+  const kept = conversationIds(storage).map((id) => {
+    const text = storage.getItem(PREFIX + id) ?? "";
+    const updatedAt = /"updatedAt":"([^"]*)"/.exec(text.slice(0, 100))?.[1] ?? "";
+    return { id, updatedAt, length: text.length };
+  });
+  let length = kept.reduce((sum, each) => sum + each.length, 0);
+  for (const each of kept.sort((a, b) => compareText(a.updatedAt, b.updatedAt))) {
+    if (length <= MAX_KEPT_LENGTH) return;
+    if (isOpen(each.id)) continue;
+    storage.removeItem(PREFIX + each.id);
+    length -= each.length;
+  }
+}
+
+function conversationIds(storage: Storage): readonly string[] {
+  const entries = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "");
+  return entries.flatMap((entry) => (entry.startsWith(PREFIX) ? entry.slice(PREFIX.length) : []));
 }
 
 export function readScope(value: unknown): ContextScope {
