@@ -63,6 +63,14 @@ it("changes one line of a file with other line ends, and shows no other", async 
   await data.shutdown();
 });
 
+it("puts no note into a conversation that would be its end", async () => {
+  const { data } = await openTestVault({ "Log.md": `---\nid: log\ntitle: Log\n---\n${"line\n".repeat(110_000)}` });
+  const context = { data: createVaultAssistantData(data, () => []) } as AssistantToolContext;
+  const readNote = READ_TOOLS.find(({ name }) => name === "read_note")!;
+  await expect(readNote.execute({ id: "log" }, context)).rejects.toThrow("too long to be read here");
+  await data.shutdown();
+});
+
 it("takes no new text from a model that may remember an old one", async () => {
   const { data } = await openTestVault({ "Plan.md": "---\nid: plan\ntitle: Plan\n---\none\nwritten since\n" });
   const lastRead = { bodies: new Map(), canvases: new Map(), isIncomplete: true };

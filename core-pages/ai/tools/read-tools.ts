@@ -69,6 +69,9 @@ function describeRow(row: SearchResultRow): NoteLines {
   return { ids: [row.id], text };
 }
 
+/** What a tool tells is sent again with each question. With more than this, no model could answer any of them. */
+const MAX_NOTE_CHARACTERS = 500_000;
+
 const readNote: AssistantTool = {
   name: "read_note",
   description: "Reads one note: its properties and its whole text.",
@@ -80,6 +83,9 @@ const readNote: AssistantTool = {
   async execute(input, context) {
     const id = textInput(input, "id");
     const note = await requireNote(context, id);
+    if (note.content.length > MAX_NOTE_CHARACTERS) {
+      throw new Error('This note is too long to be read here. "search_notes" finds words in it. Tell the user.');
+    }
     context.lastRead?.bodies.set(id, note.content);
     const { content, title, type, subdir, frontmatter } = note;
     const properties = Object.entries(frontmatter)
