@@ -26,7 +26,7 @@ it.each<[string, VaultOperation, object]>([
   ["dollars as they are", { op: "body_replace", find: "$5.", replace: "$$x$$" }, { body: "costs $$x$$ $50" }],
   ["captures", { op: "body_regex", find: "\\$(\\d+)", replace: "€$1" }, { body: "costs €5. €50" }],
 ])("edits many notes alike: %s", (_, operation, expected) => {
-  const fields = { tags: ["x"], count: 3, mood: "good", id: "oo" };
+  const fields = { tags: ["x"], count: 3, mood: "good", id: "oo", calendarEventKey: "oo" };
   expect(edit(fields, "costs $5. $50", operation)).toEqual({ body: "costs $5. $50", ...expected });
 });
 
@@ -34,6 +34,7 @@ it.each([
   [[], "operations must be a non-empty array."],
   [[{ op: "delete_all" }], 'Invalid operation "delete_all"'],
   [[{ op: "frontmatter_set", field: "id", value: "x" }], 'Cannot modify protected field "id".'],
+  [[{ op: "frontmatter_set", field: "locked", value: "1" }], 'Cannot modify protected field "locked".'],
   [[{ op: "frontmatter_rename", field: "a", newField: "created" }], 'Cannot rename to protected field "created".'],
   [[{ op: "body_regex", find: "(" }], 'Invalid regex "("'],
   [[{ op: "body_replace", replace: "x" }], "needs a text to find"],

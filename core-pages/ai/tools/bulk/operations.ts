@@ -1,5 +1,6 @@
 import { isPlainObject, jsonEqual } from "../../../../shared/json/values";
 import { inHeldKind } from "../../../../ui/note/properties/held-kind";
+import { isApplicationOwnedKey } from "../../../../ui/note/properties/property-keys";
 import type { FrontmatterValue } from "../../../../ui/note/text/records";
 
 export const VAULT_ACTION_OPS = [
@@ -11,7 +12,7 @@ export const VAULT_ACTION_OPS = [
   "body_regex",
 ] as const;
 
-export const PROTECTED_FIELDS: readonly string[] = ["id", "type", "created"];
+const PROTECTED_FIELDS: readonly string[] = ["id", "type", "created"];
 const ALL_FIELDS = "*";
 
 export interface VaultOperation {
@@ -50,8 +51,8 @@ function checkOperation(operation: Readonly<Record<string, unknown>>): void {
   if (!VAULT_ACTION_OPS.some((known) => known === op)) {
     throw new Error(`Invalid operation "${op}". Must be one of: ${VAULT_ACTION_OPS.join(", ")}.`);
   }
-  if (PROTECTED_FIELDS.includes(field as string)) throw new Error(`Cannot modify protected field "${field}".`);
-  if (PROTECTED_FIELDS.includes(newField as string)) {
+  if (isProtected(field)) throw new Error(`Cannot modify protected field "${field}".`);
+  if (isProtected(newField)) {
     throw new Error(`Cannot rename to protected field "${newField}".`);
   }
   const isText = (value: unknown) => typeof value === "string" && value !== "";
@@ -67,6 +68,11 @@ function checkOperation(operation: Readonly<Record<string, unknown>>): void {
     }
   }
   if (flags !== undefined && typeof flags !== "string") throw new Error("flags must be a string.");
+}
+
+/** In some, features keep their own state: by a changed one, a calendar no longer knows its event. */
+function isProtected(field: unknown): boolean {
+  return typeof field === "string" && (PROTECTED_FIELDS.includes(field) || isApplicationOwnedKey(field));
 }
 
 /** Patterns may take for ever, so they run beside the window. */
@@ -100,7 +106,7 @@ export function applyVaultOperations(note: EditedNote, operations: readonly Vaul
         const names = field === ALL_FIELDS ? [...fields.keys()] : [field];
         for (const name of names) {
           const value = fields.get(name);
-          if (typeof value !== "string" || PROTECTED_FIELDS.includes(name)) continue;
+          if (typeof value !== "string" || isProtected(name)) continue;
           fields.set(name, value.replace(patternOf(operation), replace));
         }
         break;
