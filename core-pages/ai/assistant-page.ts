@@ -22,6 +22,7 @@ import { createButton } from "../../ui/shell/kit/controls";
 import { showTitleDialog } from "../../ui/shell/kit/dialogs";
 import type { PopoverHandle } from "../../ui/shell/kit/popover";
 import { showToast } from "../../ui/shell/kit/toast";
+import { followOpenDocument } from "../../ui/shell/open-documents";
 import { activeVaultKey } from "../../ui/shell/window-vault";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
@@ -49,7 +50,7 @@ import { TurnRunner } from "./turn/turn-runner";
 const shown = new Set<string>();
 /** Pages that were left while a model answered. They go on, and wait to be shown again. */
 const left = new Map<string, AssistantPage>();
-/** Questions that were typed and not sent yet. */
+/** Questions that were typed and not sent yet, in tabs that are closed. */
 const drafts = new Map<string, string>();
 
 export function openAssistantPage(container: HTMLElement, ctx: PageContext, vault: VaultDataLayer): AssistantPage {
@@ -138,6 +139,7 @@ export class AssistantPage {
       installPreviewInteractions(column),
       this.followAnswers(column),
       () => this.typing.dispose(),
+      followOpenDocument(async () => this.keepDraft()),
     ];
     void startApiKeys().then(() => this.refresh());
     this.showConversation();
@@ -201,6 +203,7 @@ export class AssistantPage {
     this.turns.stop();
     for (const end of this.endings) end();
     drafts.set(this.conversation.id, this.elements.input.value);
+    this.keepDraft();
     shown.delete(this.conversation.id);
     this.rendering.destroy();
   }
@@ -220,6 +223,13 @@ export class AssistantPage {
     const isHidden = (noteId: string) => findHidden(noteId) !== null;
     conversation.history = withholdNotes(conversation.history, isHidden);
     conversation.inactiveHistory = withholdNotes(conversation.inactiveHistory, isHidden);
+  }
+
+  /** The question that isn't sent yet outlasts the window. One about a private or locked note may hold its words. */
+  private keepDraft(): void {
+    const { id, scope, context } = this.conversation;
+    const mayBePrivate = context.private || (scope.type === "file" && context === NO_CONTEXT);
+    this.conversations.saveDraft(id, mayBePrivate ? "" : this.elements.input.value);
   }
 
   /** The same, and tells the person, once, when it no longer fits. */
@@ -387,7 +397,9 @@ export class AssistantPage {
 
   private showConversation(): void {
     this.toldTooLong = false;
-    this.elements.setInput(drafts.get(this.conversation.id) ?? "");
+    const { id } = this.conversation;
+    const kept = this.conversations.takeDraft(id);
+    this.elements.setInput(drafts.get(id) ?? kept);
     this.showHistory();
     this.transcript.scrollToEnd();
     void this.loadContext();

@@ -80,8 +80,10 @@ it("writes only what was approved, and takes it back after a restart", async () 
   expect(await app.read("Orchard.md")).toContain("The apple tree blooms in July.");
   expect(web.requests.filter(({ body }) => body.includes("treasure"))).toEqual([]);
 
+  await page.getByRole("textbox", { name: "Message" }).fill("A question that isn't sent yet");
   await app.restart();
   const again = app.page;
+  await expect.poll(() => again.getByRole("textbox", { name: "Message" }).inputValue()).toContain("isn't sent yet");
   await again.getByRole("button", { name: "What the assistant changed" }).click();
   const undo = async (action: string) => {
     await again.getByRole("button", { name: action }).click();

@@ -7,6 +7,8 @@ import { withholdNotes } from "./withhold-notes";
 const PREFIX = "quimbel-ai-conversation:";
 /** The conversation that each vault shows next, by what it is about. */
 const CURRENT_PREFIX = "quimbel-ai-current:";
+/** Questions that the window was closed with, by conversation. */
+const DRAFT_PREFIX = "quimbel-ai-draft:";
 const ASKED_KEY = "quimbel-ai-asked";
 /** In 16-bit units. A device keeps about five million for the whole application. */
 const MAX_LENGTH = 1_000_000;
@@ -87,6 +89,18 @@ export class ConversationStore {
   setCurrent(scope: ContextScope, id: string): void {
     const current = { ...this.readCurrent(), [scopeKey(scope)]: id };
     writeDeviceKey(this.store, CURRENT_PREFIX + this.vaultKey, JSON.stringify(current));
+  }
+
+  /** Keeps a question that isn't sent yet; an empty one is none. */
+  saveDraft(id: string, text: string): void {
+    writeDeviceKey(this.store, DRAFT_PREFIX + id, text || null);
+  }
+
+  /** Hands over the question that was kept, once: it may be sent, or written on, from then on. */
+  takeDraft(id: string): string {
+    const text = readDeviceKey(this.store, DRAFT_PREFIX + id) ?? "";
+    if (text !== "") this.saveDraft(id, "");
+    return text;
   }
 
   /**
