@@ -1,4 +1,4 @@
-import { diff3Merge } from "node-diff3";
+import { mergeLists } from "../../../ui/note/text/compare-lists";
 
 const LINES = /[^\n]*\n|[^\n]+/g;
 const WORDS = /[\p{L}\p{M}\p{N}_]+|\s+|./gsu;
@@ -26,7 +26,7 @@ type Conflict = (base: string, next: string, current: string) => string;
 
 function merge(parts: RegExp, base: string, next: string, current: string, conflict: Conflict): string {
   const split = (text: string): string[] => text.match(parts) ?? [];
-  const regions = diff3Merge(split(current), split(base), split(next), { excludeFalseConflicts: true });
+  const regions = mergeLists(split(current), split(base), split(next));
   return regions
     .map(({ ok, conflict: both }) =>
       ok ? ok.join("") : conflict(both!.o.join(""), both!.b.join(""), both!.a.join("")),

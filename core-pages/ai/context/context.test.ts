@@ -22,6 +22,13 @@ it("gives up a change of words that were changed meanwhile", () => {
   expect(() => carryChange("in May", "in June", "in July")).toThrow("changed meanwhile");
 });
 
+it("holds up nobody who types in a long paragraph while it is translated", () => {
+  const textOf = (word: string, factor: number) =>
+    Array.from({ length: 50_000 }, (_, at) => `${word}${[",", "", "."][((at * at * factor) % 1009) % 3]} `).join("");
+  const base = textOf("tree", 7);
+  expect(() => carryChange(base, textOf("Baum", 11), `${base.slice(0, 999)}typed${base.slice(999)}`)).toThrow();
+});
+
 it.each([
   [{ type: "recipe" }, "type:recipe"],
   [{ type: "recipe", tag: "quick soup", query: "leek OR potato sort:modified" }, null],
