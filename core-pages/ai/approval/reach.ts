@@ -1,3 +1,4 @@
+import { Slices } from "../../../shared/slices";
 import type { AssistantData, ToolPreparation } from "../../../ui/ai/assistant/contracts";
 import { detectHeadingRenames } from "../../../ui/note/links/heading-renames";
 import { namesOfNewNote } from "../../../ui/vault/data-layer/links/link-followups";
@@ -30,10 +31,15 @@ interface ChangedNote {
 
 export async function reachOfChanges(changes: readonly ChangedNote[], data: AssistantData): Promise<Reach> {
   const own = changes.map(({ subdir }) => subdir);
-  // Links name a note by its title and a heading, and follow both.
-  const linkedAnew = changes.filter(
-    ({ newTitle, body, newBody = body }) => newTitle !== undefined || detectHeadingRenames(body, newBody).length > 0,
-  );
+  const linkedAnew: ChangedNote[] = [];
+  // There may be hundreds of long texts.
+  const slices = new Slices();
+  for (const change of changes) {
+    if (slices.due()) await slices.rest();
+    const { newTitle, body, newBody = body } = change;
+    // Links name a note by its title and a heading, and follow both.
+    if (newTitle !== undefined || detectHeadingRenames(body, newBody).length > 0) linkedAnew.push(change);
+  }
   if (linkedAnew.length === 0) return { folders: [...new Set(own)] };
   // Where nothing is shared, nobody needs to know.
   if (!data.isShared() || linkedAnew.some(({ newTitle }) => newTitle !== undefined && hasNamesake(newTitle, data))) {
