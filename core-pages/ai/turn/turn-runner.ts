@@ -16,8 +16,8 @@ import {
 } from "../../../ui/ai/selected-model";
 import type { RenderMarkdownOptions } from "../../../ui/editor/kit/preview/render-markdown";
 import { createButton } from "../../../ui/shell/kit/controls";
+import type { TypingPause } from "../../../ui/shell/kit/typing-pause";
 import { type ApprovalMode, createToolApprovalPolicy, type RememberedApprovals } from "../approval/policy";
-import type { TypingPause } from "../approval/typing-pause";
 import { sharedFolderOf } from "../context/shared-folder";
 import { type Conversation, staysInFolder, userMessage } from "../conversation/conversation";
 import type { PageElements } from "../page-elements";

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { IDBFactory } from "fake-indexeddb";
-import { afterEach, describe, expect, it, vi } from "vitest";
+import { afterEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import { PluginStorage } from "./storage";
@@ -50,6 +50,34 @@ describe("a plug-in", () => {
     }
     button("OK").click();
     expect(await prompted).toBe(" ok ");
+  });
+
+  it("interrupts nobody who types with what its jobs want to know, nor takes the next Enter for a yes", async () => {
+    const { data } = await openTestVault(FILES, { personalVaultIdentity: "vault" });
+    installActiveDataLayer(data);
+    const { services } = createTestServices(new PluginStorage(new IDBFactory()));
+    const job = {
+      id: "refresh",
+      title: "Refresh",
+      triggers: [{ type: "startup" }],
+      concurrency: "skip-if-running",
+    } as const;
+    const manifest = { permissions: ["jobs.schedule"], contributes: { jobs: [job] } };
+    const { methods, jobs } = activateTestPlugin(services, manifest);
+    const run = vi.fn(() => methods["dialogs.confirm"]({ title: "Apply?", message: "All notes" }));
+    methods["jobs.register"](job, run);
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    await jobs!.activate(() => ({ dispose() {} }));
+    await vi.waitFor(() => expect(run).toHaveBeenCalled());
+    for (const key of "word") {
+      document.body.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+      await vi.advanceTimersByTimeAsync(500);
+      expect(find("[data-quimbel-dialog]")).toBeNull();
+    }
+    await vi.advanceTimersByTimeAsync(500);
+    expect(document.activeElement?.textContent).toBe("All notes");
+    button("Cancel").click();
   });
 
   it("gets what somebody chose, of what it may know", async () => {

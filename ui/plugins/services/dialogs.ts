@@ -2,6 +2,7 @@ import { showTemplatePickerDialog } from "../../shell/dialogs/template-picker";
 import { buildElement } from "../../shell/kit/build-element";
 import { showConfirmDialog, showPromptDialog } from "../../shell/kit/dialogs";
 import { createIcon } from "../../shell/kit/icons";
+import { whenTypingRests } from "../../shell/kit/typing-pause";
 import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 import { isBoundedProse } from "../plugin-api/records/text-rules";
 import { pluginError } from "./errors";
@@ -14,12 +15,19 @@ const TONES = ["info", "warning", "error"];
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 
 /** Asks people something for a plug-in. Of the vault it gets what somebody chose, and no list. */
-export const dialogsService: PluginService = ({ activation, vault, questions }) => {
+export const dialogsService: PluginService = ({ activation, vault, questions, jobs }) => {
   // A dialog of a plug-in that ends closes without an answer.
   const { signal } = activation.scope;
-  const begin = async () => {
-    questions.take(activation.plugin.id);
+  const { id: pluginId } = activation.plugin;
+  /** Gives whether the question comes out of nowhere, from a job. Then it tears nobody out of a word. */
+  const begin = async (): Promise<boolean> => {
+    questions.take(pluginId);
+    const isUnasked = jobs.inspect(pluginId).statuses.some(({ running, lastRun }) => {
+      return running && lastRun?.reason !== "manual";
+    });
+    if (isUnasked) await whenTypingRests();
     await vault.run(() => undefined);
+    return isUnasked;
   };
   const choose = async (
     { title, query = "" }: { readonly title: string; readonly query?: string },
@@ -50,9 +58,15 @@ export const dialogsService: PluginService = ({ activation, vault, questions }) 
         ["Confirmation label", confirmLabel, LABEL],
         ["Cancellation label", cancelLabel, LABEL],
       ]);
-      await begin();
-      const texts = { heading: title, message, confirmText: confirmLabel, cancelText: cancelLabel };
-      return showConfirmDialog({ ...texts, danger: destructive, signal });
+      const isUnasked = await begin();
+      const texts = { heading: title, confirmText: confirmLabel, cancelText: cancelLabel };
+      const look = { ...texts, danger: destructive, signal };
+      if (!isUnasked) return showConfirmDialog({ ...look, message });
+      const text = buildElement("p", { class: "quimbel-dialog-message", text: message, tabindex: "0" });
+      const answer = showConfirmDialog({ ...look, bodyNode: text });
+      // Not the button: whoever goes on typing must not agree with the next Enter.
+      text.focus();
+      return answer;
     },
     async "dialogs.prompt"(options) {
       const { title, message = "", defaultValue = "", placeholder = "", maxLength = MESSAGE } = options;

@@ -3,10 +3,10 @@ const QUIET_MS = 700;
 
 /** Lets questions wait until the person stops typing: a dialog would swallow the rest of the word. */
 export class TypingPause {
-  private lastKeyAt = Number.NEGATIVE_INFINITY;
   private readonly listening = new AbortController();
 
-  constructor() {
+  /** Whoever wasn't there before can't know when the last key was pressed, and names the present moment. */
+  constructor(private lastKeyAt = Number.NEGATIVE_INFINITY) {
     const heard = () => {
       this.lastKeyAt = performance.now();
     };
@@ -28,4 +28,10 @@ export class TypingPause {
   private left(): number {
     return this.lastKeyAt + QUIET_MS - performance.now();
   }
+}
+
+/** Resolves once nobody has pressed a key for a moment. */
+export async function whenTypingRests(): Promise<void> {
+  const typing = new TypingPause(performance.now());
+  await typing.wait().finally(() => typing.dispose());
 }
