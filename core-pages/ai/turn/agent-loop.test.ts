@@ -93,6 +93,22 @@ it("keeps what was done and said when the connection breaks", async () => {
   expect(history[3]?.content).toEqual([text("This is how far")]);
 });
 
+it("knows what was done when the window closes between two changes", async () => {
+  const turn: ReturnType<typeof start> = start(
+    [[text("Both"), call("1", "write", { id: "a" }), call("2", "write", { id: "b" })], [text("Done")]],
+    async () => {
+      seen.push(turn.kept.at(-1)!.history.at(-1)!.content);
+      return true;
+    },
+  );
+  const seen: unknown[] = [];
+  await turn.done;
+  expect(seen[1]).toMatchObject([
+    { tool_use_id: "1", content: "written" },
+    { tool_use_id: "2", content: expect.stringContaining("Interrupted"), is_error: true },
+  ]);
+});
+
 it("keeps no answer without words, and says that there was none", async () => {
   const { done, kept } = start([[call("1", "write", { id: "a" })], [text(" \n")]]);
   await expect(done).rejects.toThrow("The model gave no answer.");

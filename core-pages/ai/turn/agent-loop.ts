@@ -25,6 +25,7 @@ export const DECLINED = "The user declined this. Nothing was changed.";
 const BROKEN_INPUT =
   "The input was no valid JSON, so nothing was done. If it was long, it was cut off at the most that you can write at " +
   "once: then don't repeat it, but change only parts of the text, or tell the user that it is too long.";
+const INTERRUPTED = "Interrupted. Look whether this was done before you do it again.";
 const STOPPED = "Stopped by the user before it ran. Nothing was changed.";
 
 export interface AgentLoopRequest {
@@ -95,7 +96,12 @@ export async function runAgentLoop(request: AgentLoopRequest): Promise<readonly 
       return history;
     }
     const results: ToolResultBlock[] = [];
-    for (const call of calls) results.push(await runToolCall(call, tools, context, request.onToolEvent));
+    for (const [index, call] of calls.entries()) {
+      // The window may close now. Whoever goes on later must not do again what has been done.
+      const open = calls.slice(index).map((each) => resultOf(each, INTERRUPTED));
+      request.onHistory?.([...history, { role: "user", content: [...results, ...open] }], false);
+      results.push(await runToolCall(call, tools, context, request.onToolEvent));
+    }
     // Each call has its result, also after a stop: providers refuse a conversation in which one is missing.
     history = [...history, { role: "user", content: results }];
     request.onHistory?.(history, false);
@@ -132,19 +138,14 @@ async function ask(request: AgentLoopRequest, history: readonly ChatMessage[], s
 }
 
 async function runToolCall(
-  { id, name, input }: ToolUseBlock,
+  call: ToolUseBlock,
   tools: readonly AssistantTool[],
   context: AssistantToolContext,
   tell: (event: ToolCallEvent) => void,
 ): Promise<ToolResultBlock> {
+  const { id, name, input } = call;
   const { signal, confirm } = context;
-  const answer = (content: string, more: Partial<ToolResultBlock> = { is_error: true }): ToolResultBlock => ({
-    type: "tool_result",
-    tool_use_id: id,
-    name,
-    content,
-    ...more,
-  });
+  const answer = (content: string, more?: Partial<ToolResultBlock>) => resultOf(call, content, more);
   const fail = (error: string) => {
     tell({ kind: "error", id, error });
     return answer(error);
@@ -193,6 +194,14 @@ async function runToolCall(
     preparation?.cancel?.();
     return fail(messageOf(error) + (await keepRecord(tool, context)));
   }
+}
+
+function resultOf(
+  { id, name }: ToolUseBlock,
+  content: string,
+  more: Partial<ToolResultBlock> = { is_error: true },
+): ToolResultBlock {
+  return { type: "tool_result", tool_use_id: id, name, content, ...more };
 }
 
 /** After each write, not at the end of the turn: what a crash cuts short can be undone, too. Gives what to tell. */
