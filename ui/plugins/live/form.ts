@@ -24,6 +24,7 @@ export function drawLiveForm(
     }),
   );
   const focused = form.contains(document.activeElement) ? document.activeElement : null;
+  const { selectionStart, selectionEnd } = (focused ?? {}) as Partial<HTMLInputElement>;
   form.replaceChildren(
     ...fields.map((field) => {
       const wrapper = buildLiveFormField(field);
@@ -42,8 +43,11 @@ export function drawLiveForm(
     }),
   );
   if (!focused) return;
-  const next = controlOf(form, focused.getAttribute(CONTROL) ?? "") ?? form.querySelector("button");
-  next?.focus({ preventScroll: true });
+  const next = controlOf(form, focused.getAttribute(CONTROL) ?? "");
+  (next ?? form.querySelector("button"))?.focus({ preventScroll: true });
+  // Whoever is typing in the middle of a text goes on there.
+  const isText = next && "selectionStart" in next && next.selectionStart !== null;
+  if (isText && typeof selectionStart === "number") next.setSelectionRange(selectionStart, selectionEnd!);
 }
 
 function controlIn(element: Element): Control {

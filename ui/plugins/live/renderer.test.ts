@@ -66,8 +66,11 @@ it("keeps what is being typed into a form until it has been sent", () => {
   const send = () => node("f").dispatchEvent(new Event("submit", { cancelable: true }));
   show(form());
   field("what").value = "Pears";
+  field("what").focus();
+  field("what").setSelectionRange(2, 3);
   show(form(true));
   expect(field("what").value).toBe("Pears");
+  expect([field("what").selectionStart, field("what").selectionEnd]).toEqual([2, 3]);
   show(form());
   field("much").remove();
   send();
