@@ -1,7 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { jsonEqual } from "../../shared/json/values";
 import type { AssistantData, ContextScope } from "../../ui/ai/assistant/contracts";
-import { ConversationStore, forgetOldConversations, readScope } from "../../ui/ai/assistant/conversation-store";
+import { ConversationStore, readScope, shortenOldConversations } from "../../ui/ai/assistant/conversation-store";
 import { withholdNotes } from "../../ui/ai/assistant/withhold-notes";
 import { LOCAL_PROVIDER_ID, type ModelSelection } from "../../ui/ai/records/providers";
 import {
@@ -56,7 +56,7 @@ const drafts = new Map<string, string>();
 export function openAssistantPage(container: HTMLElement, ctx: PageContext, vault: VaultDataLayer): AssistantPage {
   const params = ctx.initialParams ?? {};
   const id = wantedConversation(params, new ConversationStore(localStorage, activeVaultKey()));
-  forgetOldConversations(localStorage, (kept) => kept === id || shown.has(kept));
+  shortenOldConversations(localStorage, (kept) => kept === id || shown.has(kept));
   const found = id === null ? undefined : left.get(id);
   if (id !== null) left.delete(id);
   const waiting = found?.isOf(vault) ? found : undefined;

@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { ConversationStore, forgetOldConversations } from "../../../ui/ai/assistant/conversation-store";
+import { ConversationStore, shortenOldConversations } from "../../../ui/ai/assistant/conversation-store";
 import type { ChatMessage } from "../../../ui/ai/records/chat";
 import { changeMode, newConversation, proposedTitle, staysInFolder, userMessage } from "./conversation";
 import { exportAssistantConversationMarkdown } from "./markdown";
@@ -33,7 +33,7 @@ it("keeps the last state of a conversation that fits the device, and says when o
   });
 });
 
-it("lets go of the conversations that were left for longest, before they fill the device", () => {
+it("takes what tools have read out of the conversations that were left for longest, before they fill the device", () => {
   const kept = new Map([["other", "x".repeat(1_000_000)]]);
   const device = {
     get length() {
@@ -45,7 +45,9 @@ it("lets go of the conversations that were left for longest, before they fill th
     removeItem: (key: string) => void kept.delete(key),
   } as Storage;
   const store = new ConversationStore(device, "vault");
-  const conversation = { ...newConversation(none, false), history: [userMessage("x".repeat(900_000))] };
+  const answer = { type: "tool_result" as const, tool_use_id: "1", content: "x".repeat(900_000) };
+  const history = [userMessage("What is in it?"), { role: "user" as const, content: [answer] }];
+  const conversation = { ...newConversation(none, false), history };
   const ids = ["open", "oldest", "older", "new", "newest"];
   vi.useFakeTimers();
   for (const id of ids) {
@@ -53,8 +55,12 @@ it("lets go of the conversations that were left for longest, before they fill th
     vi.advanceTimersByTime(1000);
   }
   vi.useRealTimers();
-  forgetOldConversations(device, (id) => id === "open");
-  expect(ids.filter((id) => store.read(id))).toEqual(["open", "new", "newest"]);
+  shortenOldConversations(device, (id) => id === "open");
+  expect(ids.map((id) => JSON.stringify(store.read(id)?.history).length > 900_000)).toEqual([
+    ...[true, false, false],
+    ...[true, true],
+  ]);
+  expect(store.read("oldest")?.history[0]).toEqual(history[0]);
   expect(kept.has("other")).toBe(true);
 });
 

@@ -143,22 +143,53 @@ export function withholdNotesEverywhere(storage: Storage, isHidden: (noteId: str
   }
 }
 
+const ANSWER_LEFT_OUT = "What this tool answered is no longer kept. Call it again if it is needed.";
+
 /**
  * Makes room for new conversations. Each note that the assistant was asked about has one, which nobody removes: together
- * they would fill what the device has for the whole application. Those that were left for longest go.
+ * they would fill what the device has for the whole application. Those that were left for longest lose what tools have
+ * read for them, which can be read again. Only if that isn't enough do they go.
  */
-export function forgetOldConversations(storage: Storage, isOpen: (conversationId: string) => boolean): void {
+export function shortenOldConversations(storage: Storage, isOpen: (conversationId: string) => boolean): void {
   const kept = conversationIds(storage).map((id) => {
     const text = storage.getItem(PREFIX + id) ?? "";
     const updatedAt = /"updatedAt":"([^"]*)"/.exec(text.slice(0, 100))?.[1] ?? "";
-    return { id, updatedAt, length: text.length };
+    return { id, updatedAt, text };
   });
-  let length = kept.reduce((sum, each) => sum + each.length, 0);
-  for (const each of kept.sort((a, b) => compareText(a.updatedAt, b.updatedAt))) {
+  let length = kept.reduce((sum, { text }) => sum + text.length, 0);
+  const left = kept.filter(({ id }) => !isOpen(id)).sort((a, b) => compareText(a.updatedAt, b.updatedAt));
+  for (const each of left) {
     if (length <= MAX_KEPT_LENGTH) return;
-    if (isOpen(each.id)) continue;
-    storage.removeItem(PREFIX + each.id);
-    length -= each.length;
+    const shortened = withoutToolAnswers(each.text);
+    length += shortened.length - each.text.length;
+    each.text = shortened;
+    storage.setItem(PREFIX + each.id, shortened);
+  }
+  for (const { id, text } of left) {
+    if (length <= MAX_KEPT_LENGTH) return;
+    length -= text.length;
+    storage.removeItem(PREFIX + id);
+  }
+}
+
+function withoutToolAnswers(stored: string): string {
+  const shorten = (message: ChatMessage): ChatMessage => {
+    const { role, content } = message;
+    const hasAnswer = typeof content !== "string" && content.some(({ type }) => type === "tool_result");
+    if (!hasAnswer) return message;
+    const shortened = content.map((block) =>
+      block.type === "tool_result" ? { ...block, content: ANSWER_LEFT_OUT, notes: [] } : block,
+    );
+    return { role, content: shortened };
+  };
+  try {
+    const value = JSON.parse(stored) as Record<string, unknown>;
+    const [history, inactiveHistory] = [value["history"], value["inactiveHistory"]].map((each) =>
+      readHistory(each).map(shorten),
+    );
+    return JSON.stringify({ ...value, history, inactiveHistory });
+  } catch {
+    return stored;
   }
 }
 
