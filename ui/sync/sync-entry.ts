@@ -27,7 +27,7 @@ import { VaultFlows } from "./runner/vault-flows";
 import { createRuntimeLiveness, getRuntimeTabSessionId, holdName } from "./runtime-identity";
 import { PackingThread, startPackingWorker } from "./safety/packing-thread";
 import { ObjectStoreSyncStateStore } from "./safety/state-store";
-import { askForDeletions } from "./screens/ask-for-deletions";
+import { askForDeletions, askForLeftovers } from "./screens/ask-for-deletions";
 import { watchSharedOffers } from "./screens/share/offer-watch";
 import { AccountSharingKey } from "./share/account-sharing-key";
 import { DeviceSharingKeys } from "./share/device-sharing-keys";
@@ -131,6 +131,7 @@ function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
     createOwnedShares: (options, ports) => new OwnedShares(options, ports),
     handwriting: handwritingMerger,
     askForDeletions,
+    askForLeftovers,
   };
 }
 

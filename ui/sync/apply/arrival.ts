@@ -307,6 +307,7 @@ export class Arrival {
         // A choice is still to be told.
         settles,
         mustSend: settles ? true : undefined,
+        leftover: undefined,
         keptApart: isKept && isThere && this.choice?.version === "local" ? true : undefined,
       });
     }

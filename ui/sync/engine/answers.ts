@@ -72,6 +72,7 @@ function putAccepted(
     settles: isSettled ? undefined : { report: entry.settles!.report, sections },
     mustSend: isSettled ? undefined : true,
     keptApart: undefined,
+    leftover: undefined,
   };
   const last = manifest.head(put.path)?.file;
   const displaced = last != null && last !== file ? manifest.get(last) : undefined;

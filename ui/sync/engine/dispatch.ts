@@ -1,8 +1,10 @@
 import { LONGEST_READ_BYTES, MAX_IN_FLIGHT, SHORT_BYTES } from "../records/constants";
+import type { ManifestEntry } from "../records/manifest";
 import type { SealedContent } from "../safety/payload";
 import { giveName } from "./give-name";
 import { nextHandover } from "./handover";
 import type { EngineInternals } from "./internals";
+import { compareLeftovers, settleLeftovers } from "./leftovers";
 import { OutgoingPlanner, type OutgoingStep } from "./outgoing";
 import { type Put, putOf, refuseUnread, type SealedPut, sealDeletion, sealMove, sealPut } from "./seal";
 import { stepAside } from "./step-aside";
@@ -18,13 +20,14 @@ const MAX_SEALED = 2 * MAX_IN_FLIGHT;
 
 /** What brings the next change of this device on its way. */
 export function nextOutgoing(engine: EngineInternals): Work | null {
-  const { manifest, worklist, incoming, resting, longFiles, outbox } = engine;
+  const { manifest, worklist, incoming, resting, longFiles, outbox, olderCopy } = engine;
   const isFull = manifest.outboxSize >= MAX_SEALED;
   if (isFull && manifest.outboxSize - outbox.state().blocked >= MAX_SEALED) return null;
   const first = nextSecondPlace(engine) ?? nextHandover(engine);
   if (first) return first;
   const planner = new OutgoingPlanner(engine);
   const puts = new Map<string, Put>();
+  const doubtful: ManifestEntry[] = [];
   let long: { readonly step: Put; readonly sealed: SealedContent } | null = null;
   let bytes = 0;
   // What the server has no room for waits until somebody makes some.
@@ -33,6 +36,10 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     // Another file may have to go first, and rest.
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
     if (step.kind === "delete" && !mayDelete(engine)) continue;
+    if (step.kind === "put" && olderCopy.mayHave(step.entry)) {
+      doubtful.push(step.entry);
+      continue;
+    }
     if (step.kind !== "put" || step.entry.size > LONGEST_READ_BYTES) {
       if (puts.size > 0) break;
       return () => engine.guard(step.entry.file, () => send(engine, step));
@@ -52,11 +59,13 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     const { step, sealed } = long;
     return () => engine.guard(step.entry.file, () => sendLongContent(engine, step, sealed));
   }
+  const comparison = compareLeftovers(engine, doubtful);
+  if (comparison) return comparison;
   for (const file of worklist.renamable) {
     const isFree = !incoming.concerns(null, file) && !manifest.outgoing(file) && !resting.has(file);
     if (isFree) return () => engine.guard(file, () => giveName(engine, file));
   }
-  return null;
+  return isFull || doubtful.length > 0 ? null : settleLeftovers(engine);
 }
 
 function* shortFirst({ manifest, worklist }: EngineInternals): Generator<string> {

@@ -35,6 +35,7 @@ import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
 import { UNREADABLE_MS } from "./observe";
+import { OlderCopy } from "./older-copy";
 import { openRevision } from "./open-revision";
 import { conflictsOf, type EngineProgress, progressOf } from "./progress";
 import { LineLostError } from "./questions";
@@ -488,6 +489,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await engine.privatePlaces.load();
         await settleApplying(engine);
         await engine.outbox.unblock("storage-full");
+        await engine.olderCopy.load();
         await engine.worklist.fill();
         await engine.ignoreRules.load(engine.vault.fs);
         engine.handedOver = await filesHandedOver(engine);
@@ -563,6 +565,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         ...options,
         bringBack: () => this.loop.do(() => bringBack(this.engine)),
         wake: () => this.loop.wake(),
+      }),
+      olderCopy: new OlderCopy({
+        ...{ ...options, manifest, addressing: remote.addressing },
+        do: (work) => this.loop.do(work),
       }),
       longFiles: new LongFiles({
         ...options,

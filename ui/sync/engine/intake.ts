@@ -10,6 +10,7 @@ import { addressesOf } from "../safety/file-outbox";
 import { isElsewhere } from "./handover";
 import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
+import { followMoved } from "./leftovers";
 import { followOut } from "./moved-out";
 import { LineLostError } from "./questions";
 import { settleAgreement } from "./resolve";
@@ -179,6 +180,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     }
     const known = followed ?? agreedBefore;
     const place = manifest.get(opened.revision.meta.file)?.path ?? path;
+    await followMoved(engine, opened.revision);
     await foreseeLineage(engine, opened.revision);
     const names = new Set([path, knownAs(engine, item).path]);
     const result = await applyRevision(engine, {

@@ -1,7 +1,7 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import type { PrivatePlaces } from "../apply/private-places";
 import type { RemoteApplyContext, SyncedBefore } from "../records/apply";
-import type { AskForDeletions } from "../records/deletions";
+import type { AskForDeletions, AskForLeftovers } from "../records/deletions";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { SyncStateStore } from "../records/state-store";
 import type { SyncedVault } from "../records/synced-vault";
@@ -13,6 +13,7 @@ import type { Downloads } from "./downloads";
 import type { IgnoreRules } from "./ignore-rules";
 import type { IncomingQueue } from "./incoming-queue";
 import type { LongFiles } from "./long-files";
+import type { OlderCopy } from "./older-copy";
 import type { SyncRemote } from "./remote";
 import type { Resting } from "./resting";
 import type { SetAside } from "./set-aside";
@@ -30,6 +31,8 @@ export interface EngineOptions {
   /** Called whenever there may be more or less to do than before. */
   onProgress?(): void;
   readonly askForDeletions?: AskForDeletions;
+  /** Missing where nobody can be asked: then such files are sent like all others. */
+  readonly askForLeftovers?: AskForLeftovers;
   /** Told of what must not happen. */
   onError(error: unknown): void;
   now(): number;
@@ -61,6 +64,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly unreadable: Map<string, number>;
   readonly longFiles: LongFiles;
   readonly deletions: DeletionQuestion;
+  readonly olderCopy: OlderCopy;
   readonly setAside: SetAside;
   /** Why files may not leave as they are, by their numbers. They are tried again now and then. */
   readonly withheld: Map<string, string>;

@@ -2,7 +2,7 @@ import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
 import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../records/manifest";
 import { areAlike } from "../records/path-kinds";
-import { isDirty } from "../safety/manifest-entry";
+import { isDirty, isLeftover } from "../safety/manifest-entry";
 
 /** Which files have something to send or to settle, without a look at all of them. */
 export class Worklist {
@@ -22,6 +22,8 @@ export class Worklist {
   readonly renamable = new Set<string>();
   /** Files of others that aren't here at all, because others here have their names. */
   readonly absent = new Set<string>();
+  /** Deleted elsewhere, and here from an older copy of the folder. Somebody is to say whether they stay. */
+  readonly leftovers = new Set<string>();
   private readonly odd = new Set<string>();
   /** Where each file lies here, to tell which names become free. */
   private readonly places = new Map<string, string>();
@@ -47,6 +49,7 @@ export class Worklist {
       this.agreed,
       this.renamable,
       this.absent,
+      this.leftovers,
       this.odd,
       this.claims,
       this.places,
@@ -106,6 +109,8 @@ export class Worklist {
     }
     if (entry?.staysAt === null) this.absent.add(file);
     else this.absent.delete(file);
+    if (entry && isLeftover(entry)) this.leftovers.add(file);
+    else this.leftovers.delete(file);
     // One that is only about to be written isn't there yet.
     const place = entry?.contentHash == null ? null : entry.path;
     const before = this.places.get(file);

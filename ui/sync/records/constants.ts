@@ -66,4 +66,6 @@ export const STATE_KEYS = Object.freeze({
   report: "unfinished-report:",
   suppressed: "suppressed:",
   privatePlace: "private-place:",
+  /** Until a device has compared what it has with the server for the first time. */
+  joining: "joining",
 });

@@ -3,3 +3,6 @@
  * gone as a whole, they are to be deleted for everybody.
  */
 export type AskForDeletions = (count: number, sharedFolder?: string) => Promise<"delete" | "bring-back" | "later">;
+
+/** Asks whether so many files are to stay that this older copy of the folder still has, and that were deleted elsewhere. */
+export type AskForLeftovers = (count: number) => Promise<"keep" | "delete" | "later">;

@@ -65,6 +65,11 @@ export interface ManifestEntry extends AcceptedVersion {
    * theirs meets it once it may be sent again.
    */
   readonly keptApart?: true;
+  /**
+   * An older copy of a file that was deleted elsewhere with this revision. As long as it has this content, it isn't sent
+   * until somebody wants to keep it.
+   */
+  readonly leftover?: { readonly revId: string; readonly contentHash: string };
   /** Changed while a share carried its folder. */
   readonly changedWhileShared?: true;
 }

@@ -43,6 +43,7 @@ function openFolder() {
     const engines: SyncEngineOptions[] = [];
     let counts = {};
     let line: Line | null = null;
+    const askForLeftovers = vi.fn(async (_count: number) => "keep" as const);
     let comeBack = () => {};
     let storageChanged = (_now: StorageAvailability) => {};
     const authority = createVaultWriterAuthority(async () => {
@@ -152,12 +153,14 @@ function openFolder() {
         },
         handwriting: {} as never,
         askForDeletions: async () => "later",
+        askForLeftovers,
       },
     );
     return {
       runner,
       log,
       engines,
+      askForLeftovers,
       notes,
       state,
       accept: () => line!.receive(ACCEPTED),
@@ -258,7 +261,7 @@ it("counts what is read, then what is sent, and never what has only just come", 
 
 it("doesn't count the records of a folder for an older copy of it", async () => {
   const { fs, openWindow } = openFolder();
-  const { runner, engines } = openWindow("desk");
+  const { runner, engines, askForLeftovers } = openWindow("desk");
   await runner.start();
   const { state } = engines[0]!;
   const remember = (value: string) => state.write("v1", new Map([["head", value]]));
@@ -283,6 +286,9 @@ it("doesn't count the records of a folder for an older copy of it", async () => 
   expect(engines.map(({ deviceId }) => deviceId)).toEqual(["records-1", "records-1", "records-2"]);
   expect(await engines[2]!.state.get("v1", "head")).toBeUndefined();
   await engines[2]!.state.write("v1", new Map([["head", "compared"]]));
+  // Sync may begin anew before somebody has answered.
+  expect(await Promise.all(engines.slice(1).map((engine) => engine.askForLeftovers(3)))).toEqual(["keep", "keep"]);
+  expect(askForLeftovers.mock.calls).toEqual([[3]]);
 });
 
 it("says how the line, the key and the storage are", async () => {

@@ -2,7 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import type { StorageAvailability, VaultWatchEvent } from "../../../shared/fs/types";
 import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import type { EngineProgress } from "../engine/progress";
-import type { AskForDeletions } from "../records/deletions";
+import type { AskForDeletions, AskForLeftovers } from "../records/deletions";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { SharedTrash } from "../records/shared-trash";
 import { notStarted, READING_PHASE, type SyncStartup, type SyncStatus } from "../records/sync-status";
@@ -34,6 +34,7 @@ export interface RunnerWindow {
   readonly createOwnedShares: CreateOwnedShares;
   readonly handwriting: HandwritingMerger;
   readonly askForDeletions: AskForDeletions;
+  readonly askForLeftovers: AskForLeftovers;
 }
 
 const AT_REST = { kind: "idle", conflictCount: 0, conflicts: [] } as const satisfies SyncStatus;
@@ -79,6 +80,7 @@ export class FileSyncRunner implements SyncRunner {
   private readonly incoming = new Batch();
   private progressTimer: ReturnType<typeof setTimeout> | undefined;
   private deletionQuestion: ReturnType<AskForDeletions> | null = null;
+  private leftoverQuestion: { readonly count: number; readonly answer: ReturnType<AskForLeftovers> } | null = null;
   private isSuspended = false;
 
   constructor(
@@ -202,6 +204,16 @@ export class FileSyncRunner implements SyncRunner {
     return this.deletionQuestion;
   }
 
+  /** Sync may have begun anew since it asked about the same files. */
+  private askForLeftovers(count: number): ReturnType<AskForLeftovers> {
+    if (this.leftoverQuestion?.count === count) return this.leftoverQuestion.answer;
+    const answer = this.window.askForLeftovers(count).finally(() => {
+      this.leftoverQuestion = null;
+    });
+    this.leftoverQuestion = { count, answer };
+    return answer;
+  }
+
   private async take(role: VaultRole): Promise<void> {
     switch (role.kind) {
       case "idle":
@@ -241,6 +253,7 @@ export class FileSyncRunner implements SyncRunner {
       vault: createSyncedVault(storage.fs.createBackgroundIoScope?.() ?? storage.fs, data),
       handwriting,
       askForDeletions: (...args) => this.askForDeletions(...args),
+      askForLeftovers: (count) => this.askForLeftovers(count),
       onProgress: () => this.showProgressSoon(),
       onLine: () => this.showProgress(),
     });

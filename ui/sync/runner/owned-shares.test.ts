@@ -139,7 +139,12 @@ async function join(core: TestCore, person: TestAccount, shareSpaceId?: string) 
   const records = Object.assign(Object.create(person.state), { apart: () => person.state });
   const { engine, line } = await source!.open({
     ...{ localStateId: person.email, records, vault: new PlainVault(fs), handwriting },
-    ...{ askForDeletions: async () => "delete" as const, onProgress: () => {}, onLine: () => {} },
+    ...{
+      askForDeletions: async () => "delete" as const,
+      askForLeftovers: async () => "later" as const,
+      onProgress: () => {},
+      onLine: () => {},
+    },
   });
   fs.watch((path) => engine.look([path]));
   endings.push(

@@ -53,6 +53,7 @@ async function openVault(files: Readonly<Record<string, string>>) {
     vault: createSyncedVault(fs, data),
     handwriting: { check: () => null, merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }) },
     askForDeletions: async () => "later",
+    askForLeftovers: async () => "later",
     onProgress() {},
     onLine() {},
   });

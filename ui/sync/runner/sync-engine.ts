@@ -1,7 +1,7 @@
 import type { FileSyncSubscribe, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { EngineProgress } from "../engine/progress";
 import type { SyncedBefore } from "../records/apply";
-import type { AskForDeletions } from "../records/deletions";
+import type { AskForDeletions, AskForLeftovers } from "../records/deletions";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { FileTraits, ShareRouteTable } from "../records/share-routes";
@@ -24,6 +24,7 @@ export interface SyncEngineOptions {
   /** Resolves once the line has taken the message. */
   send(message: VaultClientFrame | Uint8Array): Promise<void>;
   readonly askForDeletions: AskForDeletions;
+  readonly askForLeftovers: AskForLeftovers;
   /** Which files a shared folder carries instead. */
   readonly routes: ShareRouteTable;
   /** Called whenever there may be more or less to do than before. */

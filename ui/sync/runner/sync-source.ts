@@ -1,7 +1,7 @@
 import type { SharePresenceProvider } from "../../vault/data-layer/operations/sharing";
 import type { EngineProgress } from "../engine/progress";
 import type { SyncedBefore } from "../records/apply";
-import type { AskForDeletions } from "../records/deletions";
+import type { AskForDeletions, AskForLeftovers } from "../records/deletions";
 import type { SyncEndpoint } from "../records/endpoint";
 import type { HandwritingMerger } from "../records/merge-outcome";
 import type { FileTraits, ShareRouteTable } from "../records/share-routes";
@@ -50,6 +50,7 @@ export interface SourcePorts {
   readonly vault: SyncedVault;
   readonly handwriting: HandwritingMerger;
   readonly askForDeletions: AskForDeletions;
+  readonly askForLeftovers: AskForLeftovers;
   /** Called whenever there may be more or less to do than before. */
   onProgress(): void;
   onLine(state: LineState): void;

@@ -44,9 +44,14 @@ export function isInPlace({ path, serverPath, staysAt }: ManifestEntry): boolean
   return path === (staysAt === undefined ? serverPath : staysAt);
 }
 
+/** Whether somebody is to say if the file stays, which was deleted elsewhere. */
+export function isLeftover({ leftover, contentHash, serverRevId, conflict }: ManifestEntry): boolean {
+  return leftover !== undefined && leftover.contentHash === contentHash && serverRevId === null && !conflict;
+}
+
 /** Whether the file has something to send. In a conflict it waits for a choice. */
 export function isDirty(entry: ManifestEntry): boolean {
-  if (entry.conflict) return false;
+  if (entry.conflict || isLeftover(entry)) return false;
   // Another file took its place on the server: where it lives now is still to come.
   if (entry.serverRevId !== null && entry.serverPath === null) return false;
   const isGone = entry.path === null && entry.staysAt === null;
@@ -96,6 +101,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   settles: optional(exactly<NonNullable<ManifestEntry["settles"]>>({ report: isPath, sections: listOf(isText) })),
   mustSend: optional(isTrue),
   keptApart: optional(isTrue),
+  leftover: optional(exactly<NonNullable<ManifestEntry["leftover"]>>({ revId: isPath, contentHash: isSha256 })),
   changedWhileShared: optional(isTrue),
 });
 

@@ -1,6 +1,6 @@
 import { splitPath } from "../../../shared/fs/paths";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
-import type { AskForDeletions } from "../records/deletions";
+import type { AskForDeletions, AskForLeftovers } from "../records/deletions";
 
 /** Stands between a folder that was emptied by mistake and all other devices. */
 export const askForDeletions: AskForDeletions = async (count, sharedFolder) => {
@@ -10,6 +10,22 @@ export const askForDeletions: AskForDeletions = async (count, sharedFolder) => {
     cancelText: "Decide later",
     extraChoices: [{ text: "Bring them back", value: "bring-back" }],
     safeChoice: "bring-back",
+  });
+  if (answer === true) return "delete";
+  return answer || "later";
+};
+
+/** Nothing is lost either way: what goes lies in the trash. */
+export const askForLeftovers: AskForLeftovers = async (count) => {
+  const [files, them] = count === 1 ? ["one file", "it"] : [`${count.toLocaleString()} files`, "them"];
+  const answer = await showConfirmDialog<"keep">({
+    heading: `Keep ${files} deleted on your other devices?`,
+    message: `This folder is an older copy of your vault and still has ${them}. “Keep” brings ${them} back on all your devices. “Delete” puts ${them} into the trash here.`,
+    confirmText: "Delete",
+    danger: true,
+    cancelText: "Later",
+    extraChoices: [{ text: "Keep", value: "keep" }],
+    safeChoice: "keep",
   });
   if (answer === true) return "delete";
   return answer || "later";

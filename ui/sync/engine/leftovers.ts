@@ -1,0 +1,86 @@
+import { noteIdIn } from "../apply/note-identity";
+import type { IncomingRevision } from "../records/apply";
+import { MAX_IN_FLIGHT } from "../records/constants";
+import type { FilePayloadMeta } from "../records/file-payload";
+import type { ManifestEntry } from "../records/manifest";
+import type { EngineInternals } from "./internals";
+import { toBeDeleted } from "./older-copy";
+import { LineLostError } from "./questions";
+import type { Work } from "./work";
+
+// What became elsewhere of the files that this device has from an older copy of the folder.
+
+/** Finds out which of these files were deleted elsewhere, once all that the server has is here. */
+export function compareLeftovers(engine: EngineInternals, entries: readonly ManifestEntry[]): Work | null {
+  if (entries.length === 0 || engine.incoming.size > 0) return null;
+  return async () => {
+    const some = entries.slice(0, MAX_IN_FLIGHT);
+    const compared = await Promise.all(some.map((entry) => compareWithDeletion(engine, entry)));
+    const files = new Map(compared.flatMap((entry) => (entry ? [[entry.file, entry] as const] : [])));
+    if (files.size > 0) await engine.manifest.write({ files });
+    for (const { file } of some) if (!files.has(file)) engine.olderCopy.want(file);
+  };
+}
+
+/** What is left to do about them once nothing else is. */
+export function settleLeftovers(engine: EngineInternals): Work | null {
+  const { manifest, outbox, incoming, missing, unreadable, longFiles, worklist, olderCopy } = engine;
+  if (!olderCopy.isPossible && worklist.leftovers.size === 0) return null;
+  const isSending = manifest.outboxSize > outbox.state().blocked;
+  if (isSending || incoming.size + missing.size + longFiles.size > 0) return null;
+  // What can't be read now may have been deleted elsewhere as well.
+  if (olderCopy.isPossible && unreadable.size === 0) return () => olderCopy.end();
+  olderCopy.ask(worklist.leftovers);
+  return null;
+}
+
+/**
+ * A note that was moved elsewhere follows from where an older copy still has it, with all that was written here.
+ * Otherwise there would be two of it.
+ */
+export async function followMoved(engine: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<void> {
+  const { manifest, missing, worklist, olderCopy } = engine;
+  if (!olderCopy.isPossible || worklist.dirty.size === 0 || bytes === null) return;
+  if (manifest.get(meta.file) || manifest.at(path)) return;
+  for (const entry of manifest.withNoteId(noteIdIn(path, bytes))) {
+    const { file, serverRevId, conflict } = entry;
+    const isUnsent = serverRevId === null && !conflict && !manifest.outgoing(file) && !missing.has(file);
+    const deletion = isUnsent && entry.path !== null ? await deletionAt(engine, entry.path) : null;
+    if (deletion?.meta.file !== meta.file) continue;
+    const files = new Map<string, ManifestEntry | null>([[file, null]]).set(meta.file, { ...entry, file: meta.file });
+    return manifest.write({ files });
+  }
+}
+
+/** The entry of a file that was deleted elsewhere, or moved, since it was as it is here. Null for all others. */
+async function compareWithDeletion(engine: EngineInternals, entry: ManifestEntry): Promise<ManifestEntry | null> {
+  const deletion = await deletionAt(engine, entry.path!);
+  // Shared folders bring what they have by themselves.
+  if (!deletion || deletion.meta.moved) return null;
+  const ancestors = await orNull(engine, engine.lineageOf({ ...deletion, bytes: null }));
+  if (!ancestors?.some(({ contentHash }) => contentHash === entry.contentHash)) return null;
+  const leftover = { revId: deletion.revId, contentHash: entry.contentHash! };
+  const there = engine.manifest.get(deletion.meta.file);
+  const isMoved = deletion.meta.movedTo !== undefined && there?.path != null && there.file !== entry.file;
+  return isMoved ? toBeDeleted({ ...entry, leftover }) : { ...entry, leftover };
+}
+
+type Deletion = Pick<IncomingRevision, "path" | "revId" | "parentRevId"> & { readonly meta: FilePayloadMeta };
+
+async function deletionAt(engine: EngineInternals, path: string): Promise<Deletion | null> {
+  const { remote } = engine;
+  const head = await remote.askForHead(path);
+  const meta = head?.deleted ? await orNull(engine, remote.openMeta(head)) : null;
+  return meta && { path, revId: head!.revId, parentRevId: head!.parentRevId, meta };
+}
+
+/** What nobody has sealed tells nothing of a file, which leaves like any other then. */
+async function orNull<T>({ options }: EngineInternals, answer: Promise<T>): Promise<T | null> {
+  try {
+    return await answer;
+  } catch (error) {
+    if (error instanceof LineLostError) throw error;
+    options.onError(error);
+    return null;
+  }
+}

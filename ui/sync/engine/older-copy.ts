@@ -1,0 +1,94 @@
+import type { ServerAddressing } from "../records/apply";
+import { STATE_KEYS } from "../records/constants";
+import type { AskForLeftovers } from "../records/deletions";
+import type { ManifestEntry, ManifestStore } from "../records/manifest";
+import type { SyncStateStore } from "../records/state-store";
+import { isLeftover } from "../safety/manifest-entry";
+
+export interface OlderCopyPorts {
+  readonly vaultId: string;
+  readonly state: SyncStateStore;
+  readonly manifest: ManifestStore;
+  readonly addressing: ServerAddressing;
+  /** Missing where nobody can be asked. */
+  readonly askForLeftovers?: AskForLeftovers;
+  /** Does something in the engine's own turn. */
+  do(work: () => Promise<void>): Promise<void>;
+  onError(error: unknown): void;
+}
+
+/**
+ * Whether the folder may be an older copy, as after a restored backup. Without records, a file that was deleted elsewhere
+ * since looks like a new one there, and would come back on every device.
+ */
+export class OlderCopy {
+  /** Until all that was here has been compared with the server for the first time. */
+  private isOpen = false;
+  /** Files that are to be sent although others were deleted at their paths. */
+  private readonly wanted = new Set<string>();
+  private isAsked = false;
+
+  constructor(private readonly ports: OlderCopyPorts) {}
+
+  get isPossible(): boolean {
+    return this.isOpen;
+  }
+
+  /** After the records were read: only a device that has none begins with files of which it knows nothing. */
+  async load(): Promise<void> {
+    const { vaultId, state, manifest, addressing, askForLeftovers } = this.ports;
+    if (!askForLeftovers || addressing !== "by-path") return;
+    this.isOpen = (await state.get(vaultId, STATE_KEYS.joining)) === true;
+    const isNew = [manifest.entries(), manifest.heads()].every((records) => records[Symbol.iterator]().next().done);
+    if (this.isOpen || !isNew) return;
+    await state.write(vaultId, new Map([[STATE_KEYS.joining, true]]));
+    this.isOpen = true;
+  }
+
+  /** All that is here has been compared. */
+  async end(): Promise<void> {
+    const { vaultId, state } = this.ports;
+    await state.write(vaultId, new Map([[STATE_KEYS.joining, undefined]]));
+    this.isOpen = false;
+    this.wanted.clear();
+  }
+
+  /** Whether a file may be one that was deleted elsewhere. It doesn't leave before that is known. */
+  mayHave({ file, path, serverRevId }: ManifestEntry): boolean {
+    if (!this.isOpen || path === null || serverRevId !== null || this.wanted.has(file)) return false;
+    return this.ports.manifest.head(path)?.file === null;
+  }
+
+  /** A file leaves like any other. */
+  want(file: string): void {
+    this.wanted.add(file);
+  }
+
+  /** Asks what becomes of these files. Whoever decides later is asked again at the next start. */
+  ask(files: ReadonlySet<string>): void {
+    if (files.size === 0 || this.isAsked) return;
+    this.isAsked = true;
+    this.decide([...files]).catch(this.ports.onError);
+  }
+
+  private async decide(asked: readonly string[]): Promise<void> {
+    const { manifest, askForLeftovers } = this.ports;
+    const answer = await askForLeftovers!(asked.length);
+    if (answer === "later") return;
+    await this.ports.do(async () => {
+      const entries = asked.flatMap((file) => manifest.get(file) ?? []).filter(isLeftover);
+      const decided = entries.map((entry) =>
+        answer === "keep" ? { ...entry, leftover: undefined } : toBeDeleted(entry),
+      );
+      await manifest.write({ files: new Map(decided.map((entry) => [entry.file, entry])) });
+      if (answer === "keep") for (const { file } of entries) this.want(file);
+      this.isAsked = false;
+    });
+  }
+}
+
+/** The entry of a leftover that goes like all that is deleted elsewhere: the server has it no longer. */
+export function toBeDeleted(entry: ManifestEntry): ManifestEntry {
+  const { contentHash, size, leftover } = entry;
+  return { ...entry, leftover: undefined, serverRevId: leftover!.revId, baseHash: contentHash, baseSize: size };
+}
