@@ -163,6 +163,21 @@ it("reports what has changed on a disk that is back, and goes on hearing of it",
   expect(await next(1)).toEqual(["modified b/c.md"]);
 });
 
+it("goes on hearing of a disk that was away for a moment only", async () => {
+  put("a.md");
+  const rootCheckMs = 300;
+  stop = await new RecursiveWatcher({ settleMs: 10, rootCheckMs }).subscribe(root, listener);
+  const unplugged = path.join(base, "unplugged");
+  fs.renameSync(root, unplugged);
+  // Time enough to notice it before the next look. A slower machine sees it by that look, and has to hear as well.
+  await new Promise((resolve) => setTimeout(resolve, rootCheckMs / 3));
+  fs.writeFileSync(path.join(unplugged, "a.md"), "written elsewhere");
+  fs.renameSync(unplugged, root);
+  expect(await next(1)).toEqual(["modified a.md"]);
+  replace("a.md", "changed");
+  expect(await next(1)).toEqual(["modified a.md"]);
+});
+
 it("waits until a slow write has come to rest", async () => {
   vi.useFakeTimers();
   let notice: NoticeListener = () => {};

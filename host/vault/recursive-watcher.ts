@@ -377,10 +377,13 @@ class TreeWatch {
   private rootStands(): boolean {
     try {
       const { ino, dev } = fs.lstatSync(this.root);
-      return ino === this.rootStats?.ino && dev === this.rootStats.dev;
+      if (ino === this.rootStats?.ino && dev === this.rootStats.dev) return true;
     } catch {
-      return false;
+      // Nothing is there at all.
     }
+    // It may be back before the next look at it. What has changed, and which watches are dead, is found then.
+    this.away = true;
+    return false;
   }
 }
 
