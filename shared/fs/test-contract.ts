@@ -233,6 +233,9 @@ const CONTRACT: readonly ContractCase[] = [
     async (fs) => {
       await fs.write("Plan.md", bytes("upper"));
       await fs.write("plan.md", bytes("lower"));
+      await expect(fs.rename("Plan.md", "plan.md", { isNew: true })).rejects.toMatchObject({
+        name: "AlreadyExistsError",
+      });
       expect([await text(fs, "Plan.md"), await text(fs, "plan.md")]).toEqual(["upper", "lower"]);
     },
     (traits) => !traits.caseFolding,

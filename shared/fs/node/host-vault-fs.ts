@@ -221,9 +221,12 @@ export class HostVaultFs implements IVaultFs {
     const move = () =>
       this.tree.at(from, {}, (source) =>
         this.tree.at(to, { createParents: true, anyCase: caseOnly }, async ({ folder, name, at }) => {
-          if (isNew && !caseOnly) {
+          if (isNew) {
             // Nobody can come in between.
-            if (fs.lstatSync(at, { throwIfNoEntry: false })) throw alreadyExistsError();
+            const there = fs.lstatSync(at, { throwIfNoEntry: false });
+            // Where letter case doesn't count, the file itself is found under its new name.
+            const isItself = caseOnly && there?.ino === source.stats?.ino && there?.dev === source.stats?.dev;
+            if (there && !isItself) throw alreadyExistsError();
             fs.renameSync(source.at, at);
           } else await rename(source.at, at);
           if (caseOnly && (await this.tree.ignoresCase()) && !(await readdir(folder.entry())).includes(name)) {
