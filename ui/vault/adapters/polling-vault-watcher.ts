@@ -131,7 +131,7 @@ class Polling {
   }
 
   private waitForRest(path: string, state: string): void {
-    const now = Date.now();
+    const now = performance.now();
     const before = this.pending.get(path);
     const detectedAt = before?.state === state ? before.detectedAt : now;
     clearTimeout(before?.timer);
@@ -150,7 +150,7 @@ class Polling {
       return;
     }
     const state = stateOf(stat);
-    if (state === waiting.state && Date.now() - waiting.detectedAt >= this.restMs) {
+    if (state === waiting.state && performance.now() - waiting.detectedAt >= this.restMs) {
       this.pending.delete(path);
       this.deliver(path, state);
     } else this.waitForRest(path, state);

@@ -60,6 +60,16 @@ it("tells of new notes, but not of versions that the vault keeps of them", async
   await vi.waitFor(() => expect(onMarkdownCreated.mock.calls).toEqual([["New.md"]]));
 });
 
+it("looks at the whole vault again also after the clock was set back", async () => {
+  const clock = vi.spyOn(Date, "now");
+  const { report, write } = await watch(FILES);
+  for (const title of ["Ocean", "Lake"]) {
+    await write("Sea.md", noteText("sea", title));
+    expect(await report({ type: "modified", path: "" })).toMatchObject([{ paths: ["Sea.md"] }]);
+    clock.mockReturnValue(0);
+  }
+});
+
 it("takes a burst of events in as one change, and passes over files on their way", async () => {
   const { report, write, reads } = await watch(FILES);
   await write("Sea.md", noteText("sea", "Ocean"));

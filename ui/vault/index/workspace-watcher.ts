@@ -69,7 +69,8 @@ class Watcher implements WorkspaceWatcher {
   private failures = 0;
 
   constructor(private readonly options: WorkspaceWatcherOptions) {
-    this.now = options.now ?? Date.now;
+    // Somebody may set the system's clock back.
+    this.now = options.now ?? (() => performance.now());
     this.guard = new SharedFoldersGuard(options);
     this.expected = new ExpectedChanges(this.now);
   }
