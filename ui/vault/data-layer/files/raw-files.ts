@@ -11,7 +11,7 @@ import { ATTACHED_SIDECAR_SUFFIXES } from "../vault-files";
 import { isPlainFile, isSameFile } from "../writing/file-comparison";
 
 /** A larger file fits into no window's memory beside everything else. */
-const MAX_BOUNDED_READ = 256 * 1024 * 1024;
+export const MAX_BOUNDED_READ = 256 * 1024 * 1024;
 
 /** Reads and writes files by their paths. */
 export function rawFileOperations(data: DataLayerInternals): RawFileOperations {

@@ -31,6 +31,7 @@ type SafetyOperations = Pick<
   HistoryOperations,
   | "keepLeftover"
   | "preserveSyncPreimage"
+  | "_moveToTrash"
   | "trashSyncDeletedPath"
   | "archiveSyncConflictReport"
   | "purgeExpiredSafetyTrash"
@@ -48,6 +49,12 @@ export function safetyCopyOperations(data: DataLayerInternals): SafetyOperations
   return {
     keepLeftover: (path) => keepLeftover(data, path),
     preserveSyncPreimage: (file) => preserve(data, { keptAt: ownTime(), ...file }, runs),
+    async _moveToTrash(path) {
+      data.workspace.policy.assertCanRead(path, "trash");
+      await putIntoTrash(path, "user-delete", ownTime(), (trashPath) =>
+        data._mutateSynced([path], () => data.fs.rename(path, trashPath, { isNew: true })),
+      );
+    },
     trashSyncDeletedPath: (path, bytes) => keepDeletedFile(data, path, bytes),
     archiveSyncConflictReport: (report) => archiveReport(data, report),
     async purgeExpiredSafetyTrash(now = data.now()) {
@@ -95,7 +102,9 @@ async function preserve(
     }
   }
   if (retention !== "safety-trash" || (run !== undefined && runs.get(path) === run)) return;
-  await writeSafetyCopy(data, path, bytes, source, keptAt);
+  await putIntoTrash(path, source, keptAt, async (trashPath) =>
+    data.fs.writeNew(trashPath, ...(await toHandOver(bytes))),
+  );
   if (run !== undefined) runs.set(path, run);
 }
 
@@ -119,12 +128,11 @@ function noteIdOf(text: string, path: string, source: string): string | null {
   }
 }
 
-async function writeSafetyCopy(
-  data: DataLayerInternals,
+async function putIntoTrash(
   path: string,
-  bytes: Uint8Array,
   source: string,
   keptAt: number,
+  put: (trashPath: string) => Promise<void>,
 ): Promise<void> {
   const cause = source === "user-delete" ? "deleted" : "replaced";
   const kind = source === SYNC_DELETE ? ({ version: "legacy" } as const) : ({ version: "kept-v1", cause } as const);
@@ -132,7 +140,7 @@ async function writeSafetyCopy(
   for (let timestamp = keptAt; ; timestamp += 1) {
     const name = formatSafetyTrashEntryName({ ...kind, timestamp, originalPath: path });
     try {
-      return await data.fs.writeNew(`${SYNC_TRASH_FOLDER}/${name}`, ...(await toHandOver(bytes)));
+      return await put(`${SYNC_TRASH_FOLDER}/${name}`);
     } catch (error) {
       if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
     }

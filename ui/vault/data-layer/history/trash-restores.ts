@@ -9,6 +9,7 @@ import { createIndexChangeBatch, recordPathChange } from "../../index/change-bat
 import { isAssetPath, isNotePath, notePath } from "../../index/path-rules";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import { writeSceneBeside } from "../files/drawings";
+import { MAX_BOUNDED_READ } from "../files/raw-files";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
 import { parseNoteFile } from "../notes/note-files";
@@ -159,12 +160,35 @@ async function restoreCopy(
   const path = parseSafetyTrashEntryName(name)?.originalPath;
   if (path === undefined || path !== entry.originalPath) throw new Error("Invalid safety-trash restore identity.");
   data.workspace.policy.assertCanMutate(path, "restore");
-  const bytes = await data.fs.read(`${folder}/${name}`);
+  const trashPath = `${folder}/${name}`;
+  const isLarge = ((await data.fs.stat(trashPath))?.size ?? 0) > MAX_BOUNDED_READ;
+  const target = isLarge ? await moveBack(data, trashPath, path) : await copyBack(data, trashPath, path, entry, keptAt);
+  await deleteTrashFile(data.fs, folder, name);
+  return target;
+}
+
+async function copyBack(
+  data: DataLayerInternals,
+  trashPath: string,
+  path: string,
+  entry: TrashEntry,
+  keptAt: number | undefined,
+): Promise<string> {
+  const bytes = await data.fs.read(trashPath);
   const target = (await isStillThere(data, path, bytes, entry)) ? await freePathBeside(data, path) : path;
   const noteId = target === path ? data.index.getNoteMetaByPath(path)?.id : undefined;
   const restore = () => restoreFile(data, target, bytes, { noteId, keptAt });
   await (noteId === undefined ? restore() : data._lockedWrite(noteId, restore));
-  await deleteTrashFile(data.fs, folder, name);
+  return target;
+}
+
+/** For a file that is too large to be copied. */
+async function moveBack(data: DataLayerInternals, trashPath: string, path: string): Promise<string> {
+  const target = (await data.fs.stat(path)) ? await freePathBeside(data, path) : path;
+  await data._runTrashChange({ noteId: undefined, restored: [{ path: target }] }, () =>
+    data._mutateSynced([target], () => data.fs.rename(trashPath, target, { isNew: true })),
+  );
+  await takeInRestored(data, target);
   return target;
 }
 
@@ -201,7 +225,7 @@ async function restoreFile(
   bytes: Uint8Array,
   { noteId, keptAt }: { readonly noteId: string | undefined; readonly keptAt: number | undefined },
 ): Promise<void> {
-  const { fs, index } = data;
+  const { fs } = data;
   data._assertRawInkFileMutation(path, bytes);
   data._assertSharedIncomingNoteIdentity(path, bytes, "restore");
   assertNoteIsElsewhere(data, path, bytes);
@@ -228,6 +252,10 @@ async function restoreFile(
       });
     }),
   );
+  await takeInRestored(data, path);
+}
+
+async function takeInRestored({ fs, index }: DataLayerInternals, path: string): Promise<void> {
   const batch = createIndexChangeBatch("restore");
   await index.reindexVaultPath(fs, path, "created", batch, { authoritative: true });
   await index.commitAndSaveIndexChanges(batch, { deferSave: true });

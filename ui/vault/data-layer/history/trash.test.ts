@@ -259,6 +259,22 @@ it.each([undefined, 0])("keeps the texts from before one rename under one time",
   expect(await text(`.quimbel/trash/sync/${first.trashFilename}`)).toBe(files["A.md"]);
 });
 
+it("takes a film into the trash and back that no window can hold", async () => {
+  const { data, fs, text } = await openTestVault({ "film.mp4": "film" });
+  const stat = fs.stat.bind(fs);
+  vi.spyOn(fs, "stat").mockImplementation(async (path) => {
+    const found = await stat(path);
+    return found && path.endsWith("film.mp4") ? { ...found, size: 3e9 } : found;
+  });
+  const read = vi.spyOn(fs, "read").mockRejectedValue(new RangeError("Array buffer allocation failed"));
+  await data.deleteVaultFile("film.mp4");
+  expect(await fs.stat("film.mp4")).toBeNull();
+  const [entry] = await data.listTrash();
+  expect(await data.restoreTrashEntry(entry!)).toBe("film.mp4");
+  read.mockRestore();
+  expect([await text("film.mp4"), await data.listTrash()]).toEqual(["film", []]);
+});
+
 it("lists what a person deleted before what was replaced, and keeps it until it is wanted", async () => {
   const { data, text } = await openTestVault({ "a.txt": "one" });
   await data.deleteVaultFile("a.txt");

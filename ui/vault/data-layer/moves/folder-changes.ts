@@ -5,6 +5,7 @@ import type { FavouriteItem } from "../../favourites/favourites";
 import { createIndexChangeBatch, recordFolderChange } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { forgetPdfPlace } from "../files/pdf-annotations";
+import { MAX_BOUNDED_READ } from "../files/raw-files";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
 import { assertShown } from "../notes/note-names";
@@ -134,7 +135,8 @@ async function removeFile(data: DataLayerInternals, path: string, noteId: string
   const { fs } = data;
   await data._runTrashChange({ noteId, deleted: [{ path, noteId }] }, () =>
     untilReplaced(path, async (isFirst) => {
-      await statFile(data, path);
+      const { size } = await statFile(data, path);
+      if (size > MAX_BOUNDED_READ) return data._moveToTrash(path);
       const bytes = await fs.read(path);
       if (!isFirst) assertNotEmptied(bytes.length);
       data._assertRawInkFileMutation(path, bytes);

@@ -84,6 +84,8 @@ export interface HistoryOperations {
 
   /** Once this returns, nobody loses the file. */
   preserveSyncPreimage(file: ReplacedFile): Promise<void>;
+  /** Moves a file that a person deletes into the trash, for one that is too large to be copied there. */
+  _moveToTrash(path: string): Promise<void>;
   /** Keeps a file that sync is about to delete. Null bytes: there is nothing to keep. */
   trashSyncDeletedPath(path: string, bytes?: Uint8Array | null): Promise<void>;
   archiveSyncConflictReport(report: RetiredConflictReport): Promise<ConflictReportArchiveResult>;
