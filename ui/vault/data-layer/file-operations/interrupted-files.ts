@@ -24,7 +24,9 @@ export async function finishNoteStep(files: Pick<DataLayerInternals, "fs" | "his
     // Once it is anything else, it isn't ours to remove.
     const isCopied = old.size === copied.size && old.modifiedAt === copied.modifiedAt;
     if ((await probeNoteFile(files.fs, from)).id === noteId) {
-      if (isCopied) await files.fs.delete(from);
+      // A note that only moves stays as it is. With other words, what is there is somebody's own copy of it.
+      const isMoved = copy !== undefined || sameBytes(await files.fs.read(from), await files.fs.read(to));
+      if (isCopied && isMoved) await files.fs.delete(from);
       else if (copy && (await removeCopy(files, noteId, to, copy))) return;
     }
   }

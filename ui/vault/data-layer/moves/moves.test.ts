@@ -323,3 +323,15 @@ it("brings the blocks and the handwriting of a note along that another program h
   expect([await text("Plan.ink.json"), await text("In/Road.ink.json")]).toEqual([null, "strokes"]);
   await data.shutdown();
 });
+
+it("leaves a note where it is when a newer copy of it is found at the new place", async () => {
+  const plan = (updated: string, words: string) => `---\nid: a\ntitle: Plan\nupdated: ${updated}\n---\n${words}`;
+  const { fs, data, text } = await openTestVault({ "Plan.md": plan("2026-01-01", "old words") });
+  // Another computer has just put it there.
+  fs.put("Out/Plan.md", plan("2027-01-01", "new words"));
+  await expect(data.moveFile("a", "Out")).rejects.toMatchObject({ name: "NewerSameIdNoteError" });
+  expect([await text("Plan.md"), await text("Out/Plan.md")]).toEqual([
+    plan("2026-01-01", "old words"),
+    plan("2027-01-01", "new words"),
+  ]);
+});
