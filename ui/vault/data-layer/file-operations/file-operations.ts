@@ -218,9 +218,10 @@ class OperationRunner {
     isWhole: boolean,
   ): Promise<void> {
     const { data } = this;
-    const { changeSet } = operation.options;
+    const { changeSet, hasFailed } = operation.options;
     const moves = orderMoves(made);
-    const steps = isWhole ? [] : await this.finishSteps(record.steps);
+    const open = isWhole ? record.steps.filter(({ noteId }) => hasFailed?.(noteId)) : record.steps;
+    const steps = await this.finishSteps(open);
     this.followed = moves;
     await this.follow({ ...operation, moves }, { ...record, moves, isMade: true, steps });
     if (changeSet && hasIndexChanges(changeSet))

@@ -44,8 +44,14 @@ export async function moveFiles(
       return path ? [{ from: path, to }] : [];
     });
   const changeSet = createIndexChangeBatch();
-  const move = () => moveItems(data, present(), folder, changeSet, onFileMoved);
-  return [...failures, ...(await data._runReferenceMove(plan, move, { changeSet }))];
+  const left = new Set<string>();
+  const move = async () => {
+    const notMoved = await moveItems(data, present(), folder, changeSet, onFileMoved);
+    for (const { item } of notMoved) left.add(data.index.currentKeyOf(item));
+    return notMoved;
+  };
+  const hasFailed = (noteId: string) => left.has(noteId);
+  return [...failures, ...(await data._runReferenceMove(plan, move, { changeSet, hasFailed }))];
 }
 
 interface SelectedItem {

@@ -335,3 +335,16 @@ it("leaves a note where it is when a newer copy of it is found at the new place"
     plan("2027-01-01", "new words"),
   ]);
 });
+
+it("brings the files beside a note after it when one of many moves was held up by another program", async () => {
+  const files = { "A.md": noteText("a", "A"), "A.blocks.json": "{}", "B.md": noteText("b", "B") };
+  const { fs, data, paths } = await openTestVault(files);
+  const held = ["rename", "delete"];
+  fs.beforeStep = ({ operation, path }) => {
+    if (path !== "A.blocks.json" || operation !== held[0]) return;
+    held.shift();
+    throw new Error("EBUSY");
+  };
+  expect(await data.moveFiles(["a", "b"], "Out")).toMatchObject([{ item: "a" }]);
+  expect((await paths()).filter((path) => !path.startsWith("."))).toEqual(["Out/A.blocks.json", "Out/A.md", "Out/B.md"]);
+});

@@ -20,6 +20,8 @@ export interface FileOperationOptions {
   readonly links?: RenameOptions | false | undefined;
   /** Takes the changes of all that follows. The operation commits it at its end. */
   readonly changeSet?: IndexChangeBatch | undefined;
+  /** Whether the move of a note failed, where others went on: the files beside it may have stayed behind. */
+  readonly hasFailed?: ((noteId: string) => boolean) | undefined;
   /** Names the operation in other records of the same change. */
   readonly id?: string | undefined;
 }
