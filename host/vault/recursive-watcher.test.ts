@@ -178,6 +178,16 @@ it("goes on hearing of a disk that was away for a moment only", async () => {
   expect(await next(1)).toEqual(["modified a.md"]);
 });
 
+it("finds what other computers change on a network drive, of which the system tells nothing", async () => {
+  put("a.md");
+  const options = { watchFactory: () => () => {}, hearsAll: () => false, settleMs: 10, rescanMs: 20 };
+  stop = await new RecursiveWatcher(options).subscribe(root, listener);
+  for (const content of ["one", "two 2"]) {
+    put("a.md", content);
+    expect(await next(1)).toEqual(["modified a.md"]);
+  }
+});
+
 it("waits until a slow write has come to rest", async () => {
   vi.useFakeTimers();
   let notice: NoticeListener = () => {};

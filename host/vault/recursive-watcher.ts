@@ -19,12 +19,17 @@ export interface RecursiveWatcherOptions {
   readonly watchesTrees?: boolean;
   readonly settleMs?: number;
   readonly rootCheckMs?: number;
+  /** Whether the system tells of every change below a folder, whoever makes it. */
+  readonly hearsAll?: (root: string) => boolean;
+  readonly rescanMs?: number;
   /** Whether nobody wants to hear of a path, nor of what is below it. No watch is spent on it. */
   readonly leavesOut?: (name: string) => boolean;
 }
 
-/** How long until a tree is compared again of which some folder couldn't be watched. */
-const UNWATCHED_INTERVAL_MS = 30_000;
+/** How long until a tree is compared again of which not all changes are told. */
+const RESCAN_MS = 30_000;
+/** After a comparison that took ten seconds, as over a slow line, the next one waits for two minutes. */
+const REST_FACTOR = 12;
 /** How often to see whether the watched folder is still the same. No watch tells when a disk is mounted there. */
 const ROOT_CHECK_MS = 5_000;
 
@@ -33,6 +38,20 @@ const ROOT_CHECK_MS = 5_000;
  * replace. So each folder there has a watch of its own.
  */
 const WATCHES_TREES = process.platform !== "linux";
+
+/**
+ * File systems of Linux that lie on other computers, by the numbers that the system has for them: SMB, NFS, 9P, Ceph,
+ * VirtualBox, and what programs provide. Nobody tells of what is changed there.
+ */
+const ELSEWHERE = new Set([0xff534d42, 0xfe534d42, 0x517b, 0x6969, 0x01021997, 0x00c36400, 0x786f4256, 0x65735546]);
+
+function isOnThisComputer(root: string): boolean {
+  try {
+    return process.platform !== "linux" || !ELSEWHERE.has(fs.statfsSync(root).type);
+  } catch {
+    return true;
+  }
+}
 
 export const defaultWatchFactory: WatchFactory = (folder, notice, failed) => {
   const watch = fs.watch(folder, { recursive: WATCHES_TREES }, (type, name) => notice(name, type === "rename"));
@@ -135,6 +154,8 @@ class TreeWatch {
   private readonly watchesTrees: boolean;
   private readonly settleMs: number;
   private readonly rootCheckMs: number;
+  private readonly hearsAll: boolean;
+  private readonly rescanMs: number;
   private readonly leavesOut: (name: string) => boolean;
 
   constructor(
@@ -146,6 +167,8 @@ class TreeWatch {
     this.watchesTrees = options.watchesTrees ?? WATCHES_TREES;
     this.settleMs = options.settleMs ?? DEFAULT_WRITE_STABILITY_THRESHOLD_MS;
     this.rootCheckMs = options.rootCheckMs ?? ROOT_CHECK_MS;
+    this.hearsAll = (options.hearsAll ?? isOnThisComputer)(root);
+    this.rescanMs = options.rescanMs ?? RESCAN_MS;
     this.leavesOut = options.leavesOut ?? (() => false);
   }
 
@@ -259,6 +282,7 @@ class TreeWatch {
   /** Finds the files at and below a path, watching each folder before it is read. */
   private async look(start: string, startStats: fs.Stats | null): Promise<Findings> {
     const findings: Findings = { files: new Map(), unreadable: [] };
+    const started = performance.now();
     const visit = async (folder: string, stats: fs.Stats): Promise<void> => {
       if (this.ended) return;
       this.watch(folder, stats.ino);
@@ -287,6 +311,7 @@ class TreeWatch {
       this.unwatch(start);
       if (startStats?.isFile()) findings.files.set(start, recordOf(startStats));
     }
+    if (start === "" && !this.hearsAll) this.rescanLater((performance.now() - started) * REST_FACTOR);
     return findings;
   }
 
@@ -342,12 +367,13 @@ class TreeWatch {
     }
   }
 
-  private rescanLater(): void {
+  private rescanLater(rest = 0): void {
     if (this.ended) return;
-    this.rescan ??= setTimeout(() => {
+    const compareAll = () => {
       this.rescan = null;
       this.touch("");
-    }, UNWATCHED_INTERVAL_MS);
+    };
+    this.rescan ??= setTimeout(compareAll, Math.max(rest, this.rescanMs));
   }
 
   private checkRootLater(): void {
