@@ -29,7 +29,8 @@ it("finds the marks of a PDF that was moved, also by another program, and those 
 
   await data.moveVaultFile("a.pdf", "books");
   expect(await data.openPdfAnnotations(pdf("a.pdf", "another book"), everything)).toEqual([]);
-  const revised = pdf("books/a.pdf", "a second edition");
+  await data.renameFolder("books", "library");
+  const revised = pdf("library/a.pdf", "a second edition");
   const standing = async (record: unknown) => ids([record])[0] === "one";
   expect(ids(await data.openPdfAnnotations(revised, standing))).toEqual(["one"]);
   // Another program moves it then.

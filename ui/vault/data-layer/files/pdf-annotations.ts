@@ -101,7 +101,9 @@ async function findByPlace(data: DataLayerInternals, path: string): Promise<Plai
 }
 
 async function followMoves(data: DataLayerInternals, moves: readonly FileMove[]): Promise<void> {
-  if (moves.some(({ from }) => isPdf(from))) await changePlaces(data, (path) => pathAfterMoves(path, moves));
+  const folders = new Set(data.index.listFolders());
+  const mayMovePdfs = moves.some(({ from, to }) => isPdf(from) || folders.has(to));
+  if (mayMovePdfs) await changePlaces(data, (path) => pathAfterMoves(path, moves));
 }
 
 /** What was marked in a deleted PDF is found by its content alone, should it come back. Another may take its place. */
