@@ -65,11 +65,12 @@ async function bringFilesOf(data: DataLayerInternals, meta: NoteMeta, from: stri
 /** Tells which folders were renamed or moved, from the files that changed: most of what was in one is now in another. */
 function findMovedFolders({ index }: DataLayerInternals, paths: Iterable<string>): PlannedMove[] {
   const folders = new Set(index.listFolders());
+  const boards = new Set(index.listBoardFiles().map(({ path }) => path));
   const come = new Set<string>();
   /** What is gone with its folder, by the outermost folder that is gone, without that. */
   const gone = new Map<string, string[]>();
   for (const path of paths) {
-    if (index.getFileKey(path) !== null || index.getAssetMeta(path)) come.add(path);
+    if (index.getFileKey(path) !== null || index.getAssetMeta(path) || boards.has(path)) come.add(path);
     else {
       let from = "";
       for (let parent = folderOf(path); parent !== "" && !folders.has(parent); parent = folderOf(parent)) from = parent;

@@ -2,6 +2,7 @@ import { afterEach, expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { applyFavouritesEdit } from "../../favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../../favourites/replica";
+import { createIndexChangeBatch } from "../../index/change-batch";
 import { noteText, openTestVault, type TestVault } from "../test-vault";
 
 const opened: TestVault[] = [];
@@ -113,6 +114,22 @@ it("keeps drawings with their scenes, wherever those are", async () => {
   expect(await text("Far.md")).toContain("drawingFile: Job/Far.excalidraw");
   await data.renameVaultFile("Job/Far.excalidraw", "Near.excalidraw");
   expect(await text("Far.md")).toContain("drawingFile: Job/Near.excalidraw");
+});
+
+it("shows a drawing whose scene lies in a folder that another program has renamed", async () => {
+  const { fs, data, text } = await openTestVault({
+    "Map.md": "---\nid: a\ntype: drawing\ntitle: Map\ndrawingFile: Scenes/map.excalidraw\n---\n",
+    "Scenes/map.excalidraw": "{}",
+  });
+  await fs.renameDir("Scenes", "Pictures");
+  const batch = createIndexChangeBatch();
+  const changes = new Map([
+    ["Scenes/map.excalidraw", "deleted"],
+    ["Pictures/map.excalidraw", "created"],
+  ] as const);
+  await data.index.reindexObservedChanges(fs, changes, batch);
+  data.index.commitIndexChanges(batch);
+  await expect.poll(() => text("Map.md")).toContain("drawingFile: Pictures/map.excalidraw");
 });
 
 it("lets a save that comes during a folder's move end up in the new folder", async () => {

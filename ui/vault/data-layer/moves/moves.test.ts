@@ -346,5 +346,9 @@ it("brings the files beside a note after it when one of many moves was held up b
     throw new Error("EBUSY");
   };
   expect(await data.moveFiles(["a", "b"], "Out")).toMatchObject([{ item: "a" }]);
-  expect((await paths()).filter((path) => !path.startsWith("."))).toEqual(["Out/A.blocks.json", "Out/A.md", "Out/B.md"]);
+  expect((await paths()).filter((path) => !path.startsWith("."))).toEqual([
+    "Out/A.blocks.json",
+    "Out/A.md",
+    "Out/B.md",
+  ]);
 });

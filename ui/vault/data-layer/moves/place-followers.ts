@@ -13,7 +13,8 @@ const ALWAYS = async ({ moves }: { readonly moves: readonly FileMove[] }) =>
 
 /** The notes of drawings name the files of their scenes, which may lie anywhere. */
 export function drawingFollower(data: DataLayerInternals): FileFollower<object> {
-  return ownFileFollower(data, "drawings", "drawing", ({ drawingFile }) => drawingFile, nameDrawing);
+  const follower = ownFileFollower(data, "drawings", "drawing", ({ drawingFile }) => drawingFile, nameDrawing);
+  return { ...follower, planAfter: follower.plan };
 }
 
 /** So do notes whose handwriting doesn't lie beside them. */
