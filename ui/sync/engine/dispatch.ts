@@ -1,5 +1,6 @@
 import { LONGEST_READ_BYTES, MAX_IN_FLIGHT, SHORT_BYTES } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
+import { isRefusedForGood } from "../records/outbox";
 import type { SealedContent } from "../safety/payload";
 import { giveName } from "./give-name";
 import { nextHandover } from "./handover";
@@ -20,9 +21,10 @@ const MAX_SEALED = 2 * MAX_IN_FLIGHT;
 
 /** What brings the next change of this device on its way. */
 export function nextOutgoing(engine: EngineInternals): Work | null {
-  const { manifest, worklist, incoming, resting, longFiles, outbox, olderCopy } = engine;
-  const isFull = manifest.outboxSize >= MAX_SEALED;
-  if (isFull && manifest.outboxSize - outbox.state().blocked >= MAX_SEALED) return null;
+  const { manifest, worklist, incoming, resting, longFiles, olderCopy } = engine;
+  const waiting = [...manifest.outbox()].filter((entry) => !isRefusedForGood(entry));
+  const isFull = waiting.length >= MAX_SEALED;
+  if (isFull && waiting.filter(({ blockedReason }) => !blockedReason).length >= MAX_SEALED) return null;
   const first = nextSecondPlace(engine) ?? nextHandover(engine);
   if (first) return first;
   const planner = new OutgoingPlanner(engine);

@@ -568,21 +568,27 @@ it("sends what somebody writes before the pictures that wait", async () => {
   await ours.stop();
 });
 
-it("names a film that no server takes without ever reading it", async () => {
-  const here = new MemoryVaultFs({ "Film.mp4": "film", "a.md": "a" });
+it("names films that no server takes without ever reading them, and sends everything else", async () => {
+  const server = new BenchServer();
+  const films = Array.from({ length: 130 }, (_, index) => `Films/${index}.mp4`);
+  const here = new MemoryVaultFs(Object.fromEntries(films.map((name) => [name, "film"])));
   const stat = here.stat.bind(here);
   vi.spyOn(here, "stat").mockImplementation(async (path) => {
     const found = await stat(path);
-    return found && path === "Film.mp4" ? { ...found, size: 3 * 2 ** 30 } : found;
+    return found && path.endsWith(".mp4") ? { ...found, size: 3 * 2 ** 30 } : found;
   });
   const read = vi.spyOn(here, "read");
-  const ours = await new BenchServer().connect("a", here);
-  const refused = [{ path: "Film.mp4", reason: "file-too-large" }];
-  await expect.poll(() => ours.progress()).toMatchObject({ blockedUploads: refused, pendingLocal: 0 });
+  const there = new MemoryVaultFs();
+  const [ours, theirs] = [await server.connect("a", here), await server.connect("b", there)];
+  const refused = () => ours.progress().blockedUploads.filter(({ reason }) => reason === "file-too-large");
+  await expect.poll(refused).toHaveLength(films.length);
+  here.put("a.md", "a");
+  ours.look(["a.md"]);
+  await expect.poll(() => there.texts()).toEqual({ "a.md": "a" });
   await ours.retryUploads();
-  await expect.poll(() => ours.progress()).toMatchObject({ blockedUploads: refused, pendingLocal: 0 });
-  expect(new Set(read.mock.calls.flat())).not.toContain("Film.mp4");
-  await ours.stop();
+  await expect.poll(refused).toHaveLength(films.length);
+  expect(read.mock.calls.flat().filter((path) => path.endsWith(".mp4"))).toEqual([]);
+  await Promise.all([ours.stop(), theirs.stop()]);
 });
 
 it("sends notes while a long video is read", async () => {

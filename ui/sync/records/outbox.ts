@@ -54,3 +54,8 @@ export interface OutgoingMove extends OutboxEntry {
 
 /** What waits to reach the server, sealed and ready. */
 export type FileOutboxEntry = OutgoingPut | OutgoingMove;
+
+/** Whether an entry only names a file that the server never takes as it is. Nothing sealed is kept of it. */
+export function isRefusedForGood({ blockedReason }: FileOutboxEntry): boolean {
+  return blockedReason !== undefined && blockedReason !== "storage-full";
+}

@@ -203,7 +203,7 @@ it("says what the server will never take, and asks a full account again after a 
   await wait(1);
   expect(paths()).toEqual(["b2"]);
   await outbox.unblock("file-too-large");
-  expect(manifest.outgoing("a")?.blockedReason).toBe("file-too-large");
+  expect(manifest.outgoing("a")).toBeUndefined();
 });
 
 it("uploads a video beside the notes, and once more when the server lost it", async () => {

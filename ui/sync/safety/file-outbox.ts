@@ -17,7 +17,7 @@ import {
   SHORT_BYTES,
 } from "../records/constants";
 import type { ManifestStore } from "../records/manifest";
-import type { FileOutboxEntry, OutboxBlockedReason, OutgoingPut } from "../records/outbox";
+import { type FileOutboxEntry, isRefusedForGood, type OutboxBlockedReason, type OutgoingPut } from "../records/outbox";
 import { BlobRefusedError } from "./blobs";
 import { EndpointDelivery, type SettleOutcome, WireCapacityError } from "./delivery";
 import type { SealedBytes } from "./payload";
@@ -199,7 +199,11 @@ export class FileOutbox {
     const blocked = [...this.options.manifest.outbox()].filter(
       ({ blockedReason }) => blockedReason !== undefined && (reason === undefined || blockedReason === reason),
     );
-    const free = blocked.map(({ blockedReason: _, ...entry }) => [entry.file, { ...entry, nextAttemptAt: 0 }] as const);
+    const free = blocked.map((refused) => {
+      const { blockedReason: _, ...entry } = refused;
+      // The file is sealed anew.
+      return [entry.file, isRefusedForGood(refused) ? null : { ...entry, nextAttemptAt: 0 }] as const;
+    });
     if (free.length > 0) await this.options.manifest.write({ outbox: new Map(free) });
     await this.drain();
   }

@@ -3,7 +3,7 @@ import { Slices } from "../../../shared/slices";
 import { IdBuckets } from "../../note/id-buckets";
 import { STATE_KEYS } from "../records/constants";
 import type { ManifestEntry, ManifestStore, ManifestSummary, ServerHead, SyncRecordsChange } from "../records/manifest";
-import type { FileOutboxEntry } from "../records/outbox";
+import { type FileOutboxEntry, isRefusedForGood } from "../records/outbox";
 import type { SyncStateStore } from "../records/state-store";
 import { JointChange } from "./joint-change";
 import { isDirty, isManifestEntry, isNewer, isOutboxEntry, isServerHead, lastHashOf } from "./manifest-entry";
@@ -238,7 +238,8 @@ export class StoredManifest implements ManifestStore {
     for (const [path, head] of heads) records.set(STATE_KEYS.head + path, head);
     for (const [file, entry] of outbox ?? []) {
       records.set(STATE_KEYS.outbox + file, entry ?? undefined);
-      if (entry?.kind !== "put" || (entry.deleted && !entry.trashed)) records.set(STATE_KEYS.sealed + file, undefined);
+      const hasContent = entry?.kind === "put" && (!entry.deleted || entry.trashed) && !isRefusedForGood(entry);
+      if (!hasContent) records.set(STATE_KEYS.sealed + file, undefined);
       // Numbers must not come twice, also when their entries are gone by the next start.
       if (entry) records.set(STATE_KEYS.nextSequence, this.lastSeq);
     }
