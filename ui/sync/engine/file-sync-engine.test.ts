@@ -319,7 +319,10 @@ it("lets a note be saved while the server takes its time to tell how a change ca
     await exchanged(ours);
   }
   const vault = new PlainVault(there);
-  const theirs = await server.connect("b", there, state, { vault });
+  const late: (() => void)[] = [];
+  const setTimer = (work: () => void, ms: number) =>
+    ms === ANSWER_TIMEOUT_MS ? late.push(work) : setTimeout(work, ms);
+  const theirs = await server.connect("b", there, state, { vault, setTimer });
   const take = theirs.handleServerMessage.bind(theirs);
   const held: (() => void)[] = [];
   vi.spyOn(theirs, "handleServerMessage").mockImplementation((frame) => {
@@ -330,9 +333,12 @@ it("lets a note be saved while the server takes its time to tell how a change ca
   const saved = vi.fn();
   void vault.inTurn(["a.md"], async () => saved());
   await expect.poll(() => saved.mock.calls.length).toBe(1);
+  // Asked again, it takes the first answer, however late that is.
+  late.at(-1)!();
+  await expect.poll(() => held.length).toBe(2);
   held[0]!();
   await expect.poll(() => there.texts()["a.md"]).toBe("one two three");
-  expect(held).toHaveLength(1);
+  expect(held).toHaveLength(2);
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 

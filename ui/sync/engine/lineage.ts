@@ -8,7 +8,6 @@ import type { Questions } from "./questions";
 
 /** Asks the server how revisions came about, and believes only what their authors sealed. */
 export class Lineages {
-  private asked = 0;
   private last: { readonly revId: string; readonly ancestors: Promise<readonly RevisionAncestor[]> } | null = null;
 
   constructor(
@@ -38,8 +37,8 @@ export class Lineages {
   ): Promise<readonly RevisionAncestor[]> {
     if (parentRevId === null) return [];
     const { vaultId, vaultKey } = this.options;
-    this.asked += 1;
-    const requestId = String(this.asked);
+    // The same each time: an answer that was late over a slow line is one to whoever asks again.
+    const requestId = `${revId} ${stopAtRevId}`;
     const answer = await this.questions.ask(
       { type: "file-revision-lineage-get", vaultId, requestId, path, headRevId: revId, stopAtRevId },
       (frame): frame is FileRevisionLineage => isFileRevisionLineage(frame) && frame.requestId === requestId,
