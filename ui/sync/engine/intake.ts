@@ -191,7 +191,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     if (result.kind === "retry") {
       engine.lookNow(result.look);
       item.looks += 1;
-      // What no look finds may be in the way for long: a folder, a link to nowhere, or what a shared folder has there.
+      // What no look finds may be in the way for long, such as a link, or what a shared folder has there.
       const isInTheWay = item.looks > MAX_LOOKS || result.look.some((at) => engine.isShared(at));
       if (!isInTheWay || resting.add(revId).failures < MAX_TRIES) return;
       const entry = manifest.get(opened.revision.meta.file);

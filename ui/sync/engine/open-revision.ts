@@ -27,10 +27,14 @@ export async function openRevision(engine: EngineInternals, item: WaitingRevisio
       item.opened = failureOf(error);
       if (item.opened) return;
       // A slow line may be busy with what this device sends.
-      if (!(error instanceof LineLostError)) options.onError(error);
+      const isLate = error instanceof LineLostError;
+      if (!isLate) options.onError(error);
       const { failures, ms } = resting.add(revId);
-      if (failures === MAX_FETCHES) item.opened = { kind: "unreachable" };
-      else await new Promise<void>((resolve) => engine.setTimer(resolve, ms));
+      if (failures >= MAX_FETCHES && !isLate) {
+        item.opened = { kind: "unreachable" };
+        return;
+      }
+      await new Promise<void>((resolve) => engine.setTimer(resolve, ms));
     }
   }
 }
