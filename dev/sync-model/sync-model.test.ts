@@ -869,3 +869,17 @@ it("keeps two notes that two devices give one name in a shared folder", async ()
   ]);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it("a note that its owner publishes again has the name that others gave it while it was private", async () => {
+  const { problem, log } = await play(shareSync, { devices: 3 }, [
+    [0, "create", 1450737426],
+    [0, "type", 582962741],
+    [0, "connect", 1750681340],
+    [0, "hide", 503436862],
+    [0, "rest", 485640427],
+    [1, "move", 857032394],
+    [2, "pause", 502571140],
+    [0, "show", 1241325236],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});

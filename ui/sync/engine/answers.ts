@@ -22,8 +22,6 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     if (isAccepted && report !== undefined && outgoing.settles) await removeSections(engine, report, outgoing.settles);
     await settleForgotten(engine, change.files);
     await engine.manifest.write({ ...change, outbox: new Map([[outgoing.file, null]]) });
-    // A note that was private until now may have the name that the others gave it.
-    if (engine.manifest.get(outgoing.file)?.staysAt != null) engine.worklist.renamable.add(outgoing.file);
     await releaseBases(engine, outgoing.file);
     return "keep";
   });

@@ -255,10 +255,14 @@ class Observation {
   }
 
   private found(entry: ManifestEntry, path: string, { contentHash, size, mtime, noteId, readAt }: Sight): void {
-    const { missing, now, resting } = this.engine;
+    const { missing, now, resting, worklist } = this.engine;
     missing.delete(entry.file);
-    // What kept it from leaving may be gone with that.
-    if (entry.contentHash !== contentHash) resting.delete(entry.file);
+    if (entry.contentHash !== contentHash) {
+      // What kept it from leaving may be gone with that.
+      resting.delete(entry.file);
+      // A note that was private until now may have the name that the others gave it.
+      if (entry.staysAt != null) worklist.renamable.add(entry.file);
+    }
     const isSame = entry.path === path && entry.contentHash === contentHash && entry.mtime === mtime;
     if (isSame && entry.lastSeenAt - mtime > COARSE_TIME_MS) return;
     // Somebody has given it the server's place after all.
