@@ -273,8 +273,11 @@ class Observation {
 
   private async lose(entry: ManifestEntry, path: string): Promise<void> {
     const { missing, now, lookLater, longFiles, resting } = this.engine;
+    const since = missing.get(entry.file);
     const isReplaced = this.sights.get(path) !== null;
-    if (!isReplaced && entry.serverRevId !== null && (await this.isBehindLink(path))) {
+    // At the second look, since that goes through the whole folder: most files are only moved or written anew.
+    const mayBeBehindLink = since !== undefined && !isReplaced && entry.serverRevId !== null;
+    if (mayBeBehindLink && (await this.isBehindLink(path))) {
       missing.delete(entry.file);
       if (!isDirty(entry)) return;
       // What was still to be sent can't be read any more. If it comes back, it counts as written then.
@@ -282,7 +285,6 @@ class Observation {
       else this.files.set(entry.file, { ...entry, contentHash: entry.baseHash, size: entry.baseSize, mtime: 0 });
       return;
     }
-    const since = missing.get(entry.file);
     const mayTurnUp = longFiles.mayBeReading(entry);
     if (since === undefined) missing.set(entry.file, now());
     if (since === undefined || mayTurnUp) lookLater([path], MOVE_WINDOW_MS);
