@@ -62,6 +62,7 @@ export function openTestWorkspace(fs: MemoryVaultFs, ports: TestWorkspacePorts):
       ...data,
     },
     ...{ device: new MemoryStateStore(), folderKey: "folder", publishWorkspace },
+    isUsedElsewhere: async () => false,
     createRunner: (options: SyncRunnerOptions) => new FileSyncRunner(options, window),
     holdInput: async () => ({ resume: async () => {} }),
   };

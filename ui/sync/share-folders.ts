@@ -9,24 +9,22 @@ import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../vault/startup/device-k
 import type { EstablishedWorkspace, VaultFolderChoice } from "../vault/startup/vault-folder";
 import type { SyncStatus } from "./records/sync-status";
 import { markSyncBindingDisconnected } from "./runner/binding-file";
-import { readSyncMeta, writeSyncMeta } from "./runner/sync-meta";
+import { writeSyncMeta } from "./runner/sync-meta";
 import type { SharesHere } from "./screens/share/invite-dialog";
 import { ShareGenerationKeyStore } from "./share/generation-keys";
 import { removeLocalCopyFiles } from "./share/local-copy";
 import { readSharedWorkspaceMetadata } from "./share/workspace-metadata";
-import { deviceRecords } from "./sync-entry";
+import { deviceRecords, listSyncedFolders } from "./sync-entry";
 import { getGlobalSyncHandle } from "./sync-handle";
 import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
 
 /** The folders of this device that hold what others share. */
 export const sharesHere: SharesHere = {
   async folders() {
-    const recent = (await getRecentVaults()?.listRecent()) ?? [];
     const found = new Map<string, string>();
-    for (const { identity } of recent) {
-      const meta = await readSyncMeta(deviceRecords.device, identity);
+    for (const [folder, shareSpaceId] of await listSyncedFolders()) {
       // The one that was open last, where a share has several.
-      if (meta && !found.has(meta.vaultId)) found.set(meta.vaultId, identity);
+      if (!found.has(shareSpaceId)) found.set(shareSpaceId, folder);
     }
     return found;
   },

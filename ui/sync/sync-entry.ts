@@ -4,6 +4,7 @@ import { type DeviceIdentity, getDeviceIdentity } from "../platform/device-ident
 import { DeviceStateStore } from "../platform/state-store";
 import { watchPageHide } from "../shell/kit/page-hide";
 import { liveDocs, pauseNoteSessionInput } from "../shell/note-session/note-sessions";
+import { getRecentVaults } from "../shell/vault-folder";
 import { activeVaultKey, windowVault } from "../shell/window-vault";
 import { requireVaultData, setActiveWorkspaceContext } from "../vault/data-layer/workspace-scope";
 import { chooseSecretStore } from "../vault/fs/device-secrets";
@@ -75,6 +76,17 @@ export async function publishFolderWorkspace(fs: IVaultFs): Promise<void> {
   );
 }
 
+/** The vaults and shares with which the folders of this device sync, by the folders' keys. The last one opened comes first. */
+export async function listSyncedFolders(): Promise<ReadonlyMap<string, string>> {
+  const recent = (await getRecentVaults()?.listRecent()) ?? [];
+  const found = new Map<string, string>();
+  for (const { identity } of recent) {
+    const meta = await readSyncMeta(device, identity);
+    if (meta) found.set(identity, meta.vaultId);
+  }
+  return found;
+}
+
 export async function openFolderController(): Promise<SyncController> {
   const storage = windowVault.storage.getVaultAdapters();
   if (!storage) throw new Error("No vault is open.");
@@ -95,6 +107,8 @@ export async function openFolderController(): Promise<SyncController> {
       device,
       folderKey,
       createRunner: (options) => new FileSyncRunner(options, runnerWindow(identity)),
+      isUsedElsewhere: async (vaultId) =>
+        [...(await listSyncedFolders())].some(([folder, used]) => folder !== folderKey && used === vaultId),
       publishWorkspace: setActiveWorkspaceContext,
       holdInput: () => quiesceForVaultSwitch(),
     },

@@ -54,7 +54,7 @@ class Runner implements SyncRunner {
 
 function open(
   files: Readonly<Record<string, string>> = {},
-  { user = "ada" as string | null, state = new MemorySyncStateStore() } = {},
+  { user = "ada" as string | null, state = new MemorySyncStateStore(), usedElsewhere = [] as readonly string[] } = {},
 ) {
   const fs = new MemoryVaultFs(files);
   const runners: Runner[] = [];
@@ -99,6 +99,7 @@ function open(
       runners.push(new Runner(options));
       return runners.at(-1)!;
     },
+    isUsedElsewhere: async (vaultId: string) => usedElsewhere.includes(vaultId),
     publishWorkspace: (context: unknown) => void contexts.push(context),
     holdInput: async () => {
       input.isHeld = true;
@@ -296,6 +297,14 @@ it("asks for the passphrase before a folder syncs that brought its binding along
   await flows.assertCanConnectVault("v1");
   await controller.bindAndStart("v1", "Personal");
   expect(runners[0]).toMatchObject({ isRunning: true, options: { localStateId: expect.not.stringMatching(/^here$/) } });
+});
+
+it("leaves the folder its key from which another one was copied that syncs no longer", async () => {
+  const { controller, secrets, binding: stored } = open({ [SYNC_BINDING_PATH]: binding() }, { usedElsewhere: ["v1"] });
+  secrets.set("vault-key:v1", new Uint8Array(32));
+  await controller.start();
+  await controller.disconnect();
+  expect([secrets.has("vault-key:v1"), await stored()]).toMatchObject([true, { active: false }]);
 });
 
 it("goes on with a folder that the device knows under another key than before", async () => {

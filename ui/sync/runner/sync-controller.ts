@@ -53,6 +53,8 @@ export interface SyncControllerDeps {
   /** The key under which this device knows the folder. */
   readonly folderKey: string;
   readonly createRunner: CreateSyncRunner;
+  /** Whether another folder of this device syncs with the vault, such as the one that this one was copied from. */
+  isUsedElsewhere(vaultId: string): Promise<boolean>;
   publishWorkspace(context: WorkspaceContext): void;
   /** Holds the keys that go to open notes, and writes what was typed. */
   holdInput(): Promise<{ resume(): Promise<void> }>;
@@ -199,7 +201,7 @@ export class SyncController implements SyncHandle {
 
   /** The folder goes on without sync. Its files stay, and so does its vault on the server. */
   async disconnect(): Promise<void> {
-    const { storage, secrets } = this.deps;
+    const { storage, secrets, isUsedElsewhere } = this.deps;
     const meta = await this.readMeta();
     await this.forgetRunner().catch((error: unknown) => console.warn("[sync] the runner could not be stopped", error));
     const vaultId = this.currentVaultId() ?? meta?.vaultId;
@@ -208,7 +210,8 @@ export class SyncController implements SyncHandle {
       storage.fs,
       meta && { vaultId: meta.vaultId, serverUrl: meta.serverUrl, createdAt: new Date().toISOString() },
     );
-    if (vaultId) await secrets.delete(VAULT_KEY_ENTRY + vaultId);
+    // Not everybody still knows the passphrase. Where nobody can tell, the key stays.
+    if (vaultId && !(await isUsedElsewhere(vaultId).catch(() => true))) await secrets.delete(VAULT_KEY_ENTRY + vaultId);
     await this.remember(null);
     await this.setWorkspace({ kind: "personal" });
     this.setStatus(AT_REST);
