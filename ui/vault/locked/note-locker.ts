@@ -91,9 +91,9 @@ export class NoteLocker {
     return status;
   }
 
-  /** A copy of a key, which the caller wipes after use. */
-  require(keyId: string | null = this.status().keyId): LockerKey {
-    if (keyId === null || this.keys.size === 0) throw new LockerNotUnlockedError();
+  /** A copy of a key, which the caller wipes after use. Without an id it is one that is open, if not the first. */
+  require(keyId = [...this.keys.keys()].sort()[0]): LockerKey {
+    if (keyId === undefined || this.keys.size === 0) throw new LockerNotUnlockedError();
     const key = this.keys.get(keyId);
     if (!key) throw new LockedNoteError("wrong-locker");
     return { keyId, key: key.slice() };

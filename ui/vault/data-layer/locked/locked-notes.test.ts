@@ -138,6 +138,26 @@ it("opens after a restart with the new password alone, and tells a damaged note 
   }
 });
 
+it("locks notes with the password that somebody knows, where two devices have each set one", async () => {
+  const lockers = await Promise.all(
+    ["one", "two"].map(async (password) => {
+      const { data, paths, text } = await open({});
+      await data.setupLocker(password);
+      const path = (await paths()).find((file) => file.startsWith(".quimbel/locker/"))!;
+      return { path, password, content: (await text(path))! };
+    }),
+  );
+  const { data } = await open({ ...FILES, ...Object.fromEntries(lockers.map(({ path, content }) => [path, content])) });
+  for (const [index, { password }] of lockers.entries()) {
+    await data.unlockLocker(password);
+    await data.lockNote(["d", "p"][index]!);
+    data.lockAllNotes();
+    await data.unlockLocker(password);
+    expect((await data.readLockedNote(["d", "p"][index]!)).content).toMatch(/Orchard|Text/);
+    data.lockAllNotes();
+  }
+});
+
 it("follows its pictures and links through renames and moves while it was locked", async () => {
   const { data } = await open(FILES);
   await data.setupLocker("pass");
