@@ -64,7 +64,10 @@ export async function compareVersions(
       if (text) return showText([{ text: text.slice(0, MAX_SHOWN), differs: false }], name);
       const { content } = version;
       const isSealed = content.availability === "available" && isLocked(decodeUtf8(content.bytes));
-      return isSealed ? hint("This version is locked.") : null;
+      if (!isSealed) return null;
+      // Others who share the file keep what they have of it.
+      const endsOther = !isShared && (index === 0 ? theirs : ours) !== null;
+      return hint(endsOther ? `This version is locked. ${LOCKED_ALONE}` : "This version is locked.");
     });
     return whole.some(Boolean) ? [heads, beside(whole)] : [heads];
   }
@@ -79,6 +82,7 @@ export async function compareVersions(
   ];
 }
 
+const LOCKED_ALONE = "If you keep only this one, the other is gone for good, also from History.";
 const LIMITED =
   "This preview is limited to keep the app responsive. Choose Reconcile later if you need to inspect more before deciding.";
 

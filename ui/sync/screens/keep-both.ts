@@ -6,7 +6,7 @@ import { patchNoteFile } from "../../note/text/note-file";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { parseNoteFile } from "../../vault/data-layer/notes/note-files";
 import { saveBeside } from "../../vault/fs/save-beside";
-import { parseLockedNoteFile } from "../../vault/locked/records/locked-note-file";
+import { isLockedNoteHeader } from "../../vault/locked/records/locked-note-file";
 import type { ConflictReview, ReviewedVersion } from "../records/conflict-review";
 import { syncedFileKind } from "../records/path-kinds";
 
@@ -21,9 +21,10 @@ export interface KeptCopy {
 
 /** Whether both versions can stand beside each other: files of their own can, and those that belong to a note can't. */
 export function canKeepBoth(path: string, { local, incoming }: ActiveReview): boolean {
-  if (!bytesOf(local) || !bytesOf(incoming) || isInFolder(path, VAULT_CONFIG_FOLDER)) return false;
+  const [ours, theirs] = [bytesOf(local), bytesOf(incoming)];
+  if (!ours || !theirs || isInFolder(path, VAULT_CONFIG_FOLDER)) return false;
   const kind = syncedFileKind(path);
-  if (kind === "note") return !parseLockedNoteFile(new TextDecoder().decode(bytesOf(incoming)!));
+  if (kind === "note") return !isLocked(ours) || !isLocked(theirs);
   return ["opaque", "text", "drawing", "ink"].includes(kind);
 }
 
@@ -31,9 +32,18 @@ export function canKeepBoth(path: string, { local, incoming }: ActiveReview): bo
 export async function saveOtherVersion(data: Files, path: string, review: ActiveReview): Promise<KeptCopy> {
   if (syncedFileKind(path) === "ink") return copyHandwriting(data, path, bytesOf(review.local)!);
   const filename = fileNameOf(path).replace(/(?=\.[^.]*$)|$/, " (other version)");
-  const bytes = bytesOf(review.incoming)!;
-  const content = syncedFileKind(path) === "note" ? asAnotherNote(bytes, "other version") : bytes;
-  return { name: fileNameOf(await saveBeside(data, path, filename, content)), resolution: "keep-local" };
+  const isNote = syncedFileKind(path) === "note";
+  const incoming = bytesOf(review.incoming)!;
+  const staysIncoming = isNote && isLocked(incoming);
+  const bytes = staysIncoming ? bytesOf(review.local)! : incoming;
+  const content = isNote ? asAnotherNote(bytes, "other version") : bytes;
+  const name = fileNameOf(await saveBeside(data, path, filename, content));
+  return { name, resolution: staysIncoming ? "keep-incoming" : "keep-local" };
+}
+
+/** What is sealed opens only as the note that it was sealed for. */
+function isLocked(note: Uint8Array): boolean {
+  return isLockedNoteHeader(parseNoteFile(note).frontmatter);
 }
 
 function bytesOf({ content }: ReviewedVersion): Uint8Array | null {
