@@ -16,6 +16,7 @@ import {
   type RetiredConflictReport,
 } from "../../history/safety-trash";
 import type { DataLayerInternals } from "../internals";
+import { tellsOfLockedNote } from "../locked/plaintext-copies";
 import type { HistoryOperations } from "../operations/history";
 import { DUPLICATE_TRASH_FOLDER } from "../vault-files";
 import { deleteTrashFile } from "./trash-names";
@@ -26,6 +27,7 @@ const RETENTION_MS = 30 * DAY_MS;
 const PURGE_DELAY_MS = 60_000;
 /** The source of copies that sync makes before it deletes a file. */
 const SYNC_DELETE = "sync-delete";
+const USER_DELETE = "user-delete";
 
 type SafetyOperations = Pick<
   HistoryOperations,
@@ -102,6 +104,8 @@ async function preserve(
     }
   }
   if (retention !== "safety-trash" || (run !== undefined && runs.get(path) === run)) return;
+  // One of two devices had locked the note, and somebody has chosen that version.
+  if (source !== USER_DELETE && text !== null && tellsOfLockedNote(data, text)) return;
   await putIntoTrash(path, source, keptAt, async (trashPath) =>
     data.fs.writeNew(trashPath, ...(await toHandOver(bytes))),
   );
@@ -134,7 +138,7 @@ async function putIntoTrash(
   keptAt: number,
   put: (trashPath: string) => Promise<void>,
 ): Promise<void> {
-  const cause = source === "user-delete" ? "deleted" : "replaced";
+  const cause = source === USER_DELETE ? "deleted" : "replaced";
   const kind = source === SYNC_DELETE ? ({ version: "legacy" } as const) : ({ version: "kept-v1", cause } as const);
   // Two copies of one file in one millisecond are two copies all the same.
   for (let timestamp = keptAt; ; timestamp += 1) {

@@ -48,10 +48,14 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
   // Two devices had changed it, and somebody has chosen since.
   const version = `\`\`\`base64\n${btoa(DIARY).replace(/.{76}/g, "$&\n")}\n\`\`\`\n`;
   const report = { path: "Diary.sync-conflict.md", bytes: new TextEncoder().encode(`# Conflicts\n\n${version}`) };
-  await data.preserveSyncPreimage({ ...report, source: "sync-merge", reason: "", retention: "safety-trash" });
+  const settle = () =>
+    data.preserveSyncPreimage({ ...report, source: "sync-merge", reason: "", retention: "safety-trash" });
+  await settle();
 
   await data.setupLocker("pass");
   expect(await data.lockNote("d")).toEqual({ copiesRemoved: true });
+  // Another device had changed the note before it heard of the lock.
+  await settle();
   expect(await filesWith(vault, [...SECRETS.slice(0, 3), "mood", "base64"])).toEqual([]);
   expect(data.getDerivedReadableMetaById("d")).toMatchObject({ title: "Diary", locked: true, private: true });
   expect(data.getDerivedReadableMetaById("d")?.tags).toBeUndefined();

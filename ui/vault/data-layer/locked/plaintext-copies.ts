@@ -134,6 +134,14 @@ async function holdsNote(data: DataLayerInternals, path: string, noteId: string)
   );
 }
 
+/** Whether a report of sync has a readable text of a note that is locked by now. */
+export function tellsOfLockedNote(data: DataLayerInternals, report: string): boolean {
+  return versionsInReport(report).some(
+    ({ frontmatter: { id, ...header } }) =>
+      typeof id === "string" && !isLockedNoteHeader(header) && data.index.getNoteMeta(id)?.locked === true,
+  );
+}
+
 /** The notes whose exact bytes stand in a report of sync about a conflict. */
 function versionsInReport(text: string): ParsedNote[] {
   return [...text.matchAll(/^```base64\n([^`]+)^```/gm)].flatMap(([, content]) => {
