@@ -4,7 +4,7 @@ import { buildElement } from "../../shell/kit/build-element";
 import { createButton, createField } from "../../shell/kit/controls";
 import { createModalShell, type ModalShellHandle } from "../../shell/kit/modal-shell";
 import type { AccountApiClient } from "../account/account-client";
-import { isAccountError } from "../account/account-error";
+import { AccountError, type AccountErrorName, isAccountError } from "../account/account-error";
 import type { AuthSession, AuthSessionStore } from "../records/auth-session";
 import { createDialogForm, createEmailInput, createPasswordField, type DialogForm } from "./dialog-form";
 import "./dialogs.css";
@@ -29,6 +29,14 @@ export interface AuthModalOptions {
   readonly onSuccess?: (session: AuthSession) => void;
   readonly onCancel?: () => void;
 }
+
+/** The server has failed, or never heard of the request. */
+const NOTHING_SENT: readonly AccountErrorName[] = [
+  "AccountRateLimitError",
+  "AccountTransportError",
+  "AccountServerError",
+  "AccountAnswerError",
+];
 
 /** How long one can read that the password is a new one. */
 const RESET_DONE_MS = 2000;
@@ -151,11 +159,9 @@ class AuthModal {
           banner.hidden = true;
           const address = readEmail(email, "Enter a valid email address.");
           await this.options.deps.client.requestReset(address).catch((error: unknown) => {
-            // All else looks as if it had worked: nobody learns who has an account. But a server that never heard of
-            // the request has nothing to hide.
-            if (isAccountError(error, "AccountRateLimitError") || isAccountError(error, "AccountTransportError")) {
-              throw error;
-            }
+            // All else looks as if it had worked: nobody learns who has an account. But whoever waits for an e-mail that
+            // nobody sends stays out.
+            if (error instanceof AccountError && NOTHING_SENT.includes(error.name)) throw error;
           });
           show(banner, "If an account exists, we’ve sent a reset email.");
         },
