@@ -4,7 +4,7 @@ import type { SyncStatus } from "./records/sync-status";
 import { createRuntimeLiveness, selectRuntimeTabSessionId } from "./runtime-identity";
 import { summarizeSyncStatus } from "./sync-diagnostics";
 import { recentSyncFailures, recordSyncFailure } from "./sync-measurements";
-import { publishSyncState, syncStatusProgress } from "./sync-status";
+import { publishSyncState, syncStatusProgress, syncStatusWord } from "./sync-status";
 import { showVaultGone } from "./vault-gone-notice";
 
 const part = (total: number, completed: number) => ({
@@ -33,6 +33,14 @@ it.each([
   ["an empty start", { kind: "initializing", startup: { phase: "", startedAt: 1, completed: 3, total: 0 } }, null],
 ] as const)("tells how far sync has come: %s", (_, status, progress) => {
   expect(syncStatusProgress(status)).toEqual(progress);
+});
+
+it.each([
+  ["signed-out", "disconnected"],
+  ["missing-key", "needs-passphrase"],
+  [undefined, "off"],
+])("tells a folder that waits for somebody from one that isn't to sync: %s", (reason, word) => {
+  expect(syncStatusWord({ kind: "idle", ...(reason !== undefined && { reason }) })).toBe(word);
 });
 
 it("tells the window a word and the whole status, and keeps that for latecomers", () => {

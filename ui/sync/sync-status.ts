@@ -33,7 +33,9 @@ export function syncStatusWord(status: SyncStatus): SyncStatusWord {
   if (isOutOfRoom(status)) return "attention";
   switch (status.kind) {
     case "idle":
-      return status.reason === "missing-key" ? "needs-passphrase" : "off";
+      if (status.reason === "missing-key") return "needs-passphrase";
+      // A new password signs all devices out, and nobody is at this one then.
+      return status.reason === "signed-out" ? "disconnected" : "off";
     case "initializing":
     case "scanning":
       return "connecting";
