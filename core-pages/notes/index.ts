@@ -82,18 +82,21 @@ class NotesPage {
     this.stopWatching();
     // A link may lead to a note that the index is only about to meet.
     const data = openVaultData();
+    const hideLocked = () => {
+      const isLocked = this.note && data?.getFile(this.note.noteId)?.locked;
+      if (isLocked && !data.getLockerStatus().isOpen) this.show();
+    };
     const stops = [
       data?.onVaultChange((event) => {
+        // Another device may just have locked it.
+        hideLocked();
         if (this.noteId && !this.note && !this.gate && data.getFile(this.noteId)) {
           this.show(this.waiting);
         }
         this.noteId = newKeysOf(event).get(this.noteId ?? "") ?? this.noteId;
         this.followKey();
       }),
-      data?.onLockerChange(({ isOpen }) => {
-        const isLocked = this.note && data.getFile(this.note.noteId)?.locked;
-        if (isLocked && !isOpen) this.show();
-      }),
+      data?.onLockerChange(hideLocked),
     ];
     this.stopWatching = () => {
       for (const stop of stops) stop?.();

@@ -49,6 +49,22 @@ it("shows the words of one computer in the open note of the other, while both ty
   await there.filter({ hasText: "Bye." }).waitFor();
 });
 
+it("closes a note that the other computer locks, and opens it for its password", async () => {
+  const { laptop, desk } = await startTwoComputers(FILES);
+  const [, there] = [await openPlan(laptop), await openPlan(desk)];
+  const { page } = laptop;
+  await page.getByRole("button", { name: "More" }).first().click();
+  await page.getByRole("menuitem", { name: "Lock note…" }).click();
+  for (const key of ["p", "Tab", "p", "Enter"]) await page.keyboard.press(key);
+  await page.getByRole("button", { name: "Lock note", exact: true }).click();
+  await desk.page.getByLabel("Locked-notes password").fill("p");
+  await desk.page.keyboard.press("Enter");
+  await there.click();
+  await desk.page.keyboard.press("Control+Home");
+  await desk.page.keyboard.type("Desk. ");
+  await page.locator(".cm-content").filter({ hasText: "Desk. First line" }).waitFor();
+});
+
 it("goes on after a power cut that took what the browser had only begun to store", async () => {
   const server = await Server.start();
   const computer = await startProfile(server, FILES);

@@ -6,6 +6,7 @@ import { patchNoteFile } from "../../../note/text/note-file";
 import type { SharedBodyAccess } from "../../../sync/records/synced-vault";
 import { fileKeyOf, pathOfFileKey } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
+import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
 import type { PresentText } from "../operations/texts";
 import { NOTE_COMPANION_SUFFIXES } from "../vault-files";
@@ -107,7 +108,8 @@ function accessTo(path: string, text: PresentText, onDisk: Uint8Array): SharedBo
     applyMergedBytes(merged) {
       bytes = merged;
       file = parseNoteFile(merged);
-      text.written(file.content, base);
+      // An editor has no use for sealed words. It closes, or reads them with the key.
+      if (!isLockedNoteHeader(file.frontmatter)) text.written(file.content, base);
     },
   };
 }
