@@ -80,7 +80,7 @@ class NotesPage {
   private openVault(): void {
     this.show(this.waiting);
     this.stopWatching();
-    // A link may lead to a note that the index is only about to meet.
+    // A link may lead to a note that the index is only about to meet, and another device may remove a note's lock.
     const data = openVaultData();
     const hideLocked = () => {
       const isLocked = this.note && data?.getFile(this.note.noteId)?.locked;
@@ -90,9 +90,8 @@ class NotesPage {
       data?.onVaultChange((event) => {
         // Another device may just have locked it.
         hideLocked();
-        if (this.noteId && !this.note && !this.gate && data.getFile(this.noteId)) {
-          this.show(this.waiting);
-        }
+        const awaited = this.noteId && !this.note ? data.getFile(this.noteId) : null;
+        if (awaited && !(this.gate && awaited.locked)) this.show(this.waiting);
         this.noteId = newKeysOf(event).get(this.noteId ?? "") ?? this.noteId;
         this.followKey();
       }),

@@ -63,6 +63,13 @@ it("closes a note that the other computer locks, and opens it for its password",
   await desk.page.keyboard.press("Control+Home");
   await desk.page.keyboard.type("Desk. ");
   await page.locator(".cm-content").filter({ hasText: "Desk. First line" }).waitFor();
+  // It needs no password any more once either has removed the lock.
+  await desk.page.getByRole("button", { name: "Lock now" }).click();
+  await desk.page.getByLabel("Locked-notes password").waitFor();
+  await page.getByRole("button", { name: "More" }).first().click();
+  await page.getByRole("menuitem", { name: "Remove lock…" }).click();
+  await page.getByRole("button", { name: "Remove lock", exact: true }).click();
+  await there.filter({ hasText: "Desk. First line" }).waitFor();
 });
 
 it("goes on after a power cut that took what the browser had only begun to store", async () => {
