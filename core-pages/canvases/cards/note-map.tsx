@@ -1,8 +1,9 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { messageOf } from "../../../shared/error-message";
 import type { OpenedMap } from "../../../ui/mindmap/host/open-map";
 import { MINDMAP_NODE, minimumSizeForType } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasProps } from "../../../ui/vault/canvas/records/types";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { useCanvasEditor } from "../board/editor-context";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasNodeData } from "../contracts/node-data";
@@ -28,8 +29,10 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
   const [hasKeys, setHasKeys] = useState(false);
   const newest = useRef({ data, read, write });
   newest.current = { data, read, write };
+  const isSealed = useSealed(editor.data, noteId);
 
   useEffect(() => {
+    if (isSealed) return undefined;
     const closing = new AbortController();
     let map: OpenedMap | null = null;
     const { data: vault, view } = editor;
@@ -89,8 +92,9 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
       map?.dispose();
       closing.abort();
     };
-  }, [editor, nodeId, noteId]);
+  }, [editor, nodeId, noteId, isSealed]);
 
+  if (isSealed) return <p className="canvas-map-problem">This note is locked. Open it to enter its password.</p>;
   if (problem) return <p className="canvas-map-problem">The map can't be shown: {problem}</p>;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the map inside it has the roles
@@ -105,6 +109,20 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
       onContextMenu={keepToItself}
     />
   );
+}
+
+/** Whether a note is locked and nobody has opened the locked notes: a map must not show it any longer then. */
+function useSealed(vault: VaultDataLayer, noteId: string): boolean {
+  const follow = useCallback(
+    (listener: () => void) => {
+      const stops = [vault.onLockerChange(listener), vault.onFileChange(noteId, listener)];
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
+    [vault, noteId],
+  );
+  return useSyncExternalStore(follow, () => vault.getFile(noteId)?.locked === true && !vault.getLockerStatus().isOpen);
 }
 
 function onViewChange(
