@@ -2,8 +2,8 @@ import { nextTurn } from "../../shared/fs/next-turn";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { getLockerBiometricUnlock } from "../../ui/shell/locked-notes/biometric-unlock";
-import { subscribeNoteLockNotices } from "../../ui/shell/locked-notes/lock-notices";
 import { mountLockedNoteView } from "../../ui/shell/locked-notes/locked-note-view";
+import { subscribeNoteLockNotices } from "../../ui/shell/note-session/lock-notices";
 import { offerVault } from "../../ui/shell/vault-page";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type {

@@ -68,32 +68,40 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
   await expect.poll(() => place.inputValue()).toBe("Windermerely");
 });
 
-it("takes a locked note's map off a canvas with its key", async () => {
+it("locks a note that a canvas and another note show, and takes it off both with its key", async () => {
   const target = { kind: "meta", id: "d" };
   const map = { id: "a", type: "mindmap", x: 0, y: 0, width: 600, height: 400, props: { target } };
   const { page } = await Application.start({
     files: {
       "Diary.md": "---\nid: d\ntitle: Diary\n---\n# Orchardlane\n",
+      "Index.md": "---\nid: i\ntitle: Index\n---\nSee\n\n![[Diary]]\n",
       "Board.md": "---\nid: b\ntype: canvas\ntitle: Board\n---\n",
       "Board.canvas.json": JSON.stringify({ version: 1, nodes: [map], edges: [] }),
     },
   });
   await pickVault(page);
-  await page.getByRole("treeitem", { name: "Diary" }).first().click();
-  await page.getByRole("button", { name: "More" }).first().click();
+  const file = (name: string) => page.getByRole("treeitem", { name }).first();
+  await file("Board").click();
+  const heading = page.locator(".canvas-board").getByRole("treeitem", { name: "Orchardlane" });
+  await heading.waitFor();
+  for (const name of ["Index", "Diary"]) {
+    await file(name).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Open again to the right" }).click();
+  }
+  const embed = page.locator(".cm-transclusion").filter({ hasText: "Orchardlane" });
+  await embed.waitFor();
+  await page.getByRole("button", { name: "More" }).last().click();
   await page.getByRole("menuitem", { name: "Lock note…" }).click();
   for (const key of ["p", "Tab", "p", "Enter"]) await page.keyboard.press(key);
   await page.getByRole("button", { name: "Lock note", exact: true }).click();
   await page.getByText("Note locked.").waitFor();
-  await page.getByRole("treeitem", { name: "Board" }).first().click();
-  const heading = page.locator(".canvas-board").getByRole("treeitem", { name: "Orchardlane" });
   await heading.waitFor();
+  await embed.waitFor();
   await page.keyboard.press("Control+k");
   await page.keyboard.type("Lock locked notes");
   await page.keyboard.press("Enter");
   await page.getByText("Locked notes are locked.").waitFor();
-  await heading.waitFor({ state: "detached" });
-  await page.getByText("This note is locked. Open it to enter its password.").waitFor();
+  for (const shown of [heading, embed]) await shown.waitFor({ state: "detached" });
 });
 
 /** Also in binary files, in both ways in which the browser stores texts. */

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { messageOf } from "../../../shared/error-message";
 import type { OpenedMap } from "../../../ui/mindmap/host/open-map";
+import { isNoteLockChanging, subscribeNoteLockNotices } from "../../../ui/shell/note-session/lock-notices";
 import { MINDMAP_NODE, minimumSizeForType } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasProps } from "../../../ui/vault/canvas/records/types";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
@@ -115,14 +116,21 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
 function useSealed(vault: VaultDataLayer, noteId: string): boolean {
   const follow = useCallback(
     (listener: () => void) => {
-      const stops = [vault.onLockerChange(listener), vault.onFileChange(noteId, listener)];
+      const stops = [
+        vault.onLockerChange(listener),
+        vault.onFileChange(noteId, listener),
+        subscribeNoteLockNotices(listener),
+      ];
       return () => {
         for (const stop of stops) stop();
       };
     },
     [vault, noteId],
   );
-  return useSyncExternalStore(follow, () => vault.getFile(noteId)?.locked === true && !vault.getLockerStatus().isOpen);
+  return useSyncExternalStore(
+    follow,
+    () => isNoteLockChanging(noteId) || (vault.getFile(noteId)?.locked === true && !vault.getLockerStatus().isOpen),
+  );
 }
 
 function onViewChange(

@@ -5,8 +5,8 @@ import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { showConfirmDialog } from "../kit/dialogs";
 import { keepTyping } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
+import { announceNoteLock } from "../note-session/lock-notices";
 import { getLockerBiometricUnlock, type LockerBiometricUnlock } from "./biometric-unlock";
-import { announceNoteLock } from "./lock-notices";
 import { askChangePassword, askNewPassword, askPassword } from "./password-dialogs";
 
 /** What the actions ask of the vault and the person. Tests answer in their place. */

@@ -2,6 +2,7 @@ import { fileNameOf } from "../../../../shared/fs/paths";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
 import { NoteSessionAcquisitionError } from "../../../shell/note-session/errors";
+import { subscribeNoteLockNotices } from "../../../shell/note-session/lock-notices";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { sidecarKindOf } from "../../../vault/fs/classification";
 import { findBoardFile } from "../../kit/interactions/follow-links";
@@ -40,6 +41,7 @@ export class TransclusionCard {
   private loading = new AbortController();
   /** The file that is shown. */
   private shown: string | null = null;
+  private isLocked = false;
   private endContent = () => {};
   private stopWatching = () => {};
 
@@ -69,7 +71,18 @@ export class TransclusionCard {
     } else if (depth >= MAX_TRANSCLUSION_DEPTH) this.showLink();
     else {
       void this.load();
-      this.stopWatching = whenVaultChanges(() => this.followVault());
+      const stops = [
+        whenVaultChanges(() => this.followVault()),
+        // A note that an embed has open can't be locked.
+        subscribeNoteLockNotices(({ noteId, phase }) => {
+          if (noteId !== this.shown) return;
+          if (phase === "changing") this.clear();
+          else void this.load();
+        }),
+      ];
+      this.stopWatching = () => {
+        for (const stop of stops) stop();
+      };
     }
   }
 
@@ -106,6 +119,7 @@ export class TransclusionCard {
     body.replaceChildren(buildElement("span", { class: "cm-transclusion-loading", text: "Loading…" }));
     const noteId = this.findTarget();
     this.shown = noteId;
+    this.isLocked = isLockedNote(noteId);
     const around = hostNoteId ? [...ancestors.filter((id) => id !== hostNoteId), hostNoteId] : ancestors;
     try {
       if (!noteId && (await this.showDrawingFile(signal))) return;
@@ -189,7 +203,11 @@ export class TransclusionCard {
   /** A title may lead to another note by now, or to one at last. */
   private followVault(): void {
     const target = this.findTarget();
-    if (target === this.shown) return;
+    if (target === this.shown) {
+      // Another device may have locked it.
+      if (isLockedNote(target) !== this.isLocked) void this.load();
+      return;
+    }
     // A file gets its id with the first words that are typed into it, and must not be drawn anew for that.
     const isSame = this.shown !== null && findNoteMeta(openLinkData(), this.shown)?.id === target;
     if (isSame) this.shown = target;
@@ -258,6 +276,10 @@ export class TransclusionCard {
     const detail = { target: title, raw: title, sourceNoteId: hostNoteId, ...(noteId && { noteId }) };
     tell(this.host.element, "wikilinkClick", hostNoteId ? detail : title);
   }
+}
+
+function isLockedNote(noteId: string | null): boolean {
+  return noteId !== null && findNoteMeta(openLinkData(), noteId)?.locked === true;
 }
 
 async function openPart(

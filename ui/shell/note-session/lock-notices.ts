@@ -4,6 +4,7 @@ export interface NoteLockNotice {
   readonly phase: "changing" | "changed";
 }
 
+const changing = new Set<string>();
 const listeners = new Set<(notice: NoteLockNotice) => void>();
 
 export function subscribeNoteLockNotices(listener: (notice: NoteLockNotice) => void): () => void {
@@ -11,6 +12,13 @@ export function subscribeNoteLockNotices(listener: (notice: NoteLockNotice) => v
   return () => listeners.delete(listener);
 }
 
+/** Whether nobody may have the note open just now. */
+export function isNoteLockChanging(noteId: string): boolean {
+  return changing.has(noteId);
+}
+
 export function announceNoteLock(notice: NoteLockNotice): void {
+  if (notice.phase === "changing") changing.add(notice.noteId);
+  else changing.delete(notice.noteId);
   for (const listener of [...listeners]) listener(notice);
 }
