@@ -1,5 +1,5 @@
 import { canonicalDocument } from "../../../shared/json/canonical-json";
-import { isPlainObject, jsonEqual, sortMembers } from "../../../shared/json/values";
+import { isPlainObject, jsonEqual, type PlainObject, sortMembers } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { arrayItemIdentity, identityMapOf, mergeIdentityOrder } from "../../search/records/identity-order";
@@ -81,9 +81,16 @@ export function mergeJsonDocument(request: MergeRequest): MergeOutcome {
   const values = texts.map((text, index) => (index === 0 && text === "" ? {} : readJson(text!)));
   if (values.includes(undefined)) return failed("invalid json prevents structured merge");
   if (!values.every(isPlainObject)) return failed("json merge supports object roots only");
-  const [before, left, right] = values;
+  const [before, ...sides] = values;
+  const [left, right] = [withLaterTime(sides[0]!, sides[1]!), withLaterTime(sides[1]!, sides[0]!)];
   const merged = mergeJsonValues(isBaseUnknown ? commonJson(left, right) : before, left, right);
   return merged.kind === "conflict" ? failed(merged.reason) : { kind: "clean", bytes: encodeJson(merged.value) };
+}
+
+/** Some documents say when they were last changed. Two such times are nothing that anybody could choose between. */
+function withLaterTime(side: PlainObject, other: PlainObject): PlainObject {
+  const [own, later] = [ownValue(side, "updatedAt"), ownValue(other, "updatedAt")];
+  return typeof own === "string" && typeof later === "string" && later > own ? { ...side, updatedAt: later } : side;
 }
 
 /** Undefined for a text that is no JSON. */

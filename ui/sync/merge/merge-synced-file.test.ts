@@ -170,6 +170,9 @@ const done = (...records: readonly (readonly [id: string, day: number])[]) =>
     version: 1,
   });
 
+const marks = (updatedAt: string, ...ids: readonly string[]) =>
+  JSON.stringify({ annotations: ids.map((id) => ({ id })), pdfPath: "a.pdf", updatedAt });
+
 it.each<[string, string, string, string, string, unknown]>([
   [
     "settings by members",
@@ -194,6 +197,14 @@ it.each<[string, string, string, string, string, unknown]>([
     '{"a":{}}',
     '{"b":{}}',
     '{\n  "a": {},\n  "b": {}\n}\n',
+  ],
+  [
+    "what was marked in a PDF on two devices",
+    ".quimbel/pdf-annotations/a.json",
+    marks("1", "a", "b"),
+    marks("2", "a", "b", "c"),
+    marks("3", "b", "d"),
+    `${JSON.stringify(JSON.parse(marks("3", "b", "c", "d")), null, 2)}\n`,
   ],
   [
     "elements with an id",
