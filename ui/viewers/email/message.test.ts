@@ -39,7 +39,7 @@ it("reads a message with a picture and a file", async () => {
     ],
     date: "2024-03-05T08:00:00.000Z",
     messageId: "a@b",
-    attachments: [{ filename: "attachment-1", contentId: "pic", inline: true, size: 3 }],
+    attachments: [{ filename: "attachment-1.png", contentId: "pic", inline: true, size: 3 }],
   });
   expect(message.html).toContain("café");
   expect(message.attachments[0]?.content).toEqual(Uint8Array.of(0, 1, 2));
@@ -63,10 +63,11 @@ it("cleans whatever a reader gives", () => {
     date: "soon",
     messageId: "<>",
     html: "  ",
-    attachments: [{ mimeType: "Text/Plain" }],
+    attachments: [{ mimeType: "Text/Plain" }, { filename: "logo", mimeType: "image/jpeg" }, { filename: "Makefile" }],
   });
   expect(message).toMatchObject({ date: null, messageId: null, html: null, from: { name: "" } });
   expect([message.subject.length, message.to.length]).toEqual([512, 250]);
+  expect(message.attachments.map(({ filename }) => filename)).toEqual(["attachment-1.txt", "logo.jpg", "Makefile"]);
   expect(message.attachments[0]).toMatchObject({ mimeType: "text/plain", size: 0, unavailable: "unsupported" });
   expect(formatEmailAddress({ name: "Ann", address: "a@b" })).toBe("Ann <a@b>");
 });

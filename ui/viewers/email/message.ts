@@ -1,3 +1,6 @@
+import { BUILT_IN_ASSET_VIEWERS } from "../../../shared/asset-viewer-registry/built-in";
+import { assetExtension } from "../../../shared/asset-viewer-registry/extensions";
+
 export type EmailFormat = "eml" | "msg";
 
 /** Never both empty. The name is empty where it only repeats the address. */
@@ -171,15 +174,24 @@ function toDate(value: unknown): string | null {
 
 function toAttachment(raw: RawAttachment, index: number): EmailAttachment {
   const content = toByteArray(raw.content);
+  const mimeType = cleanEmailText(raw.mimeType, MAX_MIME_TYPE).toLowerCase() || "application/octet-stream";
+  const name = safeAttachmentName(raw.filename, "");
+  const lacksEnding = name === "" || (mimeType.startsWith("image/") && assetExtension(name) === "");
   return {
-    filename: safeAttachmentName(raw.filename, `attachment-${index + 1}`),
-    mimeType: cleanEmailText(raw.mimeType, MAX_MIME_TYPE).toLowerCase() || "application/octet-stream",
+    filename: (name || `attachment-${index + 1}`) + (lacksEnding ? endingOf(mimeType) : ""),
+    mimeType,
     contentId: cleanId(raw.contentId),
     inline: raw.inline === true,
     size: content?.length ?? 0,
     content,
     ...(!content && { unavailable: raw.unavailable ?? "unsupported" }),
   };
+}
+
+/** Pictures within a message often have no name. A saved file is known by its ending alone, and no note would show it. */
+function endingOf(mimeType: string): string {
+  const known = BUILT_IN_ASSET_VIEWERS.flatMap(({ types }) => types).find((type) => type.mimeTypes.includes(mimeType));
+  return known ? `.${known.extension}` : "";
 }
 
 /** The name without a path, signs that file systems or links refuse, and dots that would hide the file. */
