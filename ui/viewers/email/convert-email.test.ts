@@ -33,14 +33,15 @@ function testVault(files: Readonly<Record<string, Uint8Array>> = {}, trash: read
     restoreTrashEntry: vi.fn(async ({ id }: { id: string }) => notes.add(id)),
   };
   const toasts: string[] = [];
-  const convert = (path = "Mail/a.eml") =>
+  const confirm = vi.fn(async () => false);
+  const convert = (path = "Mail/a.eml", skipped: EmailNotePlan["skipped"] = []) =>
     convertEmailFileToNote(path, {
       vault: vault as unknown as EmailConversionVault,
-      readPlan: async () => plan,
-      confirm: async () => false,
+      readPlan: async () => ({ ...plan, skipped }),
+      confirm,
       toast: ({ message }) => toasts.push(message),
     });
-  return { vault, stored, toasts, convert };
+  return { vault, stored, toasts, confirm, convert };
 }
 
 it("makes one note of a message that is converted twice at once", async () => {
@@ -49,6 +50,13 @@ it("makes one note of a message that is converted twice at once", async () => {
   expect(results.map(({ status }) => status)).toEqual(["created", "existing"]);
   expect(vault.create).toHaveBeenCalledExactlyOnceWith("email", plan.fields, "x", "Mail", "email-import");
   expect(vault.deleteVaultFile).not.toHaveBeenCalled();
+});
+
+it("says that attachments aren't saved before their message may go to the trash", async () => {
+  const { confirm, convert } = testVault();
+  await convert("a.eml", [{ filename: "Budget.xlsm", reason: "blocked-type" }]);
+  const message = "“Plan” was created. 1 attachment was not saved. Keep a.eml, or move it to Trash?";
+  expect(confirm).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ message }));
 });
 
 it("brings the note of a message back from the trash, with the words that were written into it", async () => {

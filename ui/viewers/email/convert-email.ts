@@ -64,8 +64,9 @@ export async function convertEmailFileToNote(
   } else if (status === "restored") {
     toast({ message: "This email had been converted before. Its note is back from the trash." });
   } else {
-    await offerTrash(path, plan.title, options);
-    toast({ message: outcome(plan.skipped.length) });
+    const unsaved = describeUnsaved(plan.skipped.length);
+    await offerTrash(path, `“${plan.title}” was created.${unsaved}`, options);
+    toast({ message: unsaved ? `Email converted.${unsaved}` : "Email converted to a note." });
   }
   openNote?.(noteId);
   return { status, noteId };
@@ -91,12 +92,12 @@ async function saveAttachment(vault: EmailConversionVault, { path, bytes }: Plan
   if (!sameBytes(await vault.readFile(path), bytes)) throw new Error(`An attachment already exists at ${path}.`);
 }
 
-async function offerTrash(path: string, title: string, options: EmailConversionOptions): Promise<void> {
+async function offerTrash(path: string, outcome: string, options: EmailConversionOptions): Promise<void> {
   const { vault, confirm = showConfirmDialog, toast = showToast } = options;
   const name = fileNameOf(path);
   const confirmed = await confirm({
     heading: "Email converted to a note",
-    message: `“${title}” was created. Keep ${name}, or move it to Trash?`,
+    message: `${outcome} Keep ${name}, or move it to Trash?`,
     confirmText: "Move to Trash",
     cancelText: "Keep file",
     danger: true,
@@ -109,7 +110,7 @@ async function offerTrash(path: string, title: string, options: EmailConversionO
   }
 }
 
-function outcome(skipped: number): string {
-  if (skipped === 0) return "Email converted to a note.";
-  return `Email converted. ${skipped} attachment${skipped === 1 ? " was" : "s were"} not saved.`;
+/** The message has the only copy of these: whoever may throw it away has to know. */
+function describeUnsaved(count: number): string {
+  return count === 0 ? "" : ` ${count} attachment${count === 1 ? " was" : "s were"} not saved.`;
 }
