@@ -31,10 +31,11 @@ it("plans the note with its header, its text and its files", async () => {
       from: { name: "Ann", address: "ann@example.com" },
       to: [{ address: "bob@example.com" }, { name: "Cem", address: "cem@example.com" }],
       date: "2024-03-05T08:00:00Z",
-      html: '<p>See <img src="cid:PIC%201"></p>',
+      html: '<p>See <img src="cid:PIC%201"> <a href="cid:offer">our offer</a></p>',
       attachments: [
         file("image.png", "<pic 1>"),
         file("Image.png"),
+        file("Offer.pdf", "<offer>"),
         file("run.EXE"),
         file("large.zip", "", 26 * 1024 * 1024),
         { filename: "Forwarded", unavailable: "embedded-message" },
@@ -43,7 +44,11 @@ it("plans the note with its header, its text and its files", async () => {
     (date) => date.toISOString().slice(0, 10),
   );
   const folder = `attachments/email/${plan.noteId}`;
-  expect(plan.attachments.map(({ path }) => path)).toEqual([`${folder}/image.png`, `${folder}/Image (2).png`]);
+  expect(plan.attachments.map(({ path }) => path)).toEqual([
+    `${folder}/image.png`,
+    `${folder}/Image (2).png`,
+    `${folder}/Offer.pdf`,
+  ]);
   expect(Object.keys(plan.fields)).toEqual([
     "id",
     "title",
@@ -61,11 +66,12 @@ it("plans the note with its header, its text and its files", async () => {
       "",
       "---",
       "",
-      `See ![[${folder}/image.png]]`,
+      `See ![[${folder}/image.png]] our offer`,
       "",
       "## Attachments",
       "",
       `- [[${folder}/Image (2).png]]`,
+      `- [[${folder}/Offer.pdf]]`,
       "- run.EXE — not saved (blocked file type)",
       "- large.zip — not saved (too large to save)",
       "- Forwarded — not saved (attached email messages are not saved yet)",

@@ -1,3 +1,4 @@
+import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { numberedNames } from "../../vault/fs/save-beside";
 import { normalizeContentId, referencedContentIds } from "./content-ids";
@@ -109,8 +110,10 @@ function planAttachments({ html, attachments }: EmailMessage, folder: string) {
     const path = `${folder}/${uniqueName(filename, names)}`;
     planned.push({ path, bytes: content, mimeType });
     const id = normalizeContentId(contentId ?? "");
-    if (id && referenced.has(id)) shown.set(id, path);
-    else listed.push(path);
+    const isReferenced = id !== "" && referenced.has(id);
+    if (isReferenced) shown.set(id, path);
+    // The body may only have linked to it, and such a link says nothing outside the message.
+    if (!isReferenced || assetOpenRoute(path) !== "image") listed.push(path);
   }
   return { planned, skipped, shown, listed };
 }
