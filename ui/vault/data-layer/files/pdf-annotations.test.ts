@@ -39,6 +39,18 @@ it("finds the marks of a PDF that was moved, also by another program, and those 
   expect(ids(await data.readPdfAnnotations(pdf("books/a.pdf")))).toEqual(["one", "left out"]);
 });
 
+it("finds the marks again whose pages an edition between had left out, but none that were deleted there", async () => {
+  const data = await open();
+  for (const id of ["one", "two", "three"]) await data.changePdfAnnotations(pdf("a.pdf"), mark(id));
+  const draft = pdf("a.pdf", "a draft without the last chapter");
+  const isInDraft = async (record: unknown) => ids([record])[0] !== "three";
+  expect(ids(await data.openPdfAnnotations(draft, isInDraft))).toEqual(["one", "two"]);
+  await data.changePdfAnnotations(draft, { remove: { id: "one" } });
+  await data.changePdfAnnotations(draft, mark("four"));
+  const whole = pdf("a.pdf", "all chapters, and another date");
+  expect(ids(await data.openPdfAnnotations(whole, async () => true)).sort()).toEqual(["four", "three", "two"]);
+});
+
 it("gives no other PDF what was marked in a deleted one, and gives it back with the same content", async () => {
   const data = await open();
   const everything = async () => true;

@@ -1,5 +1,5 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
-import { isPlainObject, type PlainObject } from "../../../../shared/json/values";
+import { compareText, isPlainObject, type PlainObject } from "../../../../shared/json/values";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
@@ -47,7 +47,7 @@ async function openAnnotations(
   const own = await readDocument(data, documentPath(pdf));
   const isKnown = Array.isArray(own.annotations);
   if (isKnown && (own.pdfPath === pdf.path || (await hasFile(data, own.pdfPath)))) return annotationsOf(own);
-  const former = isKnown ? own : ((await findByPlace(data, pdf.path)) ?? {});
+  const former = isKnown ? own : await findByPlace(data, pdf.path);
   const standing: unknown[] = [];
   for (const record of annotationsOf(former)) if (isKnown || (await stillStands(record))) standing.push(record);
   if (standing.length === 0) return [];
@@ -69,15 +69,16 @@ async function hasFile({ fs }: DataLayerInternals, path: unknown): Promise<boole
   return typeof path === "string" && (await fs.stat(path).catch(() => null)) !== null;
 }
 
-function changeAnnotations(
+async function changeAnnotations(
   data: DataLayerInternals,
   pdf: PdfIdentity,
   change: PdfAnnotationChange,
 ): Promise<readonly unknown[]> {
   data.workspace.policy.assertCanMutate(pdf.path, "sidecar");
+  if ("remove" in change) await removeFromFormerEditions(data, pdf, change.remove.id);
   return updateDocument(data, documentPath(pdf), (document) => {
     const before = annotationsOf(document);
-    const others = before.filter((record) => !isPlainObject(record) || record.id !== idOf(change));
+    const others = withoutId(before, "add" in change ? change.add.id : change.remove.id);
     if ("remove" in change && others.length === before.length) return { changed: false, value: before };
     const annotations = "add" in change ? [...others, change.add] : others;
     Object.assign(document, { pdfPath: pdf.path, updatedAt: new Date(data.now()).toISOString(), annotations });
@@ -85,19 +86,41 @@ function changeAnnotations(
   });
 }
 
-function idOf(change: PdfAnnotationChange): string {
-  return "add" in change ? change.add.id : change.remove.id;
+/** Another edition would bring it back from there. */
+async function removeFromFormerEditions(data: DataLayerInternals, pdf: PdfIdentity, id: string): Promise<void> {
+  for (const { path, content } of await listDocuments(data)) {
+    if (content.pdfPath !== pdf.path || path === documentPath(pdf)) continue;
+    await updateDocument(data, path, (document) => {
+      const before = annotationsOf(document);
+      const annotations = withoutId(before, id);
+      const changed = annotations.length < before.length;
+      if (changed) Object.assign(document, { annotations });
+      return { changed, value: null };
+    });
+  }
+}
+
+function withoutId(records: readonly unknown[], id: unknown): readonly unknown[] {
+  return records.filter((record) => !isPlainObject(record) || record.id !== id);
 }
 
 function annotationsOf({ annotations }: PlainObject): readonly unknown[] {
   return Array.isArray(annotations) ? annotations : [];
 }
 
-/** The document that was last written for a PDF at this path. */
-async function findByPlace(data: DataLayerInternals, path: string): Promise<PlainObject | null> {
-  const found = (await listDocuments(data)).map(({ content }) => content).filter(({ pdfPath }) => pdfPath === path);
+/**
+ * The document that was last written for a PDF at this path, with what was marked in any edition of it: the last one may
+ * have lacked pages that are there again.
+ */
+async function findByPlace(data: DataLayerInternals, path: string): Promise<PlainObject> {
   const dateOf = ({ updatedAt }: PlainObject) => (typeof updatedAt === "string" ? updatedAt : "");
-  return found.reduce<PlainObject | null>((a, b) => (a && dateOf(a) >= dateOf(b) ? a : b), null);
+  const editions = (await listDocuments(data))
+    .map(({ content }) => content)
+    .filter(({ pdfPath }) => pdfPath === path)
+    .sort((a, b) => compareText(dateOf(a), dateOf(b)));
+  const keyOf = (record: unknown) => (isPlainObject(record) ? record.id : null) ?? record;
+  const annotations = new Map(editions.flatMap(annotationsOf).map((record) => [keyOf(record), record]));
+  return { ...editions.at(-1), annotations: [...annotations.values()] };
 }
 
 async function followMoves(data: DataLayerInternals, moves: readonly FileMove[]): Promise<void> {
