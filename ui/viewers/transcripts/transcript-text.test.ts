@@ -25,8 +25,9 @@ it.each([
 it.each([
   [
     "times on lines of their own",
-    "stray\n0:00\nHello\nlost\r\n0:04\n\nworld",
+    "stray\n0:00\nAnn\nHello\r\n0:04\n\nworld",
     [
+      [0, "Ann"],
       [0, "Hello"],
       [4, "world"],
     ],

@@ -44,7 +44,10 @@ const PANEL_LINE = new RegExp(
 );
 const TIMED_LINE = new RegExp(String.raw`^${TIMESTAMP}\s+(.+)$`);
 
-/** Reads a transcript that somebody copied: each line with its time, or the times on lines of their own. */
+/**
+ * Reads a transcript that somebody copied: each line with its time, or the times on lines of their own. What follows
+ * without a time, such as the words below a speaker's name, belongs to the time before it.
+ */
 export function parsePastedTranscript(text: string): TranscriptSegment[] {
   const segments: TranscriptSegment[] = [];
   let pending: number | null = null;
@@ -53,8 +56,9 @@ export function parsePastedTranscript(text: string): TranscriptSegment[] {
     if (line === "") continue;
     const timed = readPanelLine(line) ?? readTimedLine(line);
     const alone = timed ? null : parseTranscriptTimestamp(line);
+    const start = pending ?? segments.at(-1)?.start;
     if (timed) segments.push(timed);
-    else if (alone === null && pending !== null) segments.push({ start: pending, text: line });
+    else if (alone === null && start !== undefined) segments.push({ start, text: line });
     pending = alone;
   }
   return segments;
