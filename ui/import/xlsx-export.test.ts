@@ -31,8 +31,8 @@ it("writes typed cells, and no text as a formula", async () => {
   );
   expect(cells).toEqual([
     ...["A2 3 =1+1 &amp; &lt;b&gt;", "B2 0 2.5", "C2 0 1", "D2 2 45356"],
-    ...["A3 3 ", "B3 0 n/a", "C3 0 ", "D3 2 "],
-    ...["A4 3 ", "B4 0 ", "C4 0 0", "D4 2 "],
+    ...["A3 3 ", "B3 0 n/a", "C3 0 ", "D3 3 March 5"],
+    ...["A4 3 ", "B4 0 ", "C4 0 0", "D4 3 2024-02-30"],
   ]);
   expect([...sheet.matchAll(/ width="(\d+)"/g)].map(([, width]) => width)).toEqual(["80", "8", "20", "20"]);
   expect(sheet).toContain('<autoFilter ref="A1:D4"/>');

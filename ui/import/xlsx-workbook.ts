@@ -103,7 +103,10 @@ const filterRange = ({ columns, rows }: TabularExportSnapshot) =>
 function cellXml(place: string, value: TabularCell, { valueType }: TabularExportColumn): string {
   if (valueType === "date") {
     const day = serialDay(value);
-    return day === null ? `<c r="${place}" s="${STYLE.date}"/>` : `<c r="${place}" s="${STYLE.date}"><v>${day}</v></c>`;
+    if (day !== null) return `<c r="${place}" s="${STYLE.date}"><v>${day}</v></c>`;
+    return typeof value === "string" && value !== ""
+      ? textCell(place, value, STYLE.text)
+      : `<c r="${place}" s="${STYLE.date}"/>`;
   }
   const style = valueType === "text" ? STYLE.text : 0;
   if (typeof value === "string") return textCell(place, value, style);

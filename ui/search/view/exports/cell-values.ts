@@ -1,3 +1,4 @@
+import { dateOfDayKey } from "../../../../shared/day-keys";
 import { imageValuePath } from "../../../editor/properties/reference-candidates";
 import type { TabularCell, TabularListOption, TabularValueType } from "../../../import/tabular-export";
 import type { PropertyDefinition, PropertyDefinitions } from "../../../note/properties/definition";
@@ -39,7 +40,7 @@ export function exportCellValue(row: ViewRow, column: SearchColumnDef, defs: Pro
   }
   const value = readRowValue(row, key);
   if (source === "builtin") {
-    if (["due", "start", "end", "date", "created", "updated"].includes(key)) return displayText(value).slice(0, 10);
+    if (["due", "start", "end", "date", "created", "updated"].includes(key)) return dayText(value);
     if (key === "habitQuantity") return numeric(value);
     if (key === "fileModified") return typeof value === "number" ? value : null;
     if (key === "icon") return row.type;
@@ -55,10 +56,17 @@ export function exportCellValue(row: ViewRow, column: SearchColumnDef, defs: Pro
     case "number":
       return numeric(value);
     case "date":
-      return displayText(value).slice(0, 10);
+      return dayText(value);
     default:
       return plainText(value);
   }
+}
+
+/** The day of a date. People also write words there, which stay whole. */
+function dayText(value: unknown): string {
+  const text = displayText(value);
+  const day = text.slice(0, 10);
+  return dateOfDayKey(day) ? day : text;
 }
 
 function numeric(value: unknown): TabularCell {
