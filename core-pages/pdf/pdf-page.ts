@@ -209,6 +209,8 @@ export class PdfPage implements PageInstance {
     this.ctx.setContext({ docId: null });
     this.say("Loading PDF...", "busy");
     let pdf: OpenedPdf | null = null;
+    /** What is wrong with a PDF that can be read all the same. */
+    let problem = "";
     const worker = new PdfWorker();
     worker.onTooComplexPage((pageIndex) => this.leaveOut(pageIndex));
     try {
@@ -232,8 +234,19 @@ export class PdfPage implements PageInstance {
           return;
         }
         const { document } = pdf;
-        const stillStands = (record: unknown) => standsIn(document, normalizePdfAnnotation(record));
-        const annotating = identifying.then((identity) => vault.openPdfAnnotations(identity, stillStands));
+        const stillStands = async (record: unknown) => {
+          const annotation = normalizePdfAnnotation(record);
+          // To read such a page would end the worker again.
+          if (annotation && this.tooComplexPages.has(annotation.pageIndex)) return false;
+          return standsIn(document, annotation);
+        };
+        const annotating = identifying
+          .then((identity) => vault.openPdfAnnotations(identity, stillStands))
+          .catch((error: unknown) => {
+            console.error("[pdf] Annotations could not be read:", error);
+            problem = `The annotations can't be shown: ${messageOf(error)}`;
+            return [];
+          });
         const [column, identity, stored] = await Promise.all([this.openColumn(pdf), identifying, annotating]);
         signal.throwIfAborted();
         const stopListening = vault.onPdfAnnotationsChange(identity, () => void this.readAgain());
@@ -245,7 +258,7 @@ export class PdfPage implements PageInstance {
         this.takeAnnotations(stored);
         this.showPages(start);
       }
-      this.say("");
+      this.say(problem, problem ? "error" : "ok");
       if (this.pendingFocus) this.focusAnnotation(this.pendingFocus.annotationId, "instant");
     } catch (error) {
       if (pdf) void pdf.destroy();

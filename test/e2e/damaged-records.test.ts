@@ -1,6 +1,10 @@
 import { expect, it } from "vitest";
+import { sha256Hex } from "../../shared/json/digest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
+import { buildPdf } from "./pdf-file";
+
+const book = buildPdf([["Seeds sleep until the rain."]]);
 
 const locked = `---
 id: day
@@ -32,6 +36,8 @@ const files: Record<string, string> = {
   ".quimbel/task-occurrences.json": "nonsense",
   ".quimbel/file-placements.json": "nonsense",
   ".quimbel/property-defs.json": "nonsense",
+  "Book.pdf": book,
+  [`.quimbel/pdf-annotations/${sha256Hex(book).slice(0, 32)}.json`]: "nonsense",
 };
 
 it("opens a vault whose records are damaged, makes notes there, and leaves every file as it is", async () => {
@@ -41,6 +47,9 @@ it("opens a vault whose records are damaged, makes notes there, and leaves every
   for (const title of ["Board", "Blocks", "Run", "Torn", "My day"])
     await page.getByRole("treeitem", { name: title }).click();
   await page.getByText("This note is locked, but").waitFor();
+  await page.getByRole("treeitem", { name: "Book.pdf" }).click();
+  await page.getByText("Seeds sleep until the rain.").waitFor();
+  await page.getByText("The annotations can't be shown: This file of the vault can't be read").waitFor();
   await application.restart();
   await application.page.getByRole("treeitem", { name: "Board" }).click();
   await application.page.getByText("“.quimbel/property-defs.json” can't be used.").waitFor();
