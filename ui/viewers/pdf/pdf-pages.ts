@@ -14,7 +14,14 @@ export async function mountPdfPages(host: HTMLElement, bytes: Uint8Array, signal
   });
   const opened = await openPdf(worker, bytes, { password: "", signal });
   const { document: pdf } = opened;
-  if (signal.aborted) return;
+  const drawing = new AbortController();
+  const letGo = () => {
+    drawing.abort();
+    void opened.destroy();
+  };
+  if (signal.aborted) return letGo();
+  // Cards come and go while one moves over a canvas. What none of them shows any more would fill the memory.
+  signal.addEventListener("abort", letGo, { once: true });
   const first = await pdf.getPage(1);
   const { width, height } = first.getViewport({ scale: 1 });
   if (signal.aborted) return;
@@ -24,7 +31,6 @@ export async function mountPdfPages(host: HTMLElement, bytes: Uint8Array, signal
     return page;
   });
   host.replaceChildren(...pages);
-  const drawing = new AbortController();
   const observer = new IntersectionObserver(
     (entries) => {
       for (const { isIntersecting, target } of entries) {
@@ -38,15 +44,7 @@ export async function mountPdfPages(host: HTMLElement, bytes: Uint8Array, signal
     { root: host, rootMargin: `${DRAW_MARGIN}px` },
   );
   for (const page of pages) observer.observe(page);
-  signal.addEventListener(
-    "abort",
-    () => {
-      observer.disconnect();
-      drawing.abort();
-      void opened.destroy();
-    },
-    { once: true },
-  );
+  signal.addEventListener("abort", () => observer.disconnect(), { once: true });
 }
 
 async function drawPage(pdf: PDFDocumentProxy, place: HTMLElement, signal: AbortSignal): Promise<void> {
