@@ -149,6 +149,22 @@ it.each([
   view.destroy();
 });
 
+it.each([
+  ["Genre", "Jazz, Soul", ["Jazz", "Soul"]],
+  ["Year", "1999", 1999],
+])("gives a note what those of its new group hold: the %s “%s”", async (key, group, value) => {
+  const { data } = await openTestVault({
+    "a.md": noteText("a", "a", "", "Genre: [Jazz, Soul]\nYear: 1999\n"),
+    "b.md": noteText("b", "b"),
+  });
+  installActiveDataLayer(data);
+  const rows = ["a", "b"].map((id) => ({ ...row(id, ""), custom: data.getFile(id)?.custom ?? {} }));
+  const view = mount({ type: "table", group: { key: `custom:${key}` } }, rows);
+  await view.parts.selection!.moveRowsToGroup(["b"], `custom:${key}`, group);
+  expect(data.getFile("b")?.custom).toEqual({ [key]: value });
+  view.destroy();
+});
+
 it("lets the series of an imported event be ignored from a calendar of results", async () => {
   const event = (id: string, custom: object) =>
     ({ ...row(id, ""), type: "event", start: new Date().toISOString(), custom }) as ViewRow;

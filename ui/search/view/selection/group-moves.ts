@@ -3,6 +3,7 @@ import { asPlainObject } from "../../../../shared/json/values";
 import { shiftStored } from "../../../calendar/views/zone-times";
 import { ownValue } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
+import { displayText } from "../../formulas/values";
 import { moveRowsInto, rowsOf } from "../bulk/file-actions";
 import { EMPTY_GROUP_KEY, TOAST_FAILURE_MS } from "../constants";
 import type { SearchView } from "../contract/view";
@@ -66,7 +67,7 @@ export function patchRows(
   groupKey: string,
 ): (() => Promise<void>)[] {
   const { editing } = view.parts;
-  const value = groupValueOf(groupBy, groupKey, view.dateContext);
+  const value = shownGroupValue(view, groupBy, groupKey);
   if (!editing || value === undefined) return [];
   return ids.flatMap((id) => {
     const row = view.rowOf(id);
@@ -79,6 +80,15 @@ export function patchRows(
     editing.patchLocalRow(id, groupBy, next);
     return [() => editing.commitCellValue(id, groupBy, next, { before })];
   });
+}
+
+/** A group goes by a text. Only its notes tell whether “A, B” are two values, and “3” is a number. */
+function shownGroupValue(view: SearchView, groupBy: string, groupKey: string): unknown {
+  const value = groupValueOf(groupBy, groupKey, view.dateContext);
+  if (typeof value !== "string" || value === "") return value;
+  const [member] = view.groups().find(({ key }) => key === groupKey)?.rows ?? [];
+  const held = member && view.parts.columns.rawValue(member, groupBy);
+  return typeof held !== "string" && displayText(held) === groupKey ? held : value;
 }
 
 /** The value of a group, where that is a day with the time that the note's own date has. */
