@@ -1,4 +1,4 @@
-import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
+import type { PropertyDefinitions } from "../../note/properties/definition";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { withoutHash } from "../../note/text/inline-tags";
 import { taskState } from "../../routines/records/task-state";
@@ -12,6 +12,7 @@ import { derivedColumnId } from "../relations/columns";
 import { DATE_OPERATORS, isRangeOperator, NO_VALUE_OPERATORS, NUMBER_OPERATORS, OCCURS_PERIODS } from "./fields";
 import {
   customKey,
+  type FieldKind,
   type FilterRow,
   fieldDefinition,
   fieldKind,
@@ -40,13 +41,7 @@ export function applyFilters<Row extends FilterRow>(
 /** The test of a rule, or null for one whose operator or value makes no sense. */
 function compileRule(rule: FieldComparison, fields: RowFields, context: SearchDateContext): Test | null {
   const { property, operator, value, value2 } = rule;
-  // A property that nobody defined is compared as what it is compared with.
-  const isNumber =
-    customKey(property) !== null &&
-    !fieldDefinition(property, fields) &&
-    NUMBER_OPERATORS.has(operator) &&
-    numberOf(value) !== null;
-  const kind = isNumber ? "number" : fieldKind(property, fields);
+  const kind = comparedKind(rule, fields, context);
   const read = (row: FilterRow) => rowValue(row, kind === "occurs" ? "start" : property, fields);
   if (NO_VALUE_OPERATORS.has(operator)) {
     // Without its column the search can't tell.
@@ -77,6 +72,22 @@ function compileRule(rule: FieldComparison, fields: RowFields, context: SearchDa
   return compileFieldRule(rule, fields, read);
 }
 
+/**
+ * As what a field is compared. A rule outlives the definition of its property, and its type: then it is compared as what
+ * it is compared with, or the view would show everything, as if it had no filter.
+ */
+function comparedKind(rule: FieldComparison, fields: RowFields, context: SearchDateContext): FieldKind {
+  const { property, operator, value } = rule;
+  const kind = fieldKind(property, fields);
+  if (customKey(property) === null) return kind;
+  const type = fieldDefinition(property, fields)?.type;
+  const isChoice = Array.isArray(value) || type === "list" || type === "checkbox";
+  if (operator.includes("contain") || (isChoice && operator.startsWith("is"))) return null;
+  if (kind !== null) return kind;
+  if (NUMBER_OPERATORS.has(operator) && numberOf(value) !== null) return "number";
+  return DATE_OPERATORS.has(operator) && resolveDateInterval(displayText(value), context) ? "date" : null;
+}
+
 function compileFieldRule(rule: FieldComparison, fields: RowFields, read: (row: FilterRow) => unknown): Test | null {
   const { property, operator, value } = rule;
   switch (property) {
@@ -96,7 +107,7 @@ function compileFieldRule(rule: FieldComparison, fields: RowFields, read: (row: 
   } else if (customKey(property) === null) {
     return null;
   }
-  return compileValueRule(rule, fieldDefinition(property, fields), read);
+  return compileValueRule(rule, read);
 }
 
 function compileTagRule(operator: string, sought: readonly string[], read: (row: FilterRow) => unknown): Test | null {
@@ -119,13 +130,8 @@ function compileTagRule(operator: string, sought: readonly string[], read: (row:
   }
 }
 
-function compileValueRule(
-  { operator, value }: FieldComparison,
-  definition: PropertyDefinition | undefined,
-  read: (row: FilterRow) => unknown,
-): Test | null {
-  const isChoice = definition?.type === "list" || definition?.type === "checkbox";
-  if (isChoice && (operator === "is" || operator === "is not")) {
+function compileValueRule({ operator, value }: FieldComparison, read: (row: FilterRow) => unknown): Test | null {
+  if (operator === "is" || operator === "is not") {
     const values = new Set(listOf(value));
     if (values.size === 0) return null;
     return (row) => {

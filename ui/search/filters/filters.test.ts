@@ -45,7 +45,7 @@ const rows = [
     id: "c",
     title: "Gamma",
     start: "2024-05-10",
-    custom: { Size: "S", Estimate: "3", Deadline: "2024-05-20", rating: 10, pages: "412" },
+    custom: { Size: "S", Estimate: "3", Deadline: "2024-05-20", rating: 10, pages: "412", read: "2024-05-01" },
   },
 ];
 const ids = (found: readonly { readonly id: string }[]) => found.map(({ id }) => id).join("");
@@ -70,6 +70,11 @@ it.each([
   [rule("custom:rating", "at least", "6"), "c"],
   [rule("custom:pages", "at most", "100"), "b"],
   [rule("custom:pages", "contains", "41"), "c"],
+  // Rules of properties that have lost their definition since, or have another type.
+  [rule("custom:pages", "is", ["90"]), "b"],
+  [rule("custom:read", "before", "today"), "c"],
+  [rule("custom:Deadline", "contains", "05-2"), "c"],
+  [rule("custom:Estimate", "is not", ["5"]), "ac"],
   [rule("occurs", "this week"), "c"],
   [rule("derived:x", "contains", "1"), ""],
 ])("applies %j", (comparison, found) => {
