@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { unsavedProperties } from "../../editor/pane/unsaved-properties";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { SearchResult } from "../result";
+import { applyBulkPropertyUpdate } from "./bulk/property-update";
 import { ALL_ROWS_KEY } from "./constants";
 import type { ViewRow } from "./contract/columns";
 import type { SearchViewOptions } from "./contract/options";
@@ -162,6 +164,28 @@ it.each([
   const view = mount({ type: "table", group: { key: `custom:${key}` } }, rows);
   await view.parts.selection!.moveRowsToGroup(["b"], `custom:${key}`, group);
   expect(data.getFile("b")?.custom).toEqual({ [key]: value });
+  view.destroy();
+});
+
+it.each([
+  ["has it by then", () => unsavedProperties.flush(), "Home"],
+  ["still waits for it", () => {}, undefined],
+])("takes a bulk edit back also where one note could not be written at first, and %s", async (_, wait, late) => {
+  const { data, fs } = await openTestVault({ "a.md": noteText("a", "a"), "b.md": noteText("b", "b") });
+  installActiveDataLayer(data);
+  const view = mount({ type: "table" }, [row("a", ""), row("b", "")]);
+  fs.beforeStep = ({ path }) => {
+    if (path.includes("b.md")) throw new Error("No access");
+  };
+  const values = () => ["a", "b"].map((id) => data.getFile(id)?.custom?.["Area"]);
+  expect(await applyBulkPropertyUpdate(view, view.rows, { "custom:Area": "Home" })).toEqual({ updated: 1, failed: 1 });
+  fs.beforeStep = null;
+  await wait();
+  expect(values()).toEqual(["Home", late]);
+  [...document.querySelectorAll<HTMLElement>(".quimbel-toast-action")].at(-1)!.click();
+  await vi.waitFor(() => expect(values()).toEqual([undefined, undefined]));
+  await unsavedProperties.flush();
+  expect(values()).toEqual([undefined, undefined]);
   view.destroy();
 });
 

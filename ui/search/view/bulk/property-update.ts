@@ -1,10 +1,12 @@
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import type { FrontmatterValue } from "../../../note/text/records";
 import { showToast, toastWhileSlow } from "../../../shell/kit/toast";
+import { unsavedCell } from "../cells/unsaved-cells";
 import { mergeTags } from "../cells/write-cell";
-import { BULK_WRITE_LIMIT, TOAST_FAILURE_MS } from "../constants";
+import { BULK_WRITE_LIMIT } from "../constants";
 import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
+import { propertyNameOf } from "../group-values";
 import { countFiles } from "./words";
 
 /** A value that was written, and what it took the place of. */
@@ -63,26 +65,27 @@ export async function applyBulkPropertyUpdate(
   const failedIds = edits.filter((_, index) => outcomes[index]?.status === "rejected").map(({ id }) => id);
   const updated = rows.length - failedIds.length;
   if (view.isDestroyed) return { updated, failed: failedIds.length };
-  if (failedIds.length > 0) {
-    selection?.setSelection(failedIds);
-    view.showToast(`Updated ${updated}/${rows.length} files`, TOAST_FAILURE_MS);
-  } else {
-    const undo = async () => {
-      const takeBack = () =>
-        runWithConcurrency([...replaced], BULK_WRITE_LIMIT, async ([id, those]) => {
-          for (const { key, value, old } of those.values()) {
-            await editing.commitCellValue(id, key, old, { before: value, isOneOfMany: true });
-          }
-        });
-      await toastWhileSlow(`Taking back the change to ${countFiles(rows.length)}…`, takeBack);
-      showAll();
-    };
-    const properties = `${keys.length} propert${keys.length === 1 ? "y" : "ies"}`;
-    showToast({
-      message: `Updated ${properties} on ${countFiles(rows.length)}`,
-      action: { label: "Undo", onClick: () => void undo() },
-    });
-  }
+  const undo = async () => {
+    // What could not be written so far must not come after all.
+    for (const id of failedIds) for (const key of keys) unsavedCell(id, propertyNameOf(key))?.drop();
+    const takeBack = () =>
+      runWithConcurrency([...replaced], BULK_WRITE_LIMIT, async ([id, those]) => {
+        for (const { key, value, old } of those.values()) {
+          await editing.commitCellValue(id, key, old, { before: value, isOneOfMany: true });
+        }
+      });
+    await toastWhileSlow(`Taking back the change to ${countFiles(rows.length)}…`, takeBack);
+    showAll();
+  };
+  const properties = `${keys.length} propert${keys.length === 1 ? "y" : "ies"}`;
+  if (failedIds.length > 0) selection?.setSelection(failedIds);
+  showToast({
+    message:
+      failedIds.length > 0
+        ? `Updated ${updated}/${rows.length} files`
+        : `Updated ${properties} on ${countFiles(rows.length)}`,
+    action: { label: "Undo", onClick: () => void undo() },
+  });
   showAll();
   return { updated, failed: failedIds.length };
 }

@@ -348,7 +348,11 @@ class Editing implements EditingPart {
     id: string,
     key: string,
     value: unknown,
-    { before, earlier }: { readonly before?: unknown; readonly earlier?: UnsavedCell },
+    {
+      before,
+      onReplace,
+      earlier,
+    }: { readonly before?: unknown; readonly onReplace?: CellWrite["onReplace"]; readonly earlier?: UnsavedCell },
     error: unknown,
   ): void {
     const { view } = this;
@@ -359,7 +363,7 @@ class Editing implements EditingPart {
       return;
     }
     const write = (cell: UnsavedCell) =>
-      this.write(id, key, value, { origin: view.originToken, before, earlier: cell });
+      this.write(id, key, value, { origin: view.originToken, before, onReplace, earlier: cell });
     new UnsavedCell({ noteId: id, name, value, before, error, data: view.data, write });
     if (view.isDestroyed) return;
     view.showToast(error instanceof NoteGoneError ? reason : `Save failed: ${reason}`, TOAST_FAILURE_MS);
