@@ -195,7 +195,8 @@ it("gives all files the new value of a renamed choice, and passes over the one i
     if (path.includes("C.md")) throw new Error("No access");
   };
   vi.spyOn(console, "error").mockImplementation(() => {});
-  expect(await renameListOptionValues("mood", { High: "Great" }, data)).toBe(3);
+  const renamed = await renameListOptionValues("mood", { High: "Great" }, data);
+  expect(renamed).toEqual({ changed: 3, failed: 1, reason: "No access" });
   fs.beforeStep = null;
   expect(data.listFiles().map(({ custom }) => custom?.["mood"])).toEqual([
     "Great",
@@ -206,7 +207,7 @@ it("gives all files the new value of a renamed choice, and passes over the one i
   ]);
   // Nobody has written in it, so it needs no id.
   expect(await text("Theirs.md")).toBe("---\nmood: Great # mine\n---\nText\n");
-  expect(await renameListOptionValues("mood", {}, data)).toBe(0);
+  expect(await renameListOptionValues("mood", {}, data)).toMatchObject({ changed: 0 });
   await data.shutdown();
   vi.restoreAllMocks();
 });

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import type { FrontmatterValue, NoteFrontmatter } from "../text/records";
 import { ownValue } from "./plain-data";
 
@@ -16,16 +17,21 @@ export interface OptionValueNotes {
   ): Promise<void>;
 }
 
-/**
- * Gives notes the new value of renamed choices, and answers how many notes changed. A note that can't be
- * changed keeps its value and holds up none of the others.
- */
+export interface OptionRenameResult {
+  readonly changed: number;
+  /** Notes that couldn't be changed, and keep the old value. */
+  readonly failed: number;
+  /** Why the first of them couldn't. */
+  readonly reason: string | null;
+}
+
+/** Gives notes the new value of renamed choices. One that can't be changed holds up none of the others. */
 export async function renameListOptionValues(
   key: string,
   renames: Readonly<Record<string, string>> | null | undefined,
   notes: OptionValueNotes,
-): Promise<number> {
-  if (!renames || Object.keys(renames).length === 0) return 0;
+): Promise<OptionRenameResult> {
+  if (!renames || Object.keys(renames).length === 0) return { changed: 0, failed: 0, reason: null };
   /** Undefined where nothing changes. A note may hold several choices. */
   const nextOf = (value: unknown): FrontmatterValue | undefined => {
     if (Array.isArray(value)) {
@@ -37,6 +43,8 @@ export async function renameListOptionValues(
     return next === value ? undefined : next;
   };
   let changed = 0;
+  let failed = 0;
+  let reason: string | null = null;
   for (const meta of [...notes.listFiles()]) {
     const value = meta.custom && Object.hasOwn(meta.custom, key) ? meta.custom[key] : ownValue({ ...meta }, key);
     if (nextOf(value) === undefined) continue;
@@ -48,9 +56,10 @@ export async function renameListOptionValues(
         return next === undefined ? null : { fields: { [key]: next } };
       });
       if (isChanged) changed += 1;
-    } catch {
-      // Counted by its absence from the answer.
+    } catch (error) {
+      failed += 1;
+      reason ??= messageOf(error);
     }
   }
-  return changed;
+  return { changed, failed, reason };
 }

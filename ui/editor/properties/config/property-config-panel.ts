@@ -13,6 +13,7 @@ import { validateCalculatedProperty } from "../../../search/relations/formula-re
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton, createField, createSelect } from "../../../shell/kit/controls";
 import { type ModalShellHandle, openModalFrame } from "../../../shell/kit/modal-shell";
+import { showToast } from "../../../shell/kit/toast";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { ConfiguredProperty, OpenPropertyConfigPanel, PropertyConfigOptions } from "../../pane/property-config";
 import { type BooleanImages, createBooleanImageRows } from "./boolean-image-rows";
@@ -435,7 +436,12 @@ async function followDefinition(
 ): Promise<void> {
   const data = getWorkspaceScope().dataLayer;
   if (!data) return;
-  await renameListOptionValues(key, renames, data);
+  const { failed, reason } = await renameListOptionValues(key, renames, data);
+  if (failed > 0) {
+    const notes =
+      failed === 1 ? "1 note could not be changed and keeps" : `${failed} notes could not be changed and keep`;
+    showToast({ message: `${notes} the old option: ${reason}`, duration: 15_000 });
+  }
   for (const path of deletedImages) {
     await data.deleteBooleanPropertyImage(path).catch((error: unknown) => {
       console.warn("A picture of a property couldn't be deleted:", error);
