@@ -7,13 +7,18 @@ import { inferPropertyDefinition } from "../../ui/note/properties/infer";
 import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
 import { findTypeReferencesToProperty } from "../../ui/note/types/family";
 import { getNoteTypeRegistry } from "../../ui/note/types/shared-registry";
-import { propertyRenameProblem, renameProperty } from "../../ui/note-actions/vault-renames/rename-property";
+import {
+  propertyRenameProblem,
+  renameProperty,
+  viewsWithProperty,
+} from "../../ui/note-actions/vault-renames/rename-property";
 import { keptRenames } from "../../ui/note-actions/vault-renames/unfinished-renames";
 import { quoteQueryValue } from "../../ui/search/language/write";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
 import { showConfirmDialog, showPromptDialog } from "../../ui/shell/kit/dialogs";
 import { joinTabStops } from "../../ui/shell/kit/joined-stops";
+import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import { openMenu } from "../../ui/shell/kit/menu";
 import { showToast } from "../../ui/shell/kit/toast";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
@@ -261,14 +266,19 @@ class PropertyManager implements MountedTab {
         : references === 1
           ? " 1 type definition still references this key and will need explicit repair."
           : ` ${references} type definitions still reference this key and will need explicit repair.`;
-    const typed = await showPromptDialog({
-      heading: `Rename property "${key}"`,
-      message: `This will update ${count.toLocaleString()} ${count === 1 ? "note" : "notes"}.${rest}`,
-      // A rename that was stopped goes on where it was.
-      defaultValue: unfinished.get(key) ?? key,
-      confirmText: "Rename",
-      validate: (text) => propertyRenameProblem(data, store, { from: key, to: text.trim() }, unfinished),
-    });
+    const inViews = (views: number) =>
+      views > 0 ? ` ${countOf(views, "Saved View")} will go on asking for “${key}” until you change that there.` : "";
+    const savedViews = data.listSavedViews().catch(() => []);
+    const typed = await openWhenLoaded(savedViews, (views) =>
+      showPromptDialog({
+        heading: `Rename property "${key}"`,
+        message: `This will update ${countOf(count, "note")}.${rest}${inViews(viewsWithProperty(views, key).length)}`,
+        // A rename that was stopped goes on where it was.
+        defaultValue: unfinished.get(key) ?? key,
+        confirmText: "Rename",
+        validate: (text) => propertyRenameProblem(data, store, { from: key, to: text.trim() }, unfinished),
+      }),
+    );
     const to = typed?.trim() ?? "";
     if (to === "" || to === key) return;
     await this.work(async () => {

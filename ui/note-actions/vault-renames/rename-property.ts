@@ -2,6 +2,9 @@ import type { PropertyDefinition } from "../../note/properties/definition";
 import type { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { ownValue } from "../../note/properties/plain-data";
 import { validatePropertyDefinition } from "../../note/properties/property-keys";
+import { analyzeSearchQuery } from "../../search/language/analyze";
+import { parseSearchQuery } from "../../search/language/parse";
+import type { SavedViewRecord } from "../../search/records/saved-views";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";
 import type { UnfinishedRenames } from "./unfinished-renames";
@@ -28,6 +31,23 @@ export function propertyRenameProblem(
     unfinished.get(from) !== to &&
     (ownValue(store.getPropertyDefinitionsSnapshot(), to) !== undefined || filesWith(data, to).length > 0);
   return isTaken ? `There is a property “${to}” already.` : "";
+}
+
+/** The Saved Views that show or ask for a property. They don't follow its new key, and would find nothing under the old. */
+export function viewsWithProperty<View extends Pick<SavedViewRecord, "config">>(
+  views: readonly View[],
+  key: string,
+): readonly View[] {
+  const asksFor = (query: string) =>
+    [...analyzeSearchQuery(parseSearchQuery(query)).dependencyKeys].some(
+      (name) => name.toLowerCase() === key.toLowerCase(),
+    );
+  return views.filter(
+    ({ config }) =>
+      JSON.stringify(config).includes(JSON.stringify(`custom:${key}`)) ||
+      config.views.some(({ columns }) => columns.some((column) => column.key === key)) ||
+      [config.query, ...config.views.map(({ filterQuery }) => filterQuery)].some(asksFor),
+  );
 }
 
 export interface RenamePropertyResult extends ReviseNotesResult {

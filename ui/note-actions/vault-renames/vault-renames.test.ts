@@ -1,8 +1,9 @@
 import { expect, it, vi } from "vitest";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
+import { normalizeSearchConfig } from "../../search/records/search-config";
 import type { DataLayerInternals } from "../../vault/data-layer/internals";
 import { openTestVault } from "../../vault/data-layer/test-vault";
-import { propertyRenameProblem, renameProperty } from "./rename-property";
+import { propertyRenameProblem, renameProperty, viewsWithProperty } from "./rename-property";
 import { renameTagInNotes, tagNameProblem } from "./rename-tag";
 import { keptRenames } from "./unfinished-renames";
 
@@ -102,4 +103,14 @@ it("renames a property with its values, definition and place, and never onto ano
   ).toMatchObject({ changed: 1 });
   expect(store.getPropertyDefinitionsSnapshot()).toEqual({ feeling: { type: "text" } });
   expect(stored.size).toBe(0);
+});
+
+it("knows the Saved Views that would ask for a property in vain", () => {
+  const views = [
+    { query: "type:note", views: [{ filter: [{ property: "custom:Mood", operator: "is", value: ["good"] }] }] },
+    { query: "type:note mood:good", views: [] },
+    { query: "type:note", views: [{ columns: [{ key: "Mood" }] }] },
+    { query: "type:note Mood", views: [{ filter: [{ property: "custom:Moody", operator: "is empty" }] }] },
+  ].map((config) => ({ config: normalizeSearchConfig(config) }));
+  expect(viewsWithProperty(views, "Mood")).toEqual(views.slice(0, 3));
 });
