@@ -189,6 +189,22 @@ it.each([
   view.destroy();
 });
 
+it("leaves each note its time when many get another day", async () => {
+  const { data } = await openTestVault({
+    "a.md": noteText("a", "a", "", "type: task\ndue: 2026-05-01T09:00\n"),
+    "b.md": noteText("b", "b", "", "type: task\ndue: 2026-05-02\n"),
+  });
+  installActiveDataLayer(data);
+  const due = () => ["a", "b"].map((id) => data.getFile(id)?.due);
+  const view = mount(
+    { type: "table" },
+    ["a", "b"].map((id, at) => ({ ...row(id, ""), due: due()[at]! })),
+  );
+  await applyBulkPropertyUpdate(view, view.rows, { due: "2026-06-01" });
+  expect(due()).toEqual(["2026-06-01T09:00", "2026-06-01"]);
+  view.destroy();
+});
+
 it("lets the series of an imported event be ignored from a calendar of results", async () => {
   const event = (id: string, custom: object) =>
     ({ ...row(id, ""), type: "event", start: new Date().toISOString(), custom }) as ViewRow;

@@ -1,6 +1,10 @@
+import { isDayKey } from "../../../../shared/day-keys";
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
+import { toStoredDay } from "../../../editor/properties/date-times";
+import { currentPropertyDefinitions } from "../../../note/properties/services";
 import type { FrontmatterValue } from "../../../note/text/records";
 import { showToast, toastWhileSlow } from "../../../shell/kit/toast";
+import { fieldKind } from "../../filters/rows";
 import { unsavedCell } from "../cells/unsaved-cells";
 import { mergeTags } from "../cells/write-cell";
 import { BULK_WRITE_LIMIT } from "../constants";
@@ -30,10 +34,16 @@ export async function applyBulkPropertyUpdate(
   const keys = Object.keys(changes);
   const { editing, selection } = view.parts;
   if (!editing || keys.length === 0 || rows.length === 0) return { updated: 0, failed: 0 };
-  const edits = rows.map(({ id, tags }) => {
+  const fields = { defs: currentPropertyDefinitions(), derived: null };
+  const edits = rows.map((row) => {
+    const { id, tags } = row;
     const before = [...tags];
     const valueFor = (key: string) => {
       const value = changes[key];
+      // Another day leaves each note its time.
+      if (isDayKey(value) && fieldKind(key, fields) === "date") {
+        return toStoredDay(value, view.parts.columns.rawValue(row, key));
+      }
       return key === "tags" && added.has(key) && Array.isArray(value) ? mergeTags(before, [], value) : value;
     };
     return { id, before, values: keys.map((key) => [key, valueFor(key)] as const) };
