@@ -189,6 +189,16 @@ it.each([
   view.destroy();
 });
 
+it("says why not all rows could be selected", async () => {
+  const view = mount({ type: "table" }, [row("a", "")]);
+  vi.spyOn(view, "loadAllRows").mockRejectedValue(new Error("The notes keep changing."));
+  [...view.container.querySelectorAll("button")].find(({ textContent }) => textContent === "Select all 1")!.click();
+  await vi.waitFor(() =>
+    expect(view.container.textContent).toContain("Could not select all: The notes keep changing."),
+  );
+  view.destroy();
+});
+
 it("leaves each note its time when many get another day", async () => {
   const { data } = await openTestVault({
     "a.md": noteText("a", "a", "", "type: task\ndue: 2026-05-01T09:00\n"),

@@ -107,7 +107,11 @@ class LiveSession implements ViewRowSource {
     const generation = getSearchSourceGeneration();
     const { pageSize: _, offset: __, ...options } = this.options.getPageOptions();
     const { asked } = this;
-    const result = await runPagedSearch(this.query, { ...options, matchLines: false });
+    const result = await runPagedSearch(this.query, { ...options, matchLines: false }).catch((error: unknown) => {
+      // The search that was called off for this one may have had something new to show.
+      this.live.refresh();
+      throw error;
+    });
     if (this.isStopped || !this.isVisible || this.asked !== asked) return [...this.rows];
     this.live.adopt(result);
     const all = [...this.rows];

@@ -1,4 +1,6 @@
+import { messageOf } from "../../../../shared/error-message";
 import { createPropertySelectionBar, showBulkPropertyDialog } from "../../../editor/pane/property-selection-bar";
+import { TOAST_FAILURE_MS } from "../constants";
 import type { BulkPart } from "../contract/parts";
 import type { SearchView } from "../contract/view";
 import { bulkEditableFields } from "./editable-fields";
@@ -14,9 +16,13 @@ export function createBulkPart(view: SearchView): BulkPart {
 
   const selectAll = async () => {
     const { id } = view.active;
-    const rows = await view.loadAllRows();
-    // Nobody has selected anything in the view that is shown instead by now.
-    if (!view.isDestroyed && view.active.id === id) view.parts.selection?.setSelection(rows.map(({ id }) => id));
+    try {
+      const rows = await view.loadAllRows();
+      // Nobody has selected anything in the view that is shown instead by now.
+      if (!view.isDestroyed && view.active.id === id) view.parts.selection?.setSelection(rows.map(({ id }) => id));
+    } catch (error) {
+      view.showToast(`Could not select all: ${messageOf(error)}`, TOAST_FAILURE_MS);
+    }
   };
   const editAll = async () => {
     const rows = rowsOf(view, selectedIds());
