@@ -38,6 +38,7 @@ export interface RankedPlacements extends FilePlacements {
 /** Searches that people keep. Each write names the revision it was made from. */
 export interface SavedViewOperations {
   listSavedViews(): Promise<readonly SavedViewRecord[]>;
+  /** Null for one that is gone. Fails for one that is there and can't be read. */
   getSavedView(id: string): Promise<SavedViewRecord | null>;
   onSavedViewsChange(listener: () => void): () => void;
   createSavedView(input: SavedViewInput): Promise<SavedViewRecord>;

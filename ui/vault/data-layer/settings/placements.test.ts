@@ -129,6 +129,10 @@ describe("saved searches", () => {
       filterPresets: [{ id: "p", name: "Soon", filters: [foreign], colour: "red" }],
       views: [{ filter: [foreign], mood: "quiet", sort: [{ key: "title", dir: "asc" }] }],
     });
+    stored[view.id].version = 2;
+    await data.fs.write(path, new TextEncoder().encode(JSON.stringify(stored)));
+    await expect(data.getSavedView(view.id)).rejects.toThrow("a newer version");
+    expect(await data.getSavedView("gone")).toBeNull();
   });
 
   it("becomes a note with the same search, and comes back from the trash", async () => {

@@ -43,7 +43,15 @@ export function savedViewOperations(data: DataLayerInternals): SavedViewOperatio
     });
   return {
     listSavedViews: list,
-    getSavedView: async (id) => (await list()).find((view) => view.id === id) ?? null,
+    async getSavedView(id) {
+      const view = (await list()).find((each) => each.id === id);
+      if (view || !data.workspace.isPersonal) return view ?? null;
+      if (!Object.hasOwn(await readDocument(data, SAVED_VIEWS_PATH), id)) return null;
+      throw new SavedViewError(
+        "saved-view-invalid",
+        "It is still there, but can't be read: it is damaged, or was saved by a newer version of Quimbel.",
+      );
+    },
     onSavedViewsChange: (listener) => data.index.subscribeVaultFile(SAVED_VIEWS_PATH, listener),
     createSavedView: (input) =>
       data._withSavedViewMutation(async (document) => {
