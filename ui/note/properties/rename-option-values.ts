@@ -17,6 +17,20 @@ export interface OptionValueNotes {
   ): Promise<void>;
 }
 
+/** A value with the new names of its choices, of which it may hold several. Undefined where nothing changes. */
+export function withRenamedOptions(
+  value: unknown,
+  renames: Readonly<Record<string, string>>,
+): FrontmatterValue | undefined {
+  if (Array.isArray(value)) {
+    const items = value as readonly FrontmatterValue[];
+    const next = items.map((item) => withRenamedOptions(item, renames) ?? item);
+    return next.some((item, index) => item !== items[index]) ? next : undefined;
+  }
+  const next = typeof value === "string" ? ownValue(renames, value) : undefined;
+  return next === value ? undefined : next;
+}
+
 export interface OptionRenameResult {
   readonly changed: number;
   /** Notes that couldn't be changed, and keep the old value. */
@@ -32,16 +46,7 @@ export async function renameListOptionValues(
   notes: OptionValueNotes,
 ): Promise<OptionRenameResult> {
   if (!renames || Object.keys(renames).length === 0) return { changed: 0, failed: 0, reason: null };
-  /** Undefined where nothing changes. A note may hold several choices. */
-  const nextOf = (value: unknown): FrontmatterValue | undefined => {
-    if (Array.isArray(value)) {
-      const items = value as readonly FrontmatterValue[];
-      const next = items.map((item) => nextOf(item) ?? item);
-      return next.some((item, index) => item !== items[index]) ? next : undefined;
-    }
-    const next = typeof value === "string" ? ownValue(renames, value) : undefined;
-    return next === value ? undefined : next;
-  };
+  const nextOf = (value: unknown) => withRenamedOptions(value, renames);
   let changed = 0;
   let failed = 0;
   let reason: string | null = null;

@@ -7,8 +7,9 @@ import {
   parseSavedViewRecord,
   rewriteSavedViewFolderParents,
   updateSavedViewRecord,
+  withRenamedFilterOptions,
 } from "./saved-views";
-import { DEFAULT_CONFIG } from "./search-config";
+import { DEFAULT_CONFIG, normalizeSearchConfig } from "./search-config";
 
 const TIME = "2026-01-02T03:04:05.000Z";
 const record = (id: string, change: object = {}) => ({
@@ -109,4 +110,16 @@ describe("saved views", () => {
     expect(markdown).toBe(`\`\`\`quimbel-search\n{"id":"${id}"}\n\`\`\`\n`);
     expect(blocks.blocks[id!]).toMatchObject({ id, type: "search-widget", props: { activeView: "v1" } });
   });
+});
+
+it("asks for the new names of a property's options, and for nothing else", () => {
+  const rule = (property: string, value: unknown) => ({ property, operator: "is", value });
+  const config = (mood: string) =>
+    normalizeSearchConfig({
+      filterPresets: [{ id: "p", name: "Good", filters: [rule("custom:Mood", mood)] }],
+      views: [{ id: "v", filter: [rule("custom:Mood", ["Low", mood]), rule("custom:Pressure", ["High"])] }],
+    });
+  expect(withRenamedFilterOptions(config("High"), "Mood", { High: "Great" })).toEqual(config("Great"));
+  const other = config("Low");
+  expect(withRenamedFilterOptions(other, "Mood", { High: "Great" })).toBe(other);
 });

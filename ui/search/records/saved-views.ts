@@ -4,6 +4,7 @@ import { contentRevision } from "../../../shared/json/digest";
 import { asPlainObject, cloneJson, compareText, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { compareNames } from "../../../shared/name-order";
 import { deepFreeze } from "../../note/properties/plain-data";
+import { withRenamedOptions } from "../../note/properties/rename-option-values";
 import {
   MAX_COLLECTION_ID_LENGTH,
   MAX_SAVED_VIEW_CONFIG_BYTES,
@@ -12,7 +13,13 @@ import {
   MAX_SAVED_VIEWS,
   SAVED_VIEWS_MARKER_KEY,
 } from "./constants";
-import { mergeSearchConfig, normalizeSearchConfig, type SearchConfig, withForeignFilters } from "./search-config";
+import {
+  type FieldComparison,
+  mergeSearchConfig,
+  normalizeSearchConfig,
+  type SearchConfig,
+  withForeignFilters,
+} from "./search-config";
 
 /** Where the navigation drawer files a view. The notes it finds stay where they are. */
 export type SavedViewParent =
@@ -188,6 +195,24 @@ export function updateSavedViewRecord(
     defaultPresentationId: wanted ?? kept,
     updated: timestamp,
   };
+}
+
+/** A configuration whose filters ask for the new names of a property's choices. One without any is returned itself. */
+export function withRenamedFilterOptions(
+  config: SearchConfig,
+  key: string,
+  renames: Readonly<Record<string, string>>,
+): SearchConfig {
+  let isChanged = false;
+  const revise = (rules: readonly FieldComparison[]) =>
+    rules.map((rule) => {
+      const value = rule.property === `custom:${key}` ? withRenamedOptions(rule.value, renames) : undefined;
+      isChanged ||= value !== undefined;
+      return value === undefined ? rule : { ...rule, value };
+    });
+  const views = config.views.map((view) => ({ ...view, filter: revise(view.filter) }));
+  const filterPresets = config.filterPresets.map((preset) => ({ ...preset, filters: revise(preset.filters) }));
+  return isChanged ? { ...config, views, filterPresets } : config;
 }
 
 /** Files the views of a renamed folder, and of the folders in it, under its new path. Says whether any moved. */
