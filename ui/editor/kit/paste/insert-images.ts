@@ -3,6 +3,7 @@ import { readLineStart } from "../../../note/text/line-start";
 import { openEditorData } from "../open-vault-data";
 import { trackRange } from "../tracked-range";
 import { showImageNameDialog } from "./image-name-dialog";
+import { insertLate } from "./late-change";
 import { getExtensionFromMime, imageFilesFromTransfer } from "./transfers";
 
 /** Where the vault keeps files that are given without a folder. */
@@ -72,21 +73,21 @@ export async function insertImageFiles(
     const at = place.read()?.from ?? view.state.doc.length;
     place.release();
     // All at once, so that one undo takes them back.
-    if (names.length > 0) insertEmbeds(view, names, at, view.state.selection.main.head === at);
+    if (names.length > 0) await insertEmbeds(view, names, at, view.state.selection.main.head === at);
   }
 }
 
 /** Shows a picture of the vault on a line of its own. */
 export function insertImageEmbed(view: EditorView, name: string, position?: number): void {
-  insertEmbeds(view, [name], position);
+  void insertEmbeds(view, [name], position);
 }
 
-function insertEmbeds(
+async function insertEmbeds(
   view: EditorView,
   names: readonly string[],
   position = view.state.selection.main.head,
   takesCaret = true,
-): void {
+): Promise<void> {
   const { doc } = view.state;
   const at = Math.max(0, Math.min(position, doc.length));
   const line = doc.lineAt(at);
@@ -95,8 +96,9 @@ function insertEmbeds(
   const from = isEmpty ? Math.max(at, line.from + textFrom) : line.to;
   // In an item or a quote, pictures stand below its words.
   const begin = `\n${quote}${marker === "" ? indent : " ".repeat(indent.length + marker.length + 1)}`;
-  const insert = view.state.toText((isEmpty ? "" : begin) + names.map((name) => `![[${name}]]`).join(begin));
-  view.dispatch({
+  const embeds = names.map((name) => `![[${name}]]`);
+  const insert = view.state.toText((isEmpty ? "" : begin) + embeds.join(begin));
+  await insertLate(view, embeds.join("\n"), {
     changes: { from, insert },
     ...(takesCaret && { selection: { anchor: from + insert.length }, scrollIntoView: true }),
     userEvent: "input.image",

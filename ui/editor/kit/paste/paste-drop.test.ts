@@ -3,6 +3,7 @@ import { afterEach, expect, it, vi } from "vitest";
 import { VAULT_DRAG_TYPE } from "../../../shell/navigation-drawer/records/vault-drag";
 import { locateTextNear } from "../images/image-embeds";
 import { findImageEmbeds, transclusionTargetOf } from "../images/image-markup";
+import { editorSourceNoteId } from "../state-values";
 import { openEditorVault, openMarkedEditor, readMarked } from "../test-editor";
 import { insertImageEmbed, insertImageFiles } from "./insert-images";
 import { editorPasteDropHandlers, pasteFromClipboard } from "./paste-drop";
@@ -80,6 +81,26 @@ it("shows a picture where it was pasted, and leaves the caret to whoever has wri
   await stored;
   view.dispatch(view.state.replaceSelection("ence"), { userEvent: "input.type" });
   expect(readMarked(view)).toMatch(/^See:\n!\[\[.*\]\]\n!\[\[.*\]\]\nA sentence\|\nend$/);
+});
+
+it.each([
+  ["in a note", "n1"],
+  ["in a text that is no note's", null],
+])("loses no picture that is stored only after its text was left: %s", async (_, noteId) => {
+  let finish = () => {};
+  const saved = new Promise<void>((resolve) => (finish = resolve));
+  let body = "First\nSee:\nend";
+  const applyStructuralBody = async (_id: string, change: (body: string) => string) => {
+    body = change(body);
+  };
+  openEditorVault({ saveAsset: () => saved, resolveAssetPath: async () => null, ...{ applyStructuralBody } });
+  const view = openMarkedEditor("See:|\nend", editorSourceNoteId.of(noteId));
+  const stored = insertImageFiles(view, null, { files: [picture("a"), picture("b")] });
+  view.destroy();
+  finish();
+  await stored;
+  if (noteId) expect(body).toMatch(/^First\nSee:\n!\[\[.*-1\.png\]\]\n!\[\[.*-2\.png\]\]\nend$/);
+  else expect(document.body.textContent).toContain("could not be shown in its note");
 });
 
 it.each([

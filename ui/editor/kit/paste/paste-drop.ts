@@ -20,6 +20,7 @@ import { isImageTarget } from "../preview/asset-links";
 import { getStructureIndex } from "../structure/structure-index";
 import { trackRange } from "../tracked-range";
 import { ATTACHMENTS_FOLDER, insertImageEmbed, insertImageFiles, uploadImageAsset } from "./insert-images";
+import { insertLate } from "./late-change";
 import { draggedVaultFilePath, imageFilesFromTransfer } from "./transfers";
 import { resolveVaultDragTargets } from "./vault-drag-targets";
 
@@ -170,7 +171,7 @@ function insertText(view: EditorView, text: string, dropped: number): void {
   const isBlank = (sign: string) => sign === "" || /\s/.test(sign);
   const before = isBlank(view.state.sliceDoc(at - 1, at)) ? "" : " ";
   const after = word && at === word.from ? " " : "";
-  view.dispatch({
+  void insertLate(view, text, {
     changes: { from: at, insert: before + text + after },
     selection: { anchor: at + before.length + text.length },
     scrollIntoView: true,
