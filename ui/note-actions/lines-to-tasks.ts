@@ -92,7 +92,9 @@ export async function convertLinesToTasks(
   try {
     const ids = await createTasks(data, tasks);
     const now = place.read();
-    if (!now || view.state.readOnly || view.state.sliceDoc(now.from, now.to) !== text) {
+    // Many tasks take a while, and the note may have been left.
+    const isOpen = view.dom.isConnected && !view.state.readOnly;
+    if (!now || !isOpen || view.state.sliceDoc(now.from, now.to) !== text) {
       showToast({
         message:
           "The note changed while converting, so the lines were left as they were. The tasks were still created.",
