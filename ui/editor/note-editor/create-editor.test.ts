@@ -294,3 +294,14 @@ it("makes room above the text once, however often the title is confirmed", () =>
   insertBlankLineAtStart();
   expect(getContent()).toBe("\ntext");
 });
+
+it("keeps an emoji whole of which only a half changes, as when an input method offers another", () => {
+  const ytext = new Doc().getText();
+  ytext.insert(0, "a😀b");
+  open({ ytext });
+  const view = editor.getView();
+  view.dispatch({ changes: { from: 2, to: 3, insert: "😃"[1]! }, userEvent: "input.type.compose" });
+  expect([editor.getContent(), ytext.toString()]).toEqual(["a😃b", "a😃b"]);
+  runScopeHandlers(view, new KeyboardEvent("keydown", { key: "z", ctrlKey: true }), "editor");
+  expect([editor.getContent(), ytext.toString()]).toEqual(["a😀b", "a😀b"]);
+});

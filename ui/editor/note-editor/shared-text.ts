@@ -1,10 +1,11 @@
 import { type ChangeSet, type Extension, Facet, Prec, type Text, Transaction } from "@codemirror/state";
 import { type Command, EditorView, keymap, ViewPlugin, type ViewUpdate } from "@codemirror/view";
-import { YRange, yCollab, ySyncAnnotation, ySyncFacet, yUndoManagerKeymap } from "y-codemirror.next";
+import { YRange, yCollab, ySync, ySyncAnnotation, ySyncFacet, yUndoManagerKeymap } from "y-codemirror.next";
 import type { Text as SharedText } from "yjs";
 import { followBroughtBackText } from "../../shell/note-session/brought-back-text";
 import { programmaticChange } from "../kit/read-only";
 import { JoinedUndoManager } from "./joined-undo";
+import { sharedTextSync } from "./shared-text-sync";
 
 /** What is typed within this time is one step of undo. */
 const UNDO_STEP_MS = 500;
@@ -47,7 +48,9 @@ export function editSharedText(text: SharedText, { continuesUndo = false }: Shar
           view.state.readOnly && (event.inputType === "historyUndo" || event.inputType === "historyRedo"),
       }),
     ),
-    yCollab(text, null, { undoManager }),
+    (yCollab(text, null, { undoManager }) as readonly Extension[]).map((part) =>
+      part === ySync ? sharedTextSync : part,
+    ),
     keymap.of(
       yUndoManagerKeymap.map((binding) => ({ ...binding, run: binding.run && unlessReadOnly(binding.run as Command) })),
     ),
