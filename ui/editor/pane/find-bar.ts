@@ -96,7 +96,8 @@ export class FindBar {
       ...(this.panel?.getSearchMatches(query) ?? []),
       ...inBody.map(({ from, to }) => ({ kind: "body" as const, from, to })),
     ];
-    if (resetIndex) {
+    // What is typed now, or a text that has only come now, may hold the first match.
+    if (resetIndex || this.current < 0) {
       this.current = this.nearestMatch();
       this.isRevealed = false;
     } else this.current = Math.min(this.current, this.matches.length - 1);
