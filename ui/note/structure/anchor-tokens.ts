@@ -66,14 +66,14 @@ export function collectAnchorTokens(
 
 /**
  * Turns "^id" at the end of lines into hidden comments. Ids too short for a comment stay as they are: links
- * name them, and they work in this form too.
+ * name them, and they work in this form too. With `lines`, only those that are among them are converted.
  */
-export function convertPlainBlockIds(body: string): string {
+export function convertPlainBlockIds(body: string, lines?: ReadonlySet<string>): string {
   if (!body.includes("^")) return body;
   const fences = new FencedCodeTracker();
   const converted = body.split("\n").map((line) => {
     const id = fences.isCode(line) ? undefined : CARET_ANCHOR.exec(withoutReturn(line))?.[1];
-    if (id === undefined || !COMMENT_ID.test(id)) return line;
+    if (id === undefined || !COMMENT_ID.test(id) || lines?.has(withoutReturn(line)) === false) return line;
     const at = line.lastIndexOf(`^${id}`);
     return line.slice(0, at) + writeBlockAnchor(id) + line.slice(at + id.length + 1);
   });

@@ -93,6 +93,21 @@ describe("a session over a vault without an account", () => {
     expect(text).toContain(HEADER);
   });
 
+  it("makes no comment of a block id while it is typed", async () => {
+    await vault.data.shutdown();
+    const settings = { get: (key: string) => key === "wikilinks.normalizeBlockIds" } as never;
+    vault = await openTestVault({ "Plan.md": noteText("n1", "Plan", "first\nlast\n") }, { settings });
+    installActiveDataLayer(vault.data);
+    lease = await registry.acquire(createSessionIdentity("n1"));
+    for (const typed of [" ^reference", "-one", "\nnext", " line"]) {
+      const at = lease.getCurrent().body.indexOf("\nlast");
+      lease.replaceRange(at, at, typed);
+      await lease.flushPersistence();
+    }
+    expect(await vault.text("Plan.md")).toContain("\nfirst <!--^=reference-one-->\nnext line\nlast\n");
+    expect(lease.getCurrent().body).toBe("first <!--^=reference-one-->\nnext line\nlast\n");
+  });
+
   it("joins its text with what another program wrote and nobody has noticed yet", async () => {
     lease.replaceBody("first typed\nlast\n");
     const written = (await vault.text("Plan.md"))!.replace("last", "last outside");

@@ -109,7 +109,10 @@ export function createVaultPorts(
       return;
     }
     const author = { origin, sessionId: historySession(identity) };
-    const options: UpdateOptions = { precondition: (_meta, _frontmatter, fileBody) => precondition(fileBody) };
+    const options: UpdateOptions = {
+      isTyped: true,
+      precondition: (_meta, _frontmatter, fileBody) => precondition(fileBody),
+    };
     await liveDocs.save(() => data.update(noteId, {}, body, "manual", author, options));
   };
 

@@ -14,8 +14,10 @@ export function renameOperations(data: DataLayerInternals): RenameOperations {
     _resolveWikilinkNoteId: (...args) => resolveWikilink(data, ...args),
     _resolveLinkedFile: (sourceNoteId, target) =>
       resolveLinkedFile(data, target, { sourceNoteId, targetSpec: target }).key,
-    _normalizeBlockIdsForWrite: (body) =>
-      data.deps.settings?.get("wikilinks.normalizeBlockIds") === true ? convertPlainBlockIds(body) : body,
+    _normalizeBlockIdsForWrite(body, saved) {
+      if (data.deps.settings?.get("wikilinks.normalizeBlockIds") !== true) return body;
+      return convertPlainBlockIds(body, saved === undefined ? undefined : new Set(saved.split(/\r?\n/)));
+    },
     _followHeadingRenames: headingRenames(data),
     _prepareCreateDisambiguation: (title) => prepareCreateDisambiguation(data, title),
   };

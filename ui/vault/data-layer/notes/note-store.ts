@@ -209,7 +209,10 @@ export async function doUpdate(
       meta,
       change.updated ?? new Date(data.now()).toISOString(),
     );
-    const body = data._normalizeBlockIdsForWrite(change.body ?? file.content);
+    const body = data._normalizeBlockIdsForWrite(
+      change.body ?? file.content,
+      options.isTyped ? file.content : undefined,
+    );
     const bytes = await encodeInSlices(patchNoteFile(file.rawText, frontmatter, body));
     // Whoever types in a long note must not wait for all of this at a time.
     await nextTurnIfLong(body);

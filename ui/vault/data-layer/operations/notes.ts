@@ -79,6 +79,8 @@ export interface UpdateOptions {
   readonly precondition?: (meta: NoteMeta, frontmatter: NoteFrontmatter, body: string) => void;
   /** Keeps no version of the replaced text. Only for changes that lose no text. */
   readonly skipSnapshot?: boolean;
+  /** Somebody is typing the body. */
+  readonly isTyped?: boolean;
   readonly beforeWrite?: () => void;
   /** The write after `beforeWrite` has not happened: another program came first. */
   readonly onFileChanged?: () => void;

@@ -42,8 +42,11 @@ export interface RenameOperations {
    * is named alike.
    */
   _resolveLinkedFile(source: string, target: WikilinkTarget): string | null;
-  /** Every body that the data layer writes passes through here. */
-  _normalizeBlockIdsForWrite(body: string): string;
+  /**
+   * Every body that the data layer writes passes through here. With what was `saved` before, it changes only lines that
+   * stood there: in others, somebody may be typing still.
+   */
+  _normalizeBlockIdsForWrite(body: string, saved?: string): string;
   /**
    * A note's body has changed on the disk: headings that were renamed are renamed in other notes' links too, unless
    * the change came from such a run itself. Where that has to wait for a scan or a move, it answers at once and the
