@@ -39,6 +39,8 @@ it.each([
   ["a |word|", "see https://a.org", "a see https://a.org|"],
   ["a |https://b.org| b", "https://a.org", "a https://a.org| b"],
   ["```\ncurl |x|\n```", "https://a.org", "```\ncurl https://a.org|\n```"],
+  ["a |word| b", "", "a |word| b"],
+  ["a |word| b", " ", "a  | b"],
 ])("pastes over %j", (marked, text, expected) => {
   expect(readMarked(paste(marked, transferOf({ "text/plain": text })))).toBe(expected);
 });
@@ -117,6 +119,8 @@ it.each([
   view.contentDOM.dispatchEvent(event);
   await vi.waitFor(() => expect(readMarked(view)).toBe(`[[assets/${name}]]|`));
   expect(saveAsset).toHaveBeenCalledWith(name, bill);
+  const pasted = paste("a |word|", transferOf({}, [bill]));
+  await vi.waitFor(() => expect(readMarked(pasted)).toBe(`a word [[assets/${name}]]|`));
 });
 
 it("links to a file that is dragged from its place in a collection", async () => {

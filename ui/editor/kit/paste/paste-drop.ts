@@ -35,10 +35,16 @@ export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Exte
       const text = clipboardData.getData("text/plain").trim();
       if (WEB_ADDRESS.test(text) && linkSelection(view, text)) return true;
       // Spreadsheets and word processors add a picture of the text that is meant.
-      if (text !== "" || imageFilesFromTransfer(clipboardData).length === 0) return false;
-      event.stopPropagation();
-      void storeImages(view, anchor, clipboardData);
-      return true;
+      if (text !== "") return false;
+      const documents = documentsFromTransfer(clipboardData);
+      if (documents.length > 0) void storeDocuments(view, documents, view.state.selection.main.head);
+      if (imageFilesFromTransfer(clipboardData).length > 0) {
+        event.stopPropagation();
+        void storeImages(view, anchor, clipboardData);
+        return true;
+      }
+      // An empty text would take the place of the selected words.
+      return documents.length > 0 || !["text/plain", "text/uri-list"].some((type) => clipboardData.getData(type));
     },
     drop(event, view) {
       const { dataTransfer } = event;
