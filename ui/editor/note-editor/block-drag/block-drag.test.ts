@@ -77,14 +77,17 @@ describe("a dragged block", () => {
     expect(document.body.textContent).toContain("the original could not be removed");
   });
 
-  it("moves nothing once either note has changed", async () => {
+  it.each([
+    ["has changed", "new a", (view: EditorView) => view.dispatch({ changes: { from: 0, insert: "new " } })],
+    ["was closed", "a", (view: EditorView) => view.destroy()],
+  ])("moves nothing once the other note %s", async (_, expected, happen) => {
     const source = openMarkedEditor("One\nTwo");
     const target = openMarkedEditor("a");
     const dragged = take(source, "Two");
-    const drop = plan(dragged, target, "a", "after");
-    target.dispatch({ changes: { from: 0, insert: "new " } });
-    expect(await moveToOtherNote(dragged, drop)).toBe(false);
-    expect([textOf(source), textOf(target)]).toEqual(["One\nTwo", "new a"]);
+    const moving = moveToOtherNote(dragged, plan(dragged, target, "a", "after"));
+    happen(target);
+    expect(await moving).toBe(false);
+    expect([textOf(source), textOf(target)]).toEqual(["One\nTwo", expected]);
   });
 });
 

@@ -110,6 +110,8 @@ function takeOut({ view, range, doc }: DraggedBlock): boolean {
 
 /** False when a filter of the editor refused the change or made another one of it. */
 function changeExactly(view: EditorView, changes: ChangeSet, caret: number | null): boolean {
+  // One that was closed meanwhile takes every change, and its note none.
+  if (!view.dom.isConnected) return false;
   const expected = changes.apply(view.state.doc);
   const transaction = view.state.update({
     changes,
