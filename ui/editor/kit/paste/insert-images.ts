@@ -1,9 +1,9 @@
 import type { EditorView } from "@codemirror/view";
 import { readLineStart } from "../../../note/text/line-start";
+import { insertLate } from "../late-change";
 import { openEditorData } from "../open-vault-data";
 import { trackRange } from "../tracked-range";
 import { showImageNameDialog } from "./image-name-dialog";
-import { insertLate } from "./late-change";
 import { getExtensionFromMime, imageFilesFromTransfer } from "./transfers";
 
 /** Where the vault keeps files that are given without a folder. */

@@ -102,7 +102,7 @@ it.each([
   finish();
   await stored;
   if (noteId) expect(body).toMatch(/^First\nSee:\n!\[\[.*-1\.png\]\]\n!\[\[.*-2\.png\]\]\nend$/);
-  else expect(document.body.textContent).toContain("could not be shown in its note");
+  else expect(document.body.textContent).toContain("could not be written into its note");
 });
 
 it.each([

@@ -14,13 +14,13 @@ import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { linkInnerForNote } from "../block-links/link-text";
 import type { TextRange } from "../contracts/view-modes";
 import { wordRangeAt } from "../formatting/text-ranges";
+import { insertLate } from "../late-change";
 import { allLinksInLine, isCode } from "../links-in-line";
 import { openEditorData } from "../open-vault-data";
 import { isImageTarget } from "../preview/asset-links";
 import { getStructureIndex } from "../structure/structure-index";
 import { trackRange } from "../tracked-range";
 import { ATTACHMENTS_FOLDER, insertImageEmbed, insertImageFiles, uploadImageAsset } from "./insert-images";
-import { insertLate } from "./late-change";
 import { draggedVaultFilePath, imageFilesFromTransfer } from "./transfers";
 import { resolveVaultDragTargets } from "./vault-drag-targets";
 

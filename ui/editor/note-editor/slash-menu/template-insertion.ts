@@ -6,6 +6,7 @@ import { keepTyping, openWhenLoaded } from "../../../shell/kit/keep-typing";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { AppliedTemplate, TemplateServices } from "../../kit/contracts/slash-services";
 import { copyTemplateBlocks } from "../../kit/copy-blocks";
+import { insertLate } from "../../kit/late-change";
 import { editorServices } from "../../kit/services";
 import { editorSourceNoteId } from "../../kit/state-values";
 
@@ -59,7 +60,7 @@ async function insertTemplate(view: EditorView, templates: TemplateServices, tem
   if (noteId && data) await copyTemplateBlocks(data, templateId, noteId, result.body);
   const at = view.state.selection.main.head;
   const insert = view.state.toText(result.body);
-  view.dispatch({
+  await insertLate(view, result.body, {
     changes: { from: at, insert },
     selection: { anchor: at + Math.min(result.cursorOffset ?? insert.length, insert.length) },
     scrollIntoView: true,
