@@ -119,3 +119,16 @@ it("carries words along that were typed into a text since it was moved", async (
     expect(body()).toBe(typed);
   }
 });
+
+it.each([
+  ["great day", "great day", "ok", ""],
+  ["great!", "great!", "ok!", "!"],
+  ["see\na great day\nend", "great", "bad", "see\na  day\nend"],
+  ["it", "it", "ok", ""],
+])("brings back all of %j, also when others have deleted what took its place", async (before, old, own, others) => {
+  const { lease, history, type, body } = await openWithHistory(before);
+  type(before.replace(old, own));
+  lease.replaceBody(others);
+  history.undo();
+  expect(body()).toBe(before);
+});

@@ -125,6 +125,8 @@ function findPlace(words: string, at: number, olds: readonly OldText[]): Place |
   // A move may give a heading another level, and a text another indentation.
   const leastBefore = Math.min(before.length - /^[\s#>]*/.exec(before)![0].length, MOST_COMPARED);
   const leastAfter = Math.min((lineFeed < 0 ? words.length : lineFeed) - at, MOST_COMPARED);
+  // Letters that nobody knows any more fit everywhere. They were moved only if they fill a line, among more that are known.
+  const isUnsure = words.slice(at - leastBefore, at + leastAfter).includes(GONE);
   let most = 0;
   let place: Place | null = null;
   for (const old of olds) {
@@ -132,6 +134,8 @@ function findPlace(words: string, at: number, olds: readonly OldText[]): Place |
       const left = countShared(words, at - 1, old.text, there - 1, -1);
       const right = countShared(words, at, old.text, there, 1);
       if (left < leastBefore || right < leastAfter || left + right <= most) continue;
+      const isLikely = () => isMostlyKnown(words.slice(at - left, at + right));
+      if (isUnsure && !(fillsLine(old.text, there - leastBefore, there + leastAfter) && isLikely())) continue;
       most = left + right;
       place = { old, at: there };
       // No other can have more.
@@ -139,6 +143,16 @@ function findPlace(words: string, at: number, olds: readonly OldText[]): Place |
     }
   }
   return place;
+}
+
+function isMostlyKnown(words: string): boolean {
+  const letters = words.replace(/\s/g, "");
+  return letters.replaceAll(GONE, "").length > letters.length / 2;
+}
+
+function fillsLine(text: string, from: number, to: number): boolean {
+  const lineStart = from === 0 ? 0 : text.lastIndexOf("\n", from - 1) + 1;
+  return /^[\s#>]*$/.test(text.slice(lineStart, from)) && (to === text.length || text[to] === "\n");
 }
 
 /** The places in a text that may have these words before and behind them. To compare all of a long text takes too long. */
