@@ -185,8 +185,11 @@ async function startApplication(): Promise<void> {
     ...(updates && { onCheckForUpdates: () => void updates.check(true) }),
   });
   desktop.onActivate(() => {
+    // Whoever closes the application and starts it again at once gets a new window, not one that goes with this process.
+    if (quitting) return false;
     if (mainWindow) showMainWindow();
     else createMainWindow(services).catch(fail);
+    return true;
   });
 }
 

@@ -200,8 +200,8 @@ export interface Desktop {
   readonly developerTools: DeveloperTools;
   readonly power: PowerEvents;
   createWindow(options: WindowOptions): Promise<AppWindow>;
-  /** The user started the application while it was running. */
-  onActivate(listener: () => void): () => void;
+  /** The user started the application while it was running. `false` has the other start go on once this one has ended. */
+  onActivate(listener: () => boolean): () => void;
   /** Closes the window without asking, and ends everything else that runs for the application. */
   close(): Promise<void>;
 }

@@ -24,3 +24,17 @@ it("keeps other users out of its folder, also out of one that was open to them",
     claim?.release();
   }
 });
+
+it("leaves its place to a start that comes while it is ending", async () => {
+  const { path: userData, remove } = await temporaryFolder();
+  onTestFinished(remove);
+  const first = await claimInstance(userData);
+  first?.onActivate(() => {
+    // After the answer, as the end of the application takes its time.
+    setTimeout(() => first.release());
+    return false;
+  });
+  const second = await claimInstance(userData);
+  expect(second).not.toBeNull();
+  second?.release();
+});

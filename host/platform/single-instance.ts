@@ -6,8 +6,8 @@ import Database from "better-sqlite3";
 import { Strangers } from "./strangers";
 
 export interface InstanceClaim {
-  /** Hears each later start on the same folder. */
-  onActivate(listener: () => void): () => void;
+  /** Hears each later start on the same folder. One that hears `false` waits for the release and takes over. */
+  onActivate(listener: () => boolean): () => void;
   release(): void;
 }
 
@@ -58,7 +58,7 @@ function takeLock(file: string): Database.Database | null {
 
 async function listen(userData: string, lock: Database.Database): Promise<InstanceClaim> {
   const token = randomBytes(32).toString("base64url");
-  const listeners = new Set<() => void>();
+  const listeners = new Set<() => boolean>();
   const server: Server = createServer((socket) => {
     let said = "";
     socket.setEncoding("utf8");
@@ -66,8 +66,8 @@ async function listen(userData: string, lock: Database.Database): Promise<Instan
     socket.on("data", (text: string) => {
       said += text;
       if (said === `${token}\n`) {
-        for (const listener of [...listeners]) listener();
-        socket.end(ANSWER);
+        const isShown = [...listeners].map((listener) => listener()).every(Boolean);
+        socket.end(isShown ? ANSWER : "");
       } else if (said.length > token.length) socket.destroy();
     });
   });
