@@ -30,6 +30,6 @@ export function prepareToQuit(options: PrepareOptions): Promise<boolean> {
       if (isTrustedSender(event) && id === request) settle((answer as { ok?: unknown } | null)?.ok === true);
     });
     const offClosed = window.on("closed", () => settle(false));
-    window.contents.send(UPDATE_IPC.prepareToQuit, request);
+    window.contents.send(UPDATE_IPC.prepareToQuit, request, Date.now() + patienceMs);
   });
 }

@@ -127,11 +127,11 @@ function updatesBridge(transport: BridgeTransport): UpdatesBridge {
     getAutoDownload: call(UPDATE_IPC.getAutoDownload, 0),
     setAutoDownload: call(UPDATE_IPC.setAutoDownload, 1),
     onPrepareToQuit: (listener) =>
-      transport.on(UPDATE_IPC.prepareToQuit, async (requestId) => {
+      transport.on(UPDATE_IPC.prepareToQuit, async (requestId, deadline) => {
         if (!Number.isSafeInteger(requestId)) return;
         let ok = true;
         try {
-          await listener();
+          await listener(Number(deadline));
         } catch {
           // Only that it failed crosses to the host: the reason may name the user's files.
           ok = false;

@@ -21,8 +21,11 @@ export interface UpdatesBridge {
   /** Gives the value now stored. */
   setAutoDownload(enabled: boolean): Promise<boolean>;
   onState(listener: (state: UpdateState) => void): () => void;
-  /** Runs before the host quits for an update, which it only does when the listener succeeds. */
-  onPrepareToQuit(listener: () => void | Promise<void>): () => void;
+  /**
+   * Runs before the window closes or the host quits. When the listener fails, or is not done by the deadline, in
+   * milliseconds since the epoch, the person is asked, and may stay.
+   */
+  onPrepareToQuit(listener: (deadline: number) => void | Promise<void>): () => void;
 }
 
 /** The window's answer when the host asks it to get ready for quitting. */

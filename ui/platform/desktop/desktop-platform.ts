@@ -93,7 +93,9 @@ export async function initDesktopPlatform(ports: DesktopPlatformPorts): Promise<
   });
 
   stopPreparingToQuit();
-  stopPreparingToQuit = native.updates.onPrepareToQuit(() => prepareDesktopQuit(ports.loadQuitParticipants));
+  stopPreparingToQuit = native.updates.onPrepareToQuit((deadline) =>
+    prepareDesktopQuit(ports.loadQuitParticipants, deadline),
+  );
   stopUpdateNotices();
   stopUpdateNotices = (await features.bindUpdateToasts?.(native.updates)) ?? (() => {});
 }

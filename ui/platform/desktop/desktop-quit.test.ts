@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { prepareDesktopQuit, type QuitParticipants } from "./desktop-quit";
 
 function participants(failing?: string) {
@@ -15,22 +15,36 @@ function participants(failing?: string) {
       flushLiveDocs: step("flush live notes"),
       stop: step("stop sync"),
     },
-    dataLayer: { shutdown: step("close data"), resumeFromAppBackground: step("resume data") },
+    dataLayer: { suspendForAppBackground: step("suspend data"), resumeFromAppBackground: step("resume data") },
   };
   return { all, done };
 }
 
 it("stores everything in order, and needs neither sync nor a vault for that", async () => {
   const { all, done } = participants();
-  await prepareDesktopQuit(async () => all);
-  expect(done).toEqual(["suspend sync", "flush notes", "flush live notes", "close data", "stop sync"]);
+  await prepareDesktopQuit(async () => all, Infinity);
+  expect(done).toEqual(["suspend sync", "flush notes", "flush live notes", "suspend data", "stop sync"]);
   done.length = 0;
-  await prepareDesktopQuit(async () => ({ ...all, sync: null, dataLayer: null }));
+  await prepareDesktopQuit(async () => ({ ...all, sync: null, dataLayer: null }), Infinity);
   expect(done).toEqual(["flush notes"]);
 });
 
 it("goes on as before when something can't be stored", async () => {
-  const { all, done } = participants("close data");
-  await expect(prepareDesktopQuit(async () => all)).rejects.toThrow("close data");
-  expect(done.slice(-4)).toEqual(["close data", "resume notes", "resume data", "resume sync"]);
+  const { all, done } = participants("suspend data");
+  await expect(prepareDesktopQuit(async () => all, Infinity)).rejects.toThrow("suspend data");
+  expect(done.slice(-4)).toEqual(["suspend data", "resume notes", "resume data", "resume sync"]);
+});
+
+it("leaves the window to whoever stayed in it because that took too long", async () => {
+  const { all, done } = participants();
+  await expect(prepareDesktopQuit(async () => all, 0)).rejects.toThrow();
+  expect(done).toEqual([]);
+
+  // Only the notes were slow.
+  vi.useFakeTimers({ now: 0, toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const flush = async () => void vi.setSystemTime(2);
+  const pauseNoteSessionInput = () => ({ ...all.pauseNoteSessionInput(), flush });
+  await expect(prepareDesktopQuit(async () => ({ ...all, pauseNoteSessionInput }), 1)).rejects.toThrow();
+  expect(done.slice(-4)).toEqual(["suspend data", "resume notes", "resume data", "resume sync"]);
 });

@@ -15,21 +15,27 @@ export interface QuitParticipants {
     stop(): Promise<void>;
   } | null;
   /** `null` while no vault is open. */
-  readonly dataLayer: { shutdown(): Promise<void>; resumeFromAppBackground(): Promise<void> } | null;
+  readonly dataLayer: { suspendForAppBackground(): Promise<void>; resumeFromAppBackground(): Promise<void> } | null;
 }
 
 /**
- * Brings everything that was typed to disk before the host quits. When a step fails, work goes on as before and the
- * host doesn't quit.
+ * Brings everything that was typed to disk before the host quits. When a step fails, or the last one comes after the
+ * `deadline`, work goes on as before: the host has asked the person by then, who may have chosen to stay.
  */
-export async function prepareDesktopQuit(load: () => Promise<QuitParticipants>): Promise<void> {
+export async function prepareDesktopQuit(load: () => Promise<QuitParticipants>, deadline: number): Promise<void> {
+  const assertInTime = () => {
+    if (Date.now() > deadline) throw new Error("The host no longer waits for this window.");
+  };
   const { pauseNoteSessionInput, sync, dataLayer } = await load();
+  assertInTime();
   const notes = pauseNoteSessionInput();
   try {
     await sync?.suspendForAppBackground();
     await notes.flush();
     await sync?.flushLiveDocs();
-    await dataLayer?.shutdown();
+    // It ends with the page. Until then it must be able to go on.
+    await dataLayer?.suspendForAppBackground();
+    assertInTime();
     await sync?.stop();
   } catch (error) {
     await notes.resume();
