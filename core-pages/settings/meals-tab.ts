@@ -1,3 +1,4 @@
+import { jsonEqual } from "../../shared/json/values";
 import {
   FIXED_AISLES,
   MAX_AISLES,
@@ -41,7 +42,7 @@ export const mealsTab: SettingsTabContent = {
 
 async function renderMealPlanningSection(container: HTMLElement, page: SettingsPagePorts): Promise<MountedTab> {
   const settings = getSettings().mealPlanning;
-  const chipLists: ChipList[] = [];
+  const chipLists = new Map<"slots" | "aisles" | "staples", ChipList>();
   const write = (mealPlanning: Partial<MealPlanningSettings>) => changeSettings({ mealPlanning });
   const folder = (
     label: string,
@@ -93,7 +94,7 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
         chips.setValues(getSettings().mealPlanning[key]);
       },
     });
-    chipLists.push(chips);
+    chipLists.set(key, chips);
     return createSettingsRow(label, description, chips, { id: `meals-${key}` });
   };
   const firstDay = buildElement("span");
@@ -101,8 +102,16 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
     firstDay.textContent = getSettings().general.weekStart === "monday" ? "Monday" : "Sunday";
   };
   showFirstDay();
-  // It is changed in another tab of this page.
-  const stopFollowing = onChange(showFirstDay);
+  let shown = settings;
+  const stopFollowing = onChange(({ mealPlanning }) => {
+    // It is changed in another tab of this page.
+    showFirstDay();
+    // A chip that is added or removed writes the whole list, with what another device has put there meanwhile.
+    for (const [key, chips] of chipLists) {
+      if (!jsonEqual(mealPlanning[key], shown[key])) chips.setValues(mealPlanning[key]);
+    }
+    shown = mealPlanning;
+  });
   const weekStart = buildElement(
     "span",
     { class: "settings-with-unit" },
@@ -176,7 +185,7 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
   return {
     destroy() {
       stopFollowing();
-      for (const chips of chipLists) chips.dispose();
+      for (const chips of chipLists.values()) chips.dispose();
     },
   };
 }

@@ -175,6 +175,12 @@ it("shows of the meal settings what holds, wherever it was changed", async () =>
     appSettings.updateSettings({ general: { weekStart } });
     expect(panel.textContent).toContain(weekStart === "sunday" ? "SundayChange" : "MondayChange");
   }
+  // Another device adds a staple while somebody is about to add one here.
+  const staple = panel.querySelector<HTMLInputElement>('[data-setting-id="meals-staples"] input')!;
+  staple.value = "Pepper";
+  appSettings.updateSettings({ mealPlanning: { staples: ["Salt"] } });
+  staple.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+  expect(appSettings.getSettings().mealPlanning.staples).toEqual(["Salt", "Pepper"]);
   mounted?.destroy?.();
 });
 
