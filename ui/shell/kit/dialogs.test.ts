@@ -107,6 +107,17 @@ describe("the modal shell", () => {
     expect([shell.isClosed(), secret.value]).toEqual([true, ""]);
   });
 
+  it.each([
+    ["a search", buildElement("input", { type: "search" }), true],
+    ["words", buildElement("textarea"), false],
+  ])("closes with a press beside the card, unless that would cost what was written: %s", (_, field, isGivenUp) => {
+    const shell = createModalShell({ testIdPrefix: "test" });
+    shell.body.append(field);
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+    shell.overlay.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
+    expect(shell.isClosed()).toBe(isGivenUp);
+  });
+
   it("needs a prefix", () => {
     expect(() => createModalShell({ testIdPrefix: "" })).toThrow("createModalShell: testIdPrefix required");
   });

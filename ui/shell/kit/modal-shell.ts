@@ -35,9 +35,12 @@ export interface ModalShellHandle {
 export interface ModalFrameOptions extends ModalShellOptions {
   /** Offered every key first; true means it is dealt with. */
   readonly onKey?: (event: KeyboardEvent) => boolean;
-  /** False lets a press beside the card pass, so that typed text isn't lost to a stray click. */
+  /** False lets a press beside the card pass, as every dialog does once something was written in it. */
   readonly dismissOnPress?: boolean;
 }
+
+/** What is written in a dialog, and not merely looked for. */
+const WRITTEN = 'textarea, input:not([type="search"], [type="checkbox"], [type="radio"], [role="combobox"])';
 
 /**
  * An empty dialog over the whole window: fill `titleEl`, `body` and `footer`, focus the first control, and
@@ -58,6 +61,7 @@ export function openModalFrame(
 ): ModalShellHandle {
   const { testIdPrefix: prefix, dismissible = true, dismissOnPress = dismissible } = options;
   const titleId = uniqueElementId(`${prefix}-title`);
+  let hasWords = false;
   const closeButton = buildElement("button", {
     type: "button",
     class: "auth-modal-close kit-glyph",
@@ -84,7 +88,14 @@ export function openModalFrame(
   );
   const overlay = buildElement(
     "div",
-    { class: "auth-modal-overlay kit-own-look", "data-testid": `${prefix}-overlay`, onMousedown: pressBeside },
+    {
+      class: "auth-modal-overlay kit-own-look",
+      "data-testid": `${prefix}-overlay`,
+      onMousedown: pressBeside,
+      onInput: ({ target }) => {
+        hasWords ||= (target as Element).matches(WRITTEN);
+      },
+    },
     card,
   );
 
@@ -112,7 +123,8 @@ export function openModalFrame(
     if (event.target !== overlay) return;
     // Otherwise the focus would fall to the page behind.
     event.preventDefault();
-    if (dismissOnPress) cancel();
+    // A stray click must not cost them.
+    if (dismissOnPress && !hasWords) cancel();
   }
 
   function handleKey(event: KeyboardEvent): void {
