@@ -1,5 +1,5 @@
 import type { ToastOptions } from "../kit/toast";
-import type { KeyCombo } from "./combos";
+import { isShortcutCombo, type KeyCombo } from "./combos";
 import type { ChangedShortcut, ShortcutDialogOptions } from "./shortcut-dialog";
 import type { ShortcutRegistry } from "./shortcut-registry";
 
@@ -37,6 +37,7 @@ export function FavouriteShortcuts<F extends ShortcutFavourite>(ports: Favourite
   const { registry, favourites, showToast } = ports;
   const registered = new Map<string, { readonly label: string; readonly combo: KeyCombo | null }>();
   const handlers = new Map<string, () => void>();
+  let isSyncing = false;
 
   const all = () => favourites.getFavourites().items;
   const labelOf = (favourite: F) => {
@@ -45,6 +46,15 @@ export function FavouriteShortcuts<F extends ShortcutFavourite>(ports: Favourite
   };
 
   function sync(): void {
+    isSyncing = true;
+    try {
+      registerAll();
+    } finally {
+      isSyncing = false;
+    }
+  }
+
+  function registerAll(): void {
     const current = new Map(all().map((favourite) => [ID_PREFIX + favourite.id, favourite]));
     for (const id of [...registered.keys()]) {
       if (current.has(id)) continue;
@@ -54,22 +64,19 @@ export function FavouriteShortcuts<F extends ShortcutFavourite>(ports: Favourite
     }
     for (const [id, favourite] of current) {
       const label = labelOf(favourite);
-      const combo = favourite.shortcut ?? null;
+      const wanted = favourite.shortcut ?? null;
+      // While another action has these keys, the favourite stays in the list without any.
+      const isFree = isShortcutCombo(wanted) && registry.findConflicts(wanted, { excludeId: id }).length === 0;
+      const combo = isFree ? wanted : null;
       const known = registered.get(id);
       if (known?.label === label && known.combo === combo) continue;
-      const registration = { id, label, source: "user" as const };
-      try {
-        registry.register({ ...registration, defaultCombo: combo });
-      } catch {
-        // Another action has these keys by now. The favourite stays in the list without any.
-        registry.register({ ...registration, defaultCombo: null });
-      }
-      registry.forgetOverride(id);
       handlers.set(id, () => {
         const found = all().find((item) => item.id === favourite.id);
         if (found) ports.activate(found);
       });
       registered.set(id, { label, combo });
+      registry.register({ id, label, source: "user", defaultCombo: combo });
+      registry.forgetOverride(id);
     }
   }
 
@@ -84,7 +91,11 @@ export function FavouriteShortcuts<F extends ShortcutFavourite>(ports: Favourite
 
     start(): () => void {
       sync();
-      return favourites.onFavouritesChange(sync);
+      // The keys of commands are in another file of the vault, which may come later than the favourites.
+      const endings = [favourites.onFavouritesChange(sync), registry.subscribe(() => isSyncing || sync())];
+      return () => {
+        for (const end of endings) end();
+      };
     },
 
     /** Lets the user choose the keys. False when nothing was changed. */

@@ -266,6 +266,13 @@ describe("shortcuts of favourites", () => {
     expect(activate).toHaveBeenCalledWith(expect.objectContaining({ id: "a" }));
   });
 
+  it("gives a favourite its keys as soon as the command that had them is known to have lost them", () => {
+    const { registry } = setUp([{ id: "a", shortcut: "Mod+T" }]);
+    expect(registry.match(press("KeyT", "c"))).toBe("new-task-dialog");
+    registry.setOverrides(new Map([["new-task-dialog", null]]));
+    expect(registry.match(press("KeyT", "c"))).toBe("favourite:a");
+  });
+
   it("tells which command lost its keys, and puts everything back when a favourite is gone", async () => {
     const { registry, shortcuts, toasts, favourites } = setUp([{ id: "a" }]);
     expect(await shortcuts.edit({ id: "a" })).toBe(true);
