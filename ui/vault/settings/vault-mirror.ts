@@ -131,8 +131,11 @@ export class VaultMirror {
       // Another vault was opened meanwhile.
       if (this.turn !== turn) return null;
       if (flat) this.adopt(flat);
-      if (!isFull && Object.keys(this.changes()).length === 0) return null;
+      const changes = this.changes();
+      if (!isFull && Object.keys(changes).length === 0) return null;
       sent = this.settings.current();
+      // A newer version may have settings, and choices for them, that this one doesn't know.
+      if (!isFull) return { ...sent, ...flat, ...changes };
       return { ...(flat && keepsOthers && this.settings.others?.(flat)), ...sent };
     });
     if (sent && this.turn === turn) this.base = sent;

@@ -184,6 +184,15 @@ it("lets each setting go where it hasn't changed", async () => {
   expect([seen().taskDateFormat, writes.general]).toEqual(["short", before]);
 });
 
+it("keeps what a newer version has set", async () => {
+  const newer = { "general.dateFormat": 7, "general.moonPhase": "new", "garden.beds": 3 };
+  const { sync, settings, held } = open({ general: { "general.weekStart": "sunday", ...newer } });
+  await sync.initVaultGeneralSync();
+  settings.updateSettings({ general: { weekStart: "monday" } });
+  await sync.settled();
+  expect(held.general).toMatchObject({ "general.weekStart": "monday", ...newer });
+});
+
 it("tries again when the vault can't be written, and says so once", async () => {
   vi.useFakeTimers();
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
