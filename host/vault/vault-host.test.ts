@@ -1,7 +1,8 @@
 import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import os from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { identityForRoot, VaultHost } from "./vault-host";
 
 let base: string;
@@ -55,6 +56,27 @@ it("opens the vault of the last time again, and knows the ones before", async ()
   const after = await restart();
   expect([after.restored, names(after.host)]).toEqual([null, ["one", "two"]]);
   await expect(after.host.activateRecent(two.identity)).rejects.toThrow("That folder is no longer available.");
+});
+
+it("starts without a vault whose folder never answers, and opens another", async () => {
+  await start().open(folder("one"));
+  const { stat } = fs.promises;
+  onTestFinished(() => {
+    vi.useRealTimers();
+    fs.promises.stat = stat;
+    syncBuiltinESMExports();
+  });
+  const gone = folder("one");
+  fs.promises.stat = ((...args: Parameters<typeof stat>) =>
+    args[0] === gone ? new Promise(() => {}) : stat(...args)) as typeof stat;
+  syncBuiltinESMExports();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const restarting = restart();
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+  vi.runAllTimers();
+  const { host, restored } = await restarting;
+  expect([restored, names(host)]).toEqual([null, ["one"]]);
+  expect((await host.open(folder("two"))).displayName).toBe("two");
 });
 
 it("takes over the file of the first version", async () => {

@@ -12,6 +12,8 @@ import { VaultFiles, type VaultFilesPorts } from "./vault-files";
 export const VAULT_NAME_MAX = 100;
 /** How many file operations run at once. Each holds up to three open files, and the system grants only so many. */
 const OPERATIONS_AT_ONCE = 64;
+/** How long the vault of the last time may take to answer: a disk has to spin up first. */
+const PATIENCE_MS = 15_000;
 
 export interface VaultHostOptions extends VaultFilesPorts {
   /** Where the open and recent vaults are remembered; without it, nowhere. */
@@ -71,6 +73,10 @@ export class VaultHost {
     }
     this.activeRoot = stored.activeRoot;
     if (stored.activeRoot === "") return null;
+    if (!(await answers(stored.activeRoot))) {
+      this.options.log?.("vault_not_answering");
+      return null;
+    }
     try {
       await this.open(stored.activeRoot, false, !stored.recentVaults);
       // Without it, the window reads the notes itself, and meets what went wrong.
@@ -290,6 +296,19 @@ export class VaultHost {
     if (identityForRoot(root) !== identity) throw new Error(problems.moved);
     return root;
   }
+}
+
+/** A folder on a server that is gone may never do so. The window waits for this, and must be able to offer another. */
+async function answers(root: string): Promise<boolean> {
+  const looked = stat(root).then(
+    () => true,
+    () => true,
+  );
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<boolean>((resolve) => {
+    timer = setTimeout(() => resolve(false), PATIENCE_MS);
+  });
+  return Promise.race([looked, late]).finally(() => clearTimeout(timer));
 }
 
 const NOT_RECENT = "That vault is no longer in the recent list.";
