@@ -144,19 +144,27 @@ export class SettingsStore {
 
   /** Makes a whole new object the settings: stored first, then seen, then heard, then sent to the vault. */
   commitSettings(next: AppSettings, options: CommitOptions = {}): void {
-    const { store } = this.ports;
     const wasReadable = hasReadableWidth(this.getStyle());
     const settings = normalizeStoredSettings(withoutLegacySections(cloneJson(next)));
     this.cache = settings;
-    store.setItem(SETTINGS_KEY, JSON.stringify(settings));
+    this.keep(SETTINGS_KEY, JSON.stringify(settings));
     // A button beside the notes writes this key too: what it says holds until the width itself goes off or on.
     const isReadable = hasReadableWidth(settings.style);
-    if (isReadable !== wasReadable) store.setItem(READABLE_WIDTH_KEY, String(isReadable));
+    if (isReadable !== wasReadable) this.keep(READABLE_WIDTH_KEY, String(isReadable));
     this.ports.applyStyle(settings.style);
     for (const { hear } of [...this.listeners]) hear(settings);
     this.ports.announce();
     if (options.persistGeneralToVault) this.mirrors?.writeGeneral();
     if (options.persistStyleToVault) this.mirrors?.writeStyle();
+  }
+
+  /** A store that is full must not keep a setting from the window and from the vault, which has room for it. */
+  private keep(key: string, value: string): void {
+    try {
+      this.ports.store.setItem(key, value);
+    } catch (error) {
+      console.warn("[settings] They could not be kept on this device:", error);
+    }
   }
 
   private loadSettings(): AppSettings {

@@ -10,7 +10,7 @@ import { applySettingsStyle, styleDeclarations } from "./style-writer";
 
 beforeEach(() => localStorage.clear());
 
-function openStore(stored?: unknown) {
+function openStore(stored?: unknown, { isFull = false } = {}) {
   if (stored !== undefined) localStorage.setItem("quimbel-settings", JSON.stringify(stored));
   const steps: string[] = [];
   const store = new SettingsStore({
@@ -18,6 +18,7 @@ function openStore(stored?: unknown) {
       getItem: (key) => localStorage.getItem(key),
       setItem(key, value) {
         steps.push(`store ${key}`);
+        if (isFull) throw new DOMException("Full", "QuotaExceededError");
         localStorage.setItem(key, value);
       },
     },
@@ -41,6 +42,13 @@ it("stores a change before anybody sees it, and tells the vault last", () => {
   const defaults = getDefaults();
   expect(store.getSettings()).toEqual({ ...defaults, general: { ...defaults.general, aiDefaultMode: "vault" } });
   expect(openStore().store.getSettings()).toEqual(store.getSettings());
+});
+
+it("brings a change to the window and the vault also where the device has no room for it", () => {
+  vi.spyOn(console, "warn").mockImplementationOnce(() => {});
+  const { store, steps } = openStore(undefined, { isFull: true });
+  store.updateSettings({ general: { aiDefaultMode: "vault" } });
+  expect(steps).toEqual(["store quimbel-settings", "style", "listener", "event", "general mirror"]);
 });
 
 it.each<[string, Patch<AppSettings>, string[]]>([
