@@ -13,6 +13,7 @@ import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
 import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
 import { registerExternalFileOpenAdapter } from "../viewers/external-file-open";
+import { hasWrittenDialog } from "./kit/modal-shell";
 import { showToast } from "./kit/toast";
 import { typedAheadIsHandedOver } from "./last-note/show-ahead";
 import { newNoteAheadIsWritten } from "./new-note-ahead/new-note-ahead";
@@ -81,6 +82,7 @@ function quitParticipants(): QuitParticipants {
           ])),
       };
     },
+    hasWrittenDialog,
     sync: getGlobalSyncHandle(),
     dataLayer: openVaultData(),
   };

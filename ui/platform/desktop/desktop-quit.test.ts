@@ -9,6 +9,7 @@ function participants(failing?: string) {
   };
   const all: QuitParticipants = {
     pauseNoteSessionInput: () => ({ flush: step("flush notes"), resume: step("resume notes") }),
+    hasWrittenDialog: () => failing === "dialog",
     sync: {
       suspendForAppBackground: step("suspend sync"),
       resumeFromAppBackground: step("resume sync"),
@@ -29,9 +30,12 @@ it("stores everything in order, and needs neither sync nor a vault for that", as
   expect(done).toEqual(["flush notes"]);
 });
 
-it("goes on as before when something can't be stored", async () => {
-  const { all, done } = participants("suspend data");
-  await expect(prepareDesktopQuit(async () => all, Infinity)).rejects.toThrow("suspend data");
+it.each([
+  ["something can't be stored", "suspend data"],
+  ["something is written in an open dialog", "dialog"],
+])("goes on as before when %s", async (_, failing) => {
+  const { all, done } = participants(failing);
+  await expect(prepareDesktopQuit(async () => all, Infinity)).rejects.toThrow(failing);
   expect(done.slice(-4)).toEqual(["suspend data", "resume notes", "resume data", "resume sync"]);
 });
 

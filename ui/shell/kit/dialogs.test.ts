@@ -4,7 +4,7 @@ import { buildElement } from "./build-element";
 import { type PromptInputController, showConfirmDialog, showPromptDialog, showTitleDialog } from "./dialogs";
 import { hasOpenKeyLayer } from "./key-layers";
 import { openMenu } from "./menu";
-import { createModalShell } from "./modal-shell";
+import { createModalShell, hasWrittenDialog } from "./modal-shell";
 
 const press = (key: string, init: KeyboardEventInit = {}) => {
   const target = document.activeElement ?? document.body;
@@ -113,9 +113,12 @@ describe("the modal shell", () => {
   ])("closes with a press beside the card, unless that would cost what was written: %s", (_, field, isGivenUp) => {
     const shell = createModalShell({ testIdPrefix: "test" });
     shell.body.append(field);
+    field.value = "road";
     field.dispatchEvent(new Event("input", { bubbles: true }));
     shell.overlay.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
-    expect(shell.isClosed()).toBe(isGivenUp);
+    expect([shell.isClosed(), hasWrittenDialog()]).toEqual([isGivenUp, !isGivenUp]);
+    shell.close();
+    expect(hasWrittenDialog()).toBe(false);
   });
 
   it("needs a prefix", () => {

@@ -42,6 +42,14 @@ export interface ModalFrameOptions extends ModalShellOptions {
 /** What is written in a dialog, and not merely looked for. */
 const WRITTEN = 'textarea, input:not([type="search"], [type="checkbox"], [type="radio"], [role="combobox"])';
 
+/** The fields of open dialogs in which somebody has written. */
+const written = new Set<HTMLInputElement | HTMLTextAreaElement>();
+
+/** Whether closing the window now, or one dialog, would cost what somebody has written there. */
+export function hasWrittenDialog(within: Node = document): boolean {
+  return [...written].some((field) => within.contains(field) && field.value !== "");
+}
+
 /**
  * An empty dialog over the whole window: fill `titleEl`, `body` and `footer`, focus the first control, and
  * call `close()` when there is an answer. Focus stays inside and goes back to where it was.
@@ -61,7 +69,6 @@ export function openModalFrame(
 ): ModalShellHandle {
   const { testIdPrefix: prefix, dismissible = true, dismissOnPress = dismissible } = options;
   const titleId = uniqueElementId(`${prefix}-title`);
-  let hasWords = false;
   const closeButton = buildElement("button", {
     type: "button",
     class: "auth-modal-close kit-glyph",
@@ -93,7 +100,7 @@ export function openModalFrame(
       "data-testid": `${prefix}-overlay`,
       onMousedown: pressBeside,
       onInput: ({ target }) => {
-        hasWords ||= (target as Element).matches(WRITTEN);
+        if ((target as Element).matches(WRITTEN)) written.add(target as HTMLInputElement);
       },
     },
     card,
@@ -109,6 +116,7 @@ export function openModalFrame(
     closed = true;
     onClosing(overlay);
     overlay.remove();
+    for (const field of written) if (!field.isConnected) written.delete(field);
     leaveKeys();
     restoreFocus();
   }
@@ -124,7 +132,7 @@ export function openModalFrame(
     // Otherwise the focus would fall to the page behind.
     event.preventDefault();
     // A stray click must not cost them.
-    if (dismissOnPress && !hasWords) cancel();
+    if (dismissOnPress && !hasWrittenDialog(overlay)) cancel();
   }
 
   function handleKey(event: KeyboardEvent): void {
