@@ -151,13 +151,18 @@ export class JournalPage {
       const [newest] = this.entries;
       if (wanted || newest) await this.feed.jumpTo((wanted && this.has(wanted) ? wanted : newest?.date) ?? "");
       await this.selectDay(wanted ?? today(), mayFocus);
-      this.receive(params);
+      this.insertWanted(params);
     });
   }
 
-  receive({ focusToday, date, insertLinkedNote, insertLinkedTask }: PageParams): void {
+  receive(params: PageParams): void {
+    const { focusToday, date } = params;
     if (focusToday || (!date && this.day !== today())) void this.selectDay(today());
     else if (isDateKey(date) && date !== this.activeDate) void this.selectDay(date);
+    this.insertWanted(params);
+  }
+
+  private insertWanted({ insertLinkedNote, insertLinkedTask }: PageParams): void {
     if (insertLinkedNote) this.insertLinked("note");
     else if (insertLinkedTask) this.insertLinked("task");
   }
@@ -237,7 +242,7 @@ export class JournalPage {
       try {
         await ensureJournalEntry(this.data, date);
       } catch (error) {
-        // The start may ask for the same day twice.
+        // Whoever tries again sees one message.
         this.dropProblem();
         this.dropProblem = showToast({ message: `${dayLabel(date)} can't be written: ${messageOf(error)}` });
         return;
