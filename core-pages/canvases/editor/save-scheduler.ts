@@ -15,8 +15,8 @@ export interface SaveSchedulerPorts {
 }
 
 /**
- * Saves a moment after the last change, or while somebody types on and on, one save at a time. Changes that come during a save make one more after it. A
- * save that failed is tried again, until the board goes.
+ * Saves a moment after the last change, or while somebody types on and on, one save at a time. Changes that come during
+ * a save make one more after it. A save that failed is tried again, until the board goes.
  */
 export class SaveScheduler {
   private owed: Required<CanvasSaveOptions> | null = null;

@@ -14,6 +14,7 @@ import type { SocketConnection, SocketConnector } from "../account/socket-connec
 import { Resting } from "../engine/resting";
 import { WireCapacityError } from "../safety/delivery";
 import { keepSharedCopies } from "../screens/share/shared-copies";
+import type { OwnerPeople } from "../share/owner-people";
 import { OWNER_SHARES_PATH, OwnerShares } from "../share/owner-shares";
 import { createShareRouteTable } from "../share/route-table";
 import { ShareRemote } from "../share/share-remote";
@@ -154,6 +155,13 @@ async function join(core: TestCore, person: TestAccount, shareSpaceId?: string) 
   return fs;
 }
 
+/** Somebody leaves, and the folder gets its next key. */
+async function removeForGood(people: OwnerPeople, shareSpaceId: string, address: string): Promise<void> {
+  const { members } = await people.load(shareSpaceId);
+  await people.removeMember(members.find(({ email }) => email === address)!);
+  await expect.poll(async () => (await people.load(shareSpaceId)).keyState.activeGeneration).toBeGreaterThan(1);
+}
+
 it("shares a folder of the vault with others, wherever it is moved, and nothing else", async () => {
   const core = createTestCore();
   const rita = await signUp(core, "rita");
@@ -262,10 +270,7 @@ it("invites anew, once the folder has a new key, whoever hasn't answered yet", a
     await people.createInvite({ shareSpaceId, invitee, role: "editor" });
   }
   await join(core, rita);
-  const { members } = await people.load(shareSpaceId);
-  await people.removeMember(members.find(({ email }) => email === rita.email)!);
-  const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
-  await expect.poll(generation).toBeGreaterThan(1);
+  await removeForGood(people, shareSpaceId, rita.email);
   await expect.poll(() => uma.manager.listOffers()).toHaveLength(1);
 });
 
@@ -378,10 +383,7 @@ it("takes files along to the new key that its owner has no name for, or couldn't
   fs.put("Projects/List.csv", "and many more");
   await expect.poll(() => engines()[0]!.progress().withheldFiles).toHaveLength(2);
   await expect.poll(() => engines()[0]!.progress().blockedUploads).toHaveLength(1);
-  const { members } = await people.load(shareSpaceId);
-  await people.removeMember(members.find(({ email }) => email === uma.email)!);
-  const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
-  await expect.poll(generation).toBeGreaterThan(1);
+  await removeForGood(people, shareSpaceId, uma.email);
   const later = await join(core, await rita.another(), shareSpaceId);
   await expect.poll(() => later.texts()["Projects/Secret.md"]).toContain("her words");
   await expect.poll(() => later.texts()).toMatchObject({ "Projects/Scan.pdf": "%PDF-1", "Projects/List.csv": "one" });
@@ -409,10 +411,7 @@ it("takes no file from the others by a new key before its owner has said that it
   deletions.answer = "later";
   for (const path of scans) await fs.delete(path);
   await expect.poll(() => engines()[0]!.progress().pendingLocal).toBe(60);
-  const { members } = await people.load(shareSpaceId);
-  await people.removeMember(members.find(({ email }) => email === uma.email)!);
-  const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
-  await expect.poll(generation).toBeGreaterThan(1);
+  await removeForGood(people, shareSpaceId, uma.email);
   const later = await join(core, await rita.another(), shareSpaceId);
   await expect.poll(() => scansOf(later)).toHaveLength(60);
   await expect.poll(() => scansOf(fs)).toHaveLength(60);
@@ -433,10 +432,7 @@ it("leaves the others what they have of a note that its owner made private, when
   const secret = noteText("plan", "Plan", "one\n\nmine\n", "private: true\n");
   fs.put("Projects/Plan.md", secret);
   await expect.poll(() => engines()[0]!.progress().withheldFiles).toHaveLength(1);
-  const { members } = await people.load(shareSpaceId);
-  await people.removeMember(members.find(({ email }) => email === uma.email)!);
-  const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
-  await expect.poll(generation).toBeGreaterThan(1);
+  await removeForGood(people, shareSpaceId, uma.email);
   const later = await join(core, await rita.another(), shareSpaceId);
   await expect.poll(() => later.texts()["Projects/Plan.md"]).toContain("two");
   expect(later.texts()["Projects/Plan.md"]).not.toContain("mine");
@@ -520,10 +516,7 @@ it("gives a folder's new key what its members wrote last, also where a device of
   await hers.delete("Projects/Old.pdf");
   await expect.poll(() => engines()[0]!.progress().quarantinedRevisions).toHaveLength(3);
   fs.put("Projects/List.csv", "one\nmine\n");
-  const { members } = await people.load(shareSpaceId);
-  await people.removeMember(members.find(({ email }) => email === uma.email)!);
-  const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
-  await expect.poll(generation).toBeGreaterThan(1);
+  await removeForGood(people, shareSpaceId, uma.email);
   const later = await join(core, await rita.another(), shareSpaceId);
   await expect.poll(() => later.texts()["Projects/Scan.pdf"]).toBe("%PDF-2");
 
@@ -555,10 +548,7 @@ it("keeps both versions of a file at hand when the key changes before anybody ha
   copies[0]!.put("Projects/Scan.pdf", "%PDF-theirs");
   await expect.poll(() => engines()[0]!.progress().conflicts).toHaveLength(1);
   unseen.mockRestore();
-  const { members } = await people.load(shareSpaceId);
-  await people.removeMember(members.find(({ email }) => email === uma.email)!);
-  const generation = async () => (await people.load(shareSpaceId)).keyState.activeGeneration;
-  await expect.poll(generation).toBeGreaterThan(1);
+  await removeForGood(people, shareSpaceId, uma.email);
   const later = await join(core, await rita.another(), shareSpaceId);
   await expect.poll(() => later.texts()["Projects/Scan.pdf"]).toBe("%PDF-theirs");
   await expect.poll(() => engines()[0]?.progress().conflicts).toHaveLength(1);
