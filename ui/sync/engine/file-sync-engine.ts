@@ -61,7 +61,8 @@ export type FileSyncEngineOptions = EngineOptions & VaultRemoteOptions;
 
 /** Keeps the files of one vault equal on the devices of a person. */
 export function createVaultEngine(options: FileSyncEngineOptions): FileSyncEngine {
-  return new FileSyncEngine(options, (manifest) => new VaultRemote(options, manifest));
+  const own = { ...options, baseKey: options.vaultKey };
+  return new FileSyncEngine(own, (manifest) => new VaultRemote(options, manifest));
 }
 
 /** Keeps a folder equal on all devices that have the same remote. */
@@ -336,6 +337,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     await this.loop.settled();
   }
 
+  /** Once the records are read and the vault was looked at: no file may stay readable in this device's database. */
+  async sealKept(): Promise<void> {
+    await this.started;
+    await this.loop.settled();
+    await this.engine.revisions.sealKept().catch(this.engine.options.onError);
+  }
+
   async stop(): Promise<void> {
     this.quiet.dispose();
     this.engine.longFiles.dispose();
@@ -534,7 +542,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       vault,
       handwriting,
       manifest,
-      revisions: new StoredRevisions(state, vaultId),
+      revisions: new StoredRevisions(state, vaultId, options.baseKey),
       unfinishedReports: new UnfinishedReports(state, vaultId),
       privatePlaces: new PrivatePlaces(state, vaultId, now),
       ignoreRules,

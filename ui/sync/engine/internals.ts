@@ -25,6 +25,11 @@ export interface EngineOptions {
   readonly deviceId: string;
   readonly vault: SyncedVault;
   readonly state: SyncStateStore;
+  /**
+   * Seals what the state holds of files' contents, and has to open that for as long as the state lasts. Missing in the
+   * folder of a member, where no note can be locked.
+   */
+  readonly baseKey?: Uint8Array;
   readonly handwriting: HandwritingMerger;
   /** Resolves once the line has taken the message. */
   send(message: Uint8Array): Promise<void>;

@@ -63,6 +63,8 @@ export const STATE_KEYS = Object.freeze({
   baseRefs: "base-refs:",
   baseBytes: "base-bytes:",
   baseInfo: "base-info:",
+  /** Once none is left that an earlier version of the application kept readable. */
+  areBasesSealed: "are-bases-sealed",
   report: "unfinished-report:",
   suppressed: "suppressed:",
   privatePlace: "private-place:",

@@ -14,4 +14,6 @@ export interface RevisionStore {
   getMergeBaseBytes(file: string, revId: string, ref: string): Promise<MergeAncestor>;
   /** Lets go of everything else that is kept of the file. */
   retainBaseBytes(file: string, keepRefs: readonly string[]): Promise<void>;
+  /** Seals what earlier versions of the application kept readable on the disk. */
+  sealKept(): Promise<void>;
 }

@@ -113,6 +113,7 @@ function openFolder() {
             hurry() {},
             reconsider() {},
             letGo() {},
+            sealKept: async () => {},
             leaving: 0,
             numberOf: async () => null,
             bring: async () => false,

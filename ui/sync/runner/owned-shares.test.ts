@@ -82,6 +82,7 @@ async function openOn(
         askForDeletions: async () => deletions.answer,
         onProgress: () => {},
         routes,
+        baseKey: new Uint8Array(32).fill(9),
         before: {
           numberOf: async () => null,
           bring: async () => false,

@@ -237,6 +237,7 @@ export class OwnedShares implements RunningShares {
     if (isGivenBack(this.entries[shareSpaceId]!)) share.endpoint.giveBack();
     this.open.set(shareSpaceId, share);
     this.ports.routes.setHoldings(shareSpaceId, share.endpoint);
+    void share.endpoint.sealKept();
     if (status !== "active") this.renewKey(shareSpaceId);
     // Also whoever was invited with a key that has been replaced since.
     else this.inviteWaiting([shareSpaceId], true);
@@ -279,7 +280,7 @@ export class OwnedShares implements RunningShares {
   }
 
   private connect(shareSpaceId: string, keyGeneration: number, keys: ShareKeys): Promise<ShareConnection> {
-    const { vault, handwriting, records, localStateId, onProgress, askForDeletions } = this.ports;
+    const { vault, handwriting, records, baseKey, localStateId, onProgress, askForDeletions } = this.ports;
     const { before, livesElsewhere } = this.ports;
     let wasBusy = false;
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
@@ -293,6 +294,7 @@ export class OwnedShares implements RunningShares {
         vault,
         handwriting,
         state: records,
+        baseKey,
         deviceId: localStateId,
         shareSpaceId,
         keyGeneration,

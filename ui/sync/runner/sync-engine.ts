@@ -47,6 +47,8 @@ export interface SyncEngine extends SyncEndpoint, SyncReview, SyncedBefore {
   hasLike(file: FileTraits): boolean;
   /** How many files still have to go from here to shared folders. */
   readonly leaving: number;
+  /** Seals what earlier versions of the application kept readable of files, outside the vault. Never fails. */
+  sealKept(): Promise<void>;
   setConnected(isConnected: boolean): void;
   handleServerMessage(frame: VaultServerFrame): void;
   progress(): EngineProgress;

@@ -69,6 +69,8 @@ export type OwnedSharesPorts = Pick<
 > & {
   /** For records of any scope. */
   readonly records: SyncStateStore;
+  /** Seals what they hold of files' contents. */
+  readonly baseKey: Uint8Array;
   /** Told of what is shared, and of what each share has. */
   readonly routes: ShareRouteTable;
   /** The vault, which had all of it before. */

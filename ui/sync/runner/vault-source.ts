@@ -55,7 +55,7 @@ export async function openVaultSource(
     });
     const shares: RunningShares = createOwnedShares(options, {
       ...ports,
-      ...{ localStateId, routes, records: records.apart() },
+      ...{ localStateId, routes, records: records.apart(), baseKey: vaultKey },
       before: engine,
       livesElsewhere: (file) => engine.hasLike(file),
       onSettled: () => engine.leaving > 0 && engine.letGo(),
@@ -66,6 +66,7 @@ export async function openVaultSource(
       },
     });
     routes.onChange((places) => engine.reconsider(places));
+    void engine.sealKept();
     const catchUp = new CatchUpCount();
     const line = new ServerLine({
       ...options,

@@ -241,6 +241,36 @@ it("keeps versions by what they are, and lets go of all that nobody names", asyn
   expect(await all(state, "v", "")).toEqual([]);
 });
 
+it("keeps no version readable on the disk, also none from before they were sealed", async () => {
+  const state = new MemorySyncStateStore();
+  const key = new Uint8Array(32).fill(7);
+  const long = "In several parts. ".repeat(300_000);
+  const old = new StoredRevisions(state, "v");
+  const bases = new StoredRevisions(state, "v", key);
+  const refs = [
+    await old.putBaseBytes("f", "1", bytes("secret")),
+    await old.putBaseBytes("g", "1", null),
+    await bases.putBaseBytes("f", "2", bytes("secret")),
+    await bases.putBaseBytes("f", "3", bytes(long)),
+  ];
+  const read = async (from: StoredRevisions) => {
+    const found = await Promise.all(refs.map((ref) => from.getBaseBytes(ref)));
+    return found.map((base) =>
+      base.kind === "known" ? base.bytes && new TextDecoder().decode(base.bytes) : base.kind,
+    );
+  };
+  const countReadable = async () => {
+    const kept = (await all(state, "v", STATE_KEYS.baseBytes)).flatMap(([, value]) => value as Uint8Array[]);
+    return kept.filter((part) => Buffer.from(part).includes("secret")).length;
+  };
+  const known = ["secret", null, "secret", long];
+  expect([await countReadable(), await read(bases)]).toEqual([1, known]);
+  await bases.sealKept();
+  expect([await countReadable(), await read(bases)]).toEqual([0, known]);
+  const stranger = new StoredRevisions(state, "v", new Uint8Array(32));
+  expect(await read(stranger)).toEqual(["unavailable", null, "unavailable", "unavailable"]);
+});
+
 it("moves a conflict on only when something new happened, and ends it only by a choice about this one", () => {
   const observation = (remoteRevId: string, conflictId: string) =>
     ({

@@ -175,6 +175,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     await Promise.all(this.roots.map(({ engine }) => engine.settled()));
   }
 
+  async sealKept(): Promise<void> {
+    for (const { engine } of this.roots) await engine.sealKept();
+  }
+
   async stop(): Promise<void> {
     this.setConnected(false);
     await Promise.all(this.roots.map(({ engine }) => engine.stop()));
