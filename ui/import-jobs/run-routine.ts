@@ -1,7 +1,4 @@
-import { canonicalJson } from "../../shared/json/canonical-json";
-import { sha256Hex } from "../../shared/json/digest";
-import { AUTOMATIC_RUN_PREFIX } from "../import/apply/checkpoint";
-import type { ImportPreviewV1 } from "../import/preview/contracts";
+import { importWorkId } from "../import/apply/checkpoint";
 import type { ImportRoutine, ImportSource } from "../import/routines/routine";
 import { sourceFingerprint } from "../import/tables/read-source";
 import { readTable } from "../import/tables/read-table";
@@ -47,7 +44,7 @@ export async function runImportRoutineJob({
     {
       preview,
       acceptedPreviewId: preview.token.id,
-      runId: writes.runIdOf(automaticRunId(preview)),
+      runId: writes.runIdOf(importWorkId(preview)),
       execution: { mode: "automation", approvalId: writes.approvalId },
       signal,
     },
@@ -65,12 +62,4 @@ export async function runImportRoutineJob({
   if (preview.operations.length === 0 || detail?.counts.attempted === 0) return "preview";
   if (status !== "invalid") return status;
   throw new Error(`The preview could not be applied: ${preflightFailure}.`);
-}
-
-/** Names what is written: this file, by this routine as it is. */
-function automaticRunId({ routine, source }: ImportPreviewV1): string {
-  const { id: routineId, materialConfigurationSignature } = routine;
-  const sourceFingerprint = source.fingerprint;
-  const digest = sha256Hex(canonicalJson({ routineId, materialConfigurationSignature, sourceFingerprint }));
-  return AUTOMATIC_RUN_PREFIX + digest;
 }

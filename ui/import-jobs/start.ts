@@ -33,9 +33,8 @@ export async function startImportJobs(): Promise<ImportRoutineJobsController> {
   return controller;
 }
 
-/** What a device has written into notes is known there alone. */
 const FIRST_RUN =
-  "The first run on this device writes the file as it is, also over what was changed in the notes since it was last imported.";
+  "If this routine has imported the file before, both as they are now, what was changed in the notes since then stays. Otherwise the first run writes the file as it is, also over later changes.";
 
 const confirmAutoApply: ImportJobsPorts["confirmAutoApply"] = ({ title, source }) =>
   showConfirmDialog({

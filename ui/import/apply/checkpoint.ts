@@ -1,4 +1,6 @@
 import { utf8Length } from "../../../shared/fs/paths";
+import { canonicalJson } from "../../../shared/json/canonical-json";
+import { sha256Hex } from "../../../shared/json/digest";
 import { cloneJson, deepFreeze } from "../../../shared/json/values";
 import type { ImportPreviewV1 } from "../preview/contracts";
 import { derivedId, isOperationId } from "../preview/ids";
@@ -32,6 +34,14 @@ export class ImportApplyCheckpointError extends Error {
 
 /** How the name of a run begins that nobody has started by hand. */
 export const AUTOMATIC_RUN_PREFIX = "auto-";
+
+/** Names what an import writes, the same on every device: this file, by this routine as it is. */
+export function importWorkId({ routine, source }: Pick<ImportPreviewV1, "routine" | "source">): string {
+  const { id: routineId, materialConfigurationSignature } = routine;
+  const sourceFingerprint = source.fingerprint;
+  const digest = sha256Hex(canonicalJson({ routineId, materialConfigurationSignature, sourceFingerprint }));
+  return AUTOMATIC_RUN_PREFIX + digest;
+}
 
 export interface CheckpointIdentity {
   readonly routineId: string;

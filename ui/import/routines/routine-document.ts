@@ -1,7 +1,14 @@
 import { utf8Length } from "../../../shared/fs/paths";
 import { canonicalJson } from "../../../shared/json/canonical-json";
 import { contentRevision } from "../../../shared/json/digest";
-import { asPlainObject, cloneJson, deepFreeze, isPlainObject, type PlainObject } from "../../../shared/json/values";
+import {
+  asPlainObject,
+  cloneJson,
+  deepFreeze,
+  isPlainObject,
+  jsonEqual,
+  type PlainObject,
+} from "../../../shared/json/values";
 import { compareNames } from "../../../shared/name-order";
 import {
   MAX_IMPORT_ROUTINES,
@@ -24,6 +31,8 @@ export const SCHEMA_KEY = "__schema";
 
 /** What belongs to one device, wherever it comes from. */
 const DEVICE_FIELDS = ["approval", "localRunner", "lastRun"];
+/** Names the import that has been written last, and wholly, so that any device can tell. It changes no routine. */
+const IMPORTED_FIELD = "imported";
 /** By these a later version says that a routine does something else, which this one must not take for an import. */
 const DISCRIMINATORS = ["kind", "action", "engine"];
 
@@ -108,7 +117,7 @@ export function listImportRoutineRecords(
 /** The routine under a key of the document; null for one that this version can't use. */
 export function readStoredRoutine(id: string, stored: unknown, classify: PropertyClassifier): ImportRoutine | null {
   if (!isPlainObject(stored) || stored["id"] !== id || isOfAnotherKind(stored)) return null;
-  const revision = contentRevision(canonicalJson(stored));
+  const revision = contentRevision(canonicalJson(withoutFields(stored, [IMPORTED_FIELD])));
   const { record } = validateImportRoutine(projectStoredImportRoutine(stored, revision), classify);
   return record && deepFreeze(cloneJson(record));
 }
@@ -233,21 +242,36 @@ export function parseImportedRoutineJson(text: unknown): StoredRoutine {
     throw invalidRoutine("The imported routine contains malformed JSON.");
   }
   if (!isPlainObject(value)) throw invalidRoutine("The imported routine must be a JSON object.");
-  const raw = withoutDeviceFields(value);
+  // The notes of this vault may never have had what the routine has written elsewhere.
+  const raw = withoutFields(value, [...DEVICE_FIELDS, IMPORTED_FIELD]);
   assertImportRoutineJsonBounds(raw, "Imported routine");
   return raw;
 }
 
 function prepared(id: string, given: StoredRoutine, classify: PropertyClassifier, message: string): PreparedRoutine {
-  const raw = withoutDeviceFields(given);
+  const raw = withoutFields(given, DEVICE_FIELDS);
   assertImportRoutineJsonBounds(raw, "Import routine");
   const record = readStoredRoutine(id, raw, classify);
   if (record) return { raw, record };
   throw invalidRoutine(`${message} ${issueTexts(issuesOf(raw, classify)).join(", ")}`.trim());
 }
 
-function withoutDeviceFields(routine: StoredRoutine): StoredRoutine {
-  return Object.fromEntries(Object.entries(cloneJson(routine)).filter(([name]) => !DEVICE_FIELDS.includes(name)));
+function withoutFields(routine: StoredRoutine, fields: readonly string[]): StoredRoutine {
+  return Object.fromEntries(Object.entries(cloneJson(routine)).filter(([name]) => !fields.includes(name)));
+}
+
+/** Whether `workId` names the import that was written last, and nothing of another one was written since. */
+export function isImported(stored: StoredRoutine, workId: string): boolean {
+  return jsonEqual(stored[IMPORTED_FIELD], { [workId]: true });
+}
+
+/** Null while an import is being written. A member for each, so that those of two devices are no conflict. */
+export function withImported(stored: StoredRoutine, workId: string | null): StoredRoutine {
+  const imported = workId === null ? {} : { [workId]: true };
+  // Where the file is chosen for each run, none runs by itself.
+  const isByHand = asPlainObject(stored["source"])["filePerRun"] === true;
+  if (isByHand || jsonEqual(stored[IMPORTED_FIELD] ?? {}, imported)) return stored;
+  return { ...stored, [IMPORTED_FIELD]: imported };
 }
 
 function invalidRoutine(message: string): ImportRoutineError {

@@ -11,8 +11,9 @@ import { createIndexChangeBatch, hasIndexChanges } from "../../index/change-batc
 import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
 import { IMPORT_CHANGE_ORIGIN, type ImportApplyOptions } from "../operations/imports";
-import { readCheckpoint, writeCheckpoint } from "./checkpoints";
+import { writeCheckpoint } from "./checkpoints";
 import { IdentityLookups } from "./identity-lookup";
+import { keepFinishedImport, openCheckpoint } from "./imported-files";
 import type { ImportWork } from "./imports";
 import { NoteImports } from "./note-imports";
 import { PropertyHolders } from "./property-holders";
@@ -29,7 +30,7 @@ export function createImportWork(data: DataLayerInternals): ImportWork {
   return {
     ...routineDocumentOperations(data),
     createImportIdentityLookupSession: (request) => lookups.openLookup(request),
-    applyImportPreview(request, options) {
+    async applyImportPreview(request, options) {
       if (typeof options?.source?.readCurrentSource !== "function") {
         throw new TypeError("An import apply source snapshot port is required.");
       }
@@ -39,7 +40,7 @@ export function createImportWork(data: DataLayerInternals): ImportWork {
         assertWorkspace();
         return result;
       };
-      return applyTableImportPreview(request, {
+      const result = await applyTableImportPreview(request, {
         preflight: {
           getCurrentRoutine: (routineId) => guarded(data.getImportRoutine(routineId)),
           readCurrentSource: (...args) => guarded(options.source.readCurrentSource(...args)),
@@ -52,12 +53,14 @@ export function createImportWork(data: DataLayerInternals): ImportWork {
           applyBatch: (operations, context) => applyBatch(data, notes, operations, context, assertWorkspace),
         },
         checkpoints: {
-          read: (key) => guarded(readCheckpoint(data, key)),
+          read: (key) => guarded(openCheckpoint(data, key, request)),
           write: (checkpoint) => guarded(writeCheckpoint(data, checkpoint)),
         },
         clock: { now: () => options.now?.() ?? new Date(data.now()).toISOString() },
         ...(options.onProgress && { onProgress: options.onProgress }),
       });
+      if (result.checkpointKey !== null) await keepFinishedImport(data, result.checkpointKey, request.preview);
+      return result;
     },
   };
 }

@@ -56,6 +56,7 @@ function importer({ data }: TestVault, csv: string) {
         source: {
           readCurrentSource: async (source) => ({ ...preview.source, fingerprint: (await read(source)).fingerprint }),
         },
+        automationPolicy: { authorize: async () => ({ allowed: true, code: null }) },
       },
     );
   return { plan, apply };
@@ -185,6 +186,36 @@ it("leaves to a person what an automatic run has written, however many imports c
   await data.update("a", { amount: 3 });
   expect((await apply(await plan(routine), "auto-1")).detail?.counts).toMatchObject({ checkpointed: 1, attempted: 0 });
   expect(await text("A.md")).toContain("amount: 3");
+});
+
+it("leaves to a person what another device has imported, and goes on from there", async () => {
+  const vault = await open({ "A.md": noteText("a", "A", "", "customer: A-1\n") });
+  const { data, text } = vault;
+  const source = { ...input.source, assetPath: "list.csv", filePerRun: false };
+  const automation = { watchSource: true, autoApply: true };
+  const create = { ...input.create, enabled: false };
+  const routine = await data.createImportRoutine({ ...input, source, automation, create });
+  const execution = { mode: "automation", approvalId: "yes" } as const;
+  const run = async (csv: string, runId: string) => {
+    const { plan, apply } = importer(vault, csv);
+    await apply(await plan(routine), runId, { execution });
+    await data.update("a", { amount: 5 });
+  };
+  const [first, second] = [1, 2].map((amount) => `ID,Name,Amount\nA-1,A,${amount}\nA-2,B,7\n`);
+  await run(first!, "auto-1");
+  expect(await data.getImportRoutine(routine.id)).toEqual(routine);
+
+  const elsewhere = importer(vault, first!);
+  await elsewhere.apply(await elsewhere.plan(routine), "auto-2", { execution });
+  expect(await text("A.md")).toContain("amount: 5");
+  const id = await data.create("note", { title: "B", customer: "A-2" }, "");
+  await elsewhere.apply(await elsewhere.plan(routine), "auto-2", { execution });
+  expect((await data.get(id))?.frontmatter["amount"]).toBe(7);
+
+  // Another file came in between, so that the notes have to take in the first one again.
+  await run(second!, "auto-3");
+  await elsewhere.apply(await elsewhere.plan(routine), "auto-4", { execution });
+  expect(await text("A.md")).toContain("amount: 1");
 });
 
 it("changes nothing that has changed since the preview", async () => {

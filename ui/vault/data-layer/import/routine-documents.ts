@@ -43,7 +43,7 @@ type RoutineOperations = Pick<
 
 /** Where import routines are kept: all of them in one document, which nothing but a change writes. */
 export function routineDocumentOperations(data: DataLayerInternals): RoutineOperations {
-  const readDocument = () => readBounded(data, IMPORT_ROUTINES_PATH, MAX_ROUTINE_DOCUMENT_BYTES);
+  const readDocument = () => readRoutines(data);
   const catalogue = async () => buildPropertyCatalog(await data.getPropertyDefs());
   const classifier = async (): Promise<PropertyClassifier> => createPropertyClassifier(await catalogue());
 
@@ -169,6 +169,10 @@ function expectRoutine(
     throw new ImportRoutineError("import-routine-stale", message, record);
   }
   return { raw, record };
+}
+
+export function readRoutines(data: DataLayerInternals): Promise<Uint8Array | null> {
+  return readBounded(data, IMPORT_ROUTINES_PATH, MAX_ROUTINE_DOCUMENT_BYTES);
 }
 
 async function readBounded(data: DataLayerInternals, path: string, maxBytes: number): Promise<Uint8Array | null> {
