@@ -143,11 +143,14 @@ async function restoreSavedView(data: DataLayerInternals, entry: TrashEntry): Pr
   return SAVED_VIEWS_PATH;
 }
 
-async function restoreOrphan(data: DataLayerInternals, { id = "" }: TrashEntry): Promise<string> {
+async function restoreOrphan(data: DataLayerInternals, { id = "", originalPath }: TrashEntry): Promise<string> {
   if (!data.workspace.isPersonal) throw new WorkspacePolicyError("outside-authorized-root", "restore");
   const latest = await data._readLatestVersion(id);
   if (!latest) throw new Error("no version snapshots to restore");
-  return data._restoreNoteBytes(id, await data.fs.read(historyVersionPath(id, latest.filename)));
+  const bytes = await data.fs.read(historyVersionPath(id, latest.filename));
+  // A note also disappears when the vault begins to hide its folder. There nobody would see it again.
+  const isHidden = originalPath !== undefined && data.index.getIgnorePredicate()(originalPath);
+  return data._restoreNoteBytes(id, bytes, undefined, isHidden ? undefined : originalPath);
 }
 
 async function restoreCopy(

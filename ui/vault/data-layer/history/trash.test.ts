@@ -203,13 +203,14 @@ it("brings back a note that another program deleted, from its History", async ()
 });
 
 it("knows the name of a note that was only given an id before another program deleted it", async () => {
-  const { data, fs } = await openTestVault({ "Shopping.md": "milk" });
-  await data.ensureId("bare:Shopping.md");
-  await fs.delete("Shopping.md");
-  await data.discoverExternalChanges();
-  const [entry] = await data.listTrash();
+  const { data, fs } = await openTestVault({ "Home/Shopping.md": "milk" });
+  await data.ensureId("bare:Home/Shopping.md");
+  await data.shutdown();
+  await fs.deleteDir("Home", { recursive: true });
+  const later = (await openTestVault(fs)).data;
+  const [entry] = await later.listTrash();
   expect(entry).toMatchObject({ kind: "orphan-version", title: "Shopping" });
-  expect(await data.restoreTrashEntry(entry!)).toBe("inbox/Shopping.md");
+  expect(await later.restoreTrashEntry(entry!)).toBe("Home/Shopping.md");
 });
 
 it("never restores a copy over the file that is there", async () => {
