@@ -1,3 +1,4 @@
+import { isInFolder } from "../../../shared/fs/paths";
 import { jsonEqual } from "../../../shared/json/values";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
@@ -9,13 +10,14 @@ import { parsePropertyAuditRecordBytes, serializePropertyAuditRecord } from "../
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { mergeExcalidrawDrawing } from "../../vault/drawing/records/merge";
 import { mergeFavouritesReplicas } from "../../vault/favourites/replica";
+import { joinLockerRecords, LOCKER_FOLDER, parseLockerRecord } from "../../vault/locked/locker-record";
 import { isLockedNoteHeader } from "../../vault/locked/records/locked-note-file";
 import { preserveColourKeysOnMerge } from "../../vault/settings/colour-keys";
 import type { HandwritingMerger, MergeOutcome, MergeRequest } from "../records/merge-outcome";
 import { hasColourKeys, syncedFileKind } from "../records/path-kinds";
 import { mergeCanvasFile } from "./canvas-file";
 import { mergeConflictReports } from "./conflict-reports";
-import { mergeJsonDocument, readJson } from "./json-merge";
+import { encodeJson, mergeJsonDocument, readJson } from "./json-merge";
 import { mergeLinkBindingDocument } from "./link-bindings";
 import { mergeNoteText, mergePlainText } from "./note-text";
 import { mergeTaskOccurrences } from "./task-occurrences";
@@ -63,7 +65,7 @@ function mergeByKind(request: MergeRequest, handwriting: HandwritingMerger): Mer
     case "task-occurrences":
       return mergeTaskOccurrences(request);
     case "json":
-      return mergeJsonDocument(request);
+      return isInFolder(path, LOCKER_FOLDER) ? mergeLockerFile(request) : mergeJsonDocument(request);
     case "conflict-report": {
       const merged = mergeConflictReports(request.isBaseUnknown ? null : base, ours, theirs);
       return merged ? clean(merged) : conflict(request, "unreadable conflict report");
@@ -105,6 +107,20 @@ export function mergePropertyAuditFile(request: MergeRequest): MergeOutcome {
     const [ours, theirs] = [request.ours, request.theirs].map((bytes) => parsePropertyAuditRecordBytes(bytes));
     if (propertyAuditPath(ours!.noteId) !== request.path) throw new Error("This is the ledger of another note.");
     return serializePropertyAuditRecord(mergePropertyAuditRecords(ours!, theirs!));
+  });
+}
+
+/** Without a base nobody could tell a password that was replaced. */
+function mergeLockerFile(request: MergeRequest): MergeOutcome {
+  const reason = "the password of locked notes was changed on both sides";
+  if (request.isBaseUnknown) return conflict(request, reason);
+  return attempt(request, reason, () => {
+    const [base, ours, theirs] = [request.base, request.ours, request.theirs].map((bytes) =>
+      parseLockerRecord(readJson(decodeUtf8(bytes) ?? "")),
+    );
+    const joined = joinLockerRecords(base!, ours!, theirs!);
+    if (!joined) throw new Error("These are different keys.");
+    return encodeJson(joined);
   });
 }
 

@@ -3,7 +3,7 @@ import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { fromBase64, toBase64 } from "../../../shared/base64";
 import { canonicalJson } from "../../../shared/json/canonical-json";
-import { isPlainObject } from "../../../shared/json/values";
+import { asPlainObject, compareText, isPlainObject } from "../../../shared/json/values";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import type { LockerKey } from "./records/locked-note";
 import {
@@ -22,18 +22,23 @@ const KEY_BYTES = 32;
 /** A key's id is the name of its file, so it holds nothing that a file system could take otherwise. */
 const KEY_ID = /^[0-9a-f]{8,64}$/;
 
-/** A key of locked notes as the vault holds it: sealed under a password. */
-export interface LockerRecord {
-  readonly version: number;
-  readonly keyId: string;
+interface SealedKey {
   readonly kdf: {
     readonly alg: "argon2id";
     readonly params: Argon2idParameters;
     readonly salt: string;
   };
   readonly wrappedKey: string;
+}
+
+/** A key of locked notes as the vault holds it: sealed under a password. */
+export interface LockerRecord extends SealedKey {
+  readonly version: number;
+  readonly keyId: string;
   /** Tells the right key without a password, and nothing about it. */
   readonly check: string;
+  /** The same key under the passwords that other devices have set at the same time. */
+  readonly others?: readonly SealedKey[];
 }
 
 export interface RecordSealing {
@@ -57,21 +62,21 @@ export function newLockerKey(): LockerKey {
 
 export function parseLockerRecord(value: unknown): LockerRecord {
   if (!isPlainObject(value)) throw new LockerError("Locker file is not an object.");
-  const { version, keyId, kdf, wrappedKey, check } = value;
-  const { alg, params, salt } = isPlainObject(kdf) ? kdf : {};
-  if (
-    typeof version !== "number" ||
-    typeof keyId !== "string" ||
-    keyId === "" ||
-    typeof wrappedKey !== "string" ||
-    typeof check !== "string" ||
-    alg !== "argon2id" ||
-    typeof salt !== "string" ||
-    !isArgon2idParameters(params)
-  ) {
+  const { version, keyId, check, others } = value;
+  if (typeof version !== "number" || typeof keyId !== "string" || keyId === "" || typeof check !== "string") {
     throw new LockerError("Locker file is malformed.");
   }
+  const sealed = parseSealedKey(value);
   if (version > LOCKER_VERSION) throw new LockerError("Locker file was written by a newer version of Quimbel.");
+  return { version, keyId, ...sealed, check, ...(Array.isArray(others) && { others: others.map(parseSealedKey) }) };
+}
+
+function parseSealedKey(value: unknown): SealedKey {
+  const { kdf, wrappedKey } = asPlainObject(value);
+  const { alg, params, salt } = asPlainObject(kdf);
+  const isSound =
+    typeof wrappedKey === "string" && alg === "argon2id" && typeof salt === "string" && isArgon2idParameters(params);
+  if (!isSound) throw new LockerError("Locker file is malformed.");
   try {
     fromBase64(salt);
     fromBase64(wrappedKey);
@@ -79,7 +84,25 @@ export function parseLockerRecord(value: unknown): LockerRecord {
     throw new LockerError("Locker file is malformed.");
   }
   const { memMiB, iters, parallelism } = params;
-  return { version, keyId, kdf: { alg, params: { memMiB, iters, parallelism }, salt }, wrappedKey, check };
+  return { kdf: { alg, params: { memMiB, iters, parallelism }, salt }, wrappedKey };
+}
+
+const sealedKeysOf = (record: LockerRecord): readonly SealedKey[] => [record, ...(record.others ?? [])];
+
+/**
+ * Joins what two devices have made of one record. Where both have changed the password, each opens the notes until the
+ * next change. One that either has replaced doesn't any more. Null where they don't hold the same key.
+ */
+export function joinLockerRecords(base: LockerRecord, ours: LockerRecord, theirs: LockerRecord): LockerRecord | null {
+  const { version, keyId, check } = ours;
+  if (theirs.version !== version || theirs.keyId !== keyId || theirs.check !== check) return null;
+  const holds = (record: LockerRecord, { wrappedKey }: SealedKey) =>
+    sealedKeysOf(record).some((sealed) => sealed.wrappedKey === wrappedKey);
+  const [first, ...others] = [...sealedKeysOf(ours), ...sealedKeysOf(theirs).filter((sealed) => !holds(ours, sealed))]
+    .filter((sealed) => !holds(base, sealed) || (holds(ours, sealed) && holds(theirs, sealed)))
+    .sort((a, b) => compareText(a.wrappedKey, b.wrappedKey))
+    .map(({ kdf, wrappedKey }) => ({ kdf, wrappedKey }));
+  return first ? { version, keyId, ...first, check, ...(others.length > 0 && { others }) } : null;
 }
 
 export async function createLockerRecord(
@@ -105,7 +128,20 @@ export async function createLockerRecord(
 
 /** The key in a record, or null when the password is another one. */
 export async function openLockerRecord(
-  { version, keyId, kdf, wrappedKey }: LockerRecord,
+  record: LockerRecord,
+  password: string,
+  derive: DerivePasswordKey,
+): Promise<Uint8Array | null> {
+  for (const sealed of sealedKeysOf(record)) {
+    const key = await openSealedKey(record, sealed, password, derive);
+    if (key) return key;
+  }
+  return null;
+}
+
+async function openSealedKey(
+  { version, keyId }: LockerRecord,
+  { kdf, wrappedKey }: SealedKey,
   password: string,
   derive: DerivePasswordKey,
 ): Promise<Uint8Array | null> {

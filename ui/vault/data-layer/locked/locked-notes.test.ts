@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { TagRegistryCache } from "../../../note/tags/tag-registry-cache";
 import { tagDataOf } from "../../../shell/tag-data";
+import { mergeSyncedFile } from "../../../sync/merge/merge-synced-file";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { DerivePasswordKey } from "../../locked/records/password-derivation";
 import { openTestVault, type TestVault } from "../test-vault";
@@ -160,6 +161,36 @@ it("locks notes with the password that somebody knows, where two devices have ea
     expect((await data.readLockedNote(["d", "p"][index]!)).content).toMatch(/Orchard|Text/);
     data.lockAllNotes();
   }
+});
+
+it("opens with either password that two devices have set at the same time, until the next change", async () => {
+  const first = await open(FILES);
+  await first.data.setupLocker("old");
+  await first.data.lockNote("d");
+  const path = (await first.paths()).find((file) => file.startsWith(".quimbel/locker/"))!;
+  const files = first.fs.texts();
+  const changed = async (password: string) => {
+    const { data, text } = await open(new MemoryVaultFs(files));
+    await data.changeLockerPassword("old", password);
+    return new TextEncoder().encode((await text(path))!);
+  };
+  const [one, two] = [await changed("one"), await changed("two")];
+  const base = new TextEncoder().encode((await first.text(path))!);
+  const noInk = { check: () => null, merge: () => expect.fail("This is no handwriting.") };
+  const joined = mergeSyncedFile({ path, base, ours: one, theirs: two }, noInk);
+  expect(mergeSyncedFile({ path, base, ours: two, theirs: one }, noInk)).toEqual(joined);
+
+  const { data, fs } = await open(new MemoryVaultFs(files));
+  await fs.write(path, joined.kind === "clean" ? joined.bytes : base);
+  for (const password of ["one", "two"]) {
+    await data.unlockLocker(password);
+    expect((await data.readLockedNote("d")).content).toContain("Orchard");
+    data.lockAllNotes();
+  }
+  await expect(data.unlockLocker("old")).rejects.toThrow("doesn't open");
+  await data.changeLockerPassword("two", "three");
+  await expect(data.unlockLocker("one")).rejects.toThrow("doesn't open");
+  await data.unlockLocker("three");
 });
 
 it("follows its pictures and links through renames and moves while it was locked", async () => {
