@@ -5,6 +5,7 @@ import { patchNoteFile } from "../../../note/text/note-file";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import type { FrontmatterValue } from "../../../note/text/records";
 import { noteTypeOf } from "../../../note/types/type-names";
+import { COMPANION_ENDINGS } from "../../fs/records/companions";
 import { buildNoteMeta } from "../../index/build-records";
 import { createIndexChangeBatch, recordNoteCreated, recordPathChange } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
@@ -44,7 +45,10 @@ export async function restoreNoteBytes(
   const note = restoredNote(data, noteId, bytes);
   const { frontmatter, content, title } = note;
   const present = data.index.getNoteMeta(noteId);
-  if (noteTypeOf(frontmatter) === "ink" || present?.type === "ink") throw new Error(INK_RESTORE_REFUSAL);
+  const isWholeInk = sidecars.has(COMPANION_ENDINGS.ink);
+  if ((noteTypeOf(frontmatter) === "ink" && !isWholeInk) || present?.type === "ink") {
+    throw new Error(INK_RESTORE_REFUSAL);
+  }
   if (present) throw new NoteStillThereError(data, noteId);
 
   const batch = changeSet ?? createIndexChangeBatch("restore");

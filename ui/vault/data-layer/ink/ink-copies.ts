@@ -71,7 +71,8 @@ async function readOriginal(data: DataLayerInternals, noteId: unknown): Promise<
   return read.status === "ready" ? read.sheet : null;
 }
 
-function copyOf(sheet: InkSheet, noteId: string): InkSheet {
+/** The same page for another note. */
+export function copyOf(sheet: InkSheet, noteId: string): InkSheet {
   const ids = allocateInkDuplicateIds(sheet, () => crypto.randomUUID());
   return duplicateInkSheet(sheet, { ...ids, sheetId: inkSheetId(noteId) });
 }

@@ -67,6 +67,30 @@ it("brings a deleted note back under a free name where others have taken its own
   expect([await vault.text("Ink.md"), await vault.text("Ink-2.ink.json")]).toEqual(["Ada's\n", "{}"]);
 });
 
+it("brings a deleted note back as another one while a copy has its id", async () => {
+  const first = await openPair();
+  const { sheet } = await readReadyInk(first);
+  for (const file of [".md", ".ink.json"]) first.fs.put(`Copy${file}`, (await first.text(`Ink${file}`))!);
+  const vault = await openInkVault(first.fs.restart());
+  const { data } = vault;
+  await data.delete_(ID);
+  await data.discoverExternalChanges();
+  expect(data.index.getNoteMeta(ID)?.filename).toBe("Copy.md");
+  const [entry] = await data.listTrash();
+  expect(await data.restoreTrashEntry(entry!)).toBe("Ink.md");
+  const restored = data.index.getNoteMetaByPath("Ink.md")!;
+  expect(restored).toMatchObject({ title: "Ink", type: "ink" });
+  const page = (await readReadyInk(vault, restored.id)).sheet;
+  expect([page.id, Object.values(page.paragraphs).length]).toEqual([
+    restored.id,
+    Object.values(sheet.paragraphs).length,
+  ]);
+  expect((await readReadyInk(vault)).sheet).toEqual(sheet);
+  expect(await vault.text("Ink.blocks.json")).not.toBeNull();
+  expect(await data.listTrash()).toEqual([]);
+  expect((await vault.paths()).filter((path) => path.startsWith(".quimbel/trash"))).toEqual([]);
+});
+
 it("finds handwriting that lies elsewhere, also after its folder has moved", async () => {
   const { data, fs, text } = await openPair({
     "Day.md": "---\nid: d\ntitle: Day\ntype: ink\ninkFile: Pages/Old.ink.json\n---\n",

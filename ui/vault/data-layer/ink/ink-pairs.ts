@@ -8,6 +8,7 @@ import {
   NOTE_TRASH_FOLDER,
 } from "../../../ink/records/constants";
 import { InkFileOperationError } from "../../../ink/records/errors";
+import { encodeInkDocument, parseInkDocument } from "../../../ink/records/ink-document";
 import { isInkOperationId } from "../../../ink/records/lifecycle";
 import { type InkNoteLocation, type InkPair, inkSidecarPaths } from "../../../ink/records/note-paths";
 import { type InkPairIntent, inkPairFileMoves } from "../../../ink/records/pair-intent";
@@ -20,7 +21,9 @@ import {
   parseInkTrashOwner,
 } from "../../../ink/records/trash";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
+import { patchNoteFile } from "../../../note/text/note-file";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
+import { COMPANION_ENDINGS } from "../../fs/records/companions";
 import { createIndexChangeBatch, recordPathRename } from "../../index/change-batch";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
@@ -34,6 +37,7 @@ import { requireNote } from "../notes/note-store";
 import type { TrashEntry } from "../operations/history";
 import { pathBesideNote } from "../vault-files";
 import { readFileExactly } from "../writing/exact-files";
+import { copyOf } from "./ink-copies";
 import {
   beginInkLifecycleOperation,
   finishInkLifecycleOperation,
@@ -136,6 +140,8 @@ export class InkPairs {
     if (noteId !== id || original.wrapperPath !== originalPath) throw new InkFileOperationError("operation-conflict");
     data.workspace.policy.assertCanMutate(original.wrapperPath, "restore");
     data.workspace.policy.assertCanMutate(original.sidecarPath, "restore");
+    const copy = data.index.getNoteMeta(noteId);
+    if (copy) return this.restoreBeside(copy, owner);
     return inLinkTurn(data, () =>
       data._lockedWrite(noteId, async () => {
         const present = data.index.getNoteMeta(noteId);
@@ -161,6 +167,35 @@ export class InkPairs {
         });
       }),
     );
+  }
+
+  /** A copy of the note has its id by now, so that it comes back under another one. */
+  private async restoreBeside(copy: NoteMeta, { operationId, original }: InkTrashOwner): Promise<string> {
+    const { data } = this;
+    const { fs } = data;
+    const source = inkTrashBundlePaths(operationId);
+    const noteId = data.createId();
+    const ink = await fs
+      .read(source.sidecarPath)
+      .then(parseInkDocument)
+      .catch(() => null);
+    if (!ink) throw new Error(`This note is still in the vault: ${notePath(copy)}`);
+    const files = new Map([[COMPANION_ENDINGS.ink as string, encodeInkDocument(copyOf(ink, noteId))]]);
+    const left = [source.sidecarPath];
+    for (const suffix of INK_ATTACHMENT_SUFFIXES) {
+      const path = pathBesideNote(source.wrapperPath, suffix);
+      if (!(await fs.stat(path))) continue;
+      files.set(suffix, await fs.read(path));
+      left.push(path);
+    }
+    const { rawText, frontmatter, content } = await readNoteFile(fs, source.wrapperPath);
+    const text = patchNoteFile(rawText, { ...frontmatter, inkFile: undefined }, content);
+    const path = await this.withWriter(() =>
+      data._restoreNoteBytes(noteId, new TextEncoder().encode(text), undefined, original.wrapperPath, files),
+    );
+    for (const file of [...left, source.wrapperPath]) await fs.delete(file);
+    await this.clearBundle(source);
+    return path;
   }
 
   /** Goes on with what a crash has interrupted. */
