@@ -45,8 +45,8 @@ export class FileBacking {
   /** Texts that another program has overwritten, on their way into History. */
   private lost: LostText[] = [];
   private keeping: Promise<void> | null = null;
-  /** Stands for the texts that were kept since the last save that worked. `kept` is the newest. */
-  private unsavedRun: { kept: string | null } | null = null;
+  /** Stands for the texts that were kept since the last save that worked. `kept` is the newest, made from `base`. */
+  private unsavedRun: { kept: string | null; base: string | null } | null = null;
   private pauses = 0;
   /** Moves whenever the file may have changed through this application. What was read before is old then. */
   private fileEpoch = 0;
@@ -225,6 +225,7 @@ export class FileBacking {
 
   private async save(text: string, revision: number, kind: SaveKind): Promise<void> {
     const epoch = ++this.fileEpoch;
+    const base = this.saved;
     const { identity } = this.owner;
     const { noteId } = identity;
     try {
@@ -254,20 +255,21 @@ export class FileBacking {
       this.retryBlocked = this.owner.body.revision === revision;
       this.pending ??= kind;
       if (kind === "retry") this.pending = kind;
-      await this.keepUnsaved(text);
+      await this.keepUnsaved(text, base);
     }
   }
 
   /** What the file can't take isn't left in memory alone: the power may fail while the person types on. */
-  private async keepUnsaved(text: string): Promise<void> {
+  private async keepUnsaved(text: string, base: string): Promise<void> {
     const { identity } = this.owner;
-    this.unsavedRun ??= { kept: null };
+    this.unsavedRun ??= { kept: null, base: null };
     const run = this.unsavedRun;
     // The same save is tried again and again.
     if (run.kept === text) return;
     try {
-      await this.ports.keepUnsavedText(identity.noteId, text, identity, run);
+      await this.ports.keepUnsavedText(identity.noteId, text, identity, run, base === run.base ? null : base);
       run.kept = text;
+      run.base = base;
     } catch {
       // A full disk takes it nowhere. The person has been told.
     }

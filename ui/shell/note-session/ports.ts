@@ -32,9 +32,15 @@ export interface NoteSessionPorts {
   keepNoteVersion(noteId: string, lost: LostText, identity: NoteSessionIdentity): Promise<void>;
   /**
    * Puts the newest text of a note that its file can't take where a crash doesn't reach it. It takes the place of the one
-   * that was kept in the same `run` before.
+   * that was kept in the same `run` before. `base` is the text that it was made from, unless the run has that already.
    */
-  keepUnsavedText(noteId: string, body: string, identity: NoteSessionIdentity, run: object): Promise<void>;
+  keepUnsavedText(
+    noteId: string,
+    body: string,
+    identity: NoteSessionIdentity,
+    run: object,
+    base: string | null,
+  ): Promise<void>;
   /** Tells the person that a closed note has text that isn't saved. The answer takes the message back. */
   reportUnsavedNote(note: UnsavedNote): () => void;
   /** Tells that the last text of a closed note is in its History, as its file may not or can't be written. */

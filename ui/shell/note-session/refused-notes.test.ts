@@ -7,41 +7,49 @@ import { createNoteSessionRegistry } from "./registry";
 import { createVaultPorts } from "./vault-ports";
 import { createSessionIdentity, workspaceIdentityKey } from "./workspace-authority";
 
-it.each([true, false])(
-  "offers words at the next start that a file refused; it took them later: %s",
-  async (isTaken) => {
-    vi.spyOn(console, "warn").mockImplementation(() => {});
-    localStorage.clear();
-    const vault = await openTestVault({ "Plan.md": noteText("n", "Plan", "first\n") });
-    installActiveDataLayer(vault.data);
-    const registry = createNoteSessionRegistry(
-      createVaultPorts(undefined, new RefusedNotes(() => localStorage)),
-      workspaceIdentityKey,
-    );
-    const lease = await registry.acquire(createSessionIdentity("n"));
-    vault.fs.beforeStep = ({ path }) => {
-      if (path.startsWith("Plan.md")) throw new Error("The file may not be written");
-    };
-    lease.replaceBody("first, typed\n");
-    await lease.flushPersistence().catch(() => {});
-    vault.fs.beforeStep = null;
-    if (isTaken) await lease.flushPersistence();
-    registry.reset();
+it.each([
+  ["offers words at the next start that a file refused", false, "first\n", "first, typed\n"],
+  ["leaves in the note what others have written since", false, "first\n\nfrom afar\n", "first, typed\n\nfrom afar\n"],
+  ["offers all of a text whose file was emptied since", false, "", "first, typed\n"],
+  ["offers the words of a note whose file is gone since", false, null, "first, typed\n"],
+  ["offers none that the file took later", true, "first, typed\n", "first, typed\n"],
+])("%s", async (_, isTaken, atStart, wanted) => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  localStorage.clear();
+  const vault = await openTestVault({ "Plan.md": noteText("n", "Plan", "first\n") });
+  installActiveDataLayer(vault.data);
+  const registry = createNoteSessionRegistry(
+    createVaultPorts(undefined, new RefusedNotes(() => localStorage)),
+    workspaceIdentityKey,
+  );
+  const lease = await registry.acquire(createSessionIdentity("n"));
+  vault.fs.beforeStep = ({ path }) => {
+    if (path.startsWith("Plan.md")) throw new Error("The file may not be written");
+  };
+  lease.replaceBody("first, typed\n");
+  await lease.flushPersistence().catch(() => {});
+  vault.fs.beforeStep = null;
+  if (isTaken) await lease.flushPersistence();
+  registry.reset();
 
-    const { data } = await openTestVault(vault.fs.restart());
-    installActiveDataLayer(data);
-    const open = vi.fn();
-    document.body.replaceChildren();
-    await offerRefusedWords(new RefusedNotes(() => localStorage).take(), data, open);
-    const offer = [...document.querySelectorAll("button")].find(({ textContent }) => textContent?.includes("Write it"));
-    expect(offer === undefined).toBe(isTaken);
-    offer?.click();
-    if (offer) await vi.waitFor(() => expect(open).toHaveBeenCalledWith("n"));
-    expect((await data.get("n"))?.content).toBe("first, typed\n");
-    expect(new RefusedNotes(() => localStorage).take()).toEqual([]);
-    installActiveDataLayer(null);
-  },
-);
+  const fs = vault.fs.restart();
+  if (atStart === null) await fs.delete("Plan.md");
+  else await fs.write("Plan.md", new TextEncoder().encode(noteText("n", "Plan", atStart)));
+  const { data } = await openTestVault(fs);
+  installActiveDataLayer(data);
+  const open = vi.fn();
+  document.body.replaceChildren();
+  await offerRefusedWords(new RefusedNotes(() => localStorage).take(), data, open);
+  const offer = [...document.querySelectorAll("button")].find(({ textContent }) =>
+    /Write it|Bring it/.test(textContent),
+  );
+  expect(offer === undefined).toBe(isTaken);
+  offer?.click();
+  if (offer) await vi.waitFor(() => expect(open).toHaveBeenCalledWith("n"));
+  expect((await data.get("n"))?.content).toBe(wanted);
+  expect(new RefusedNotes(() => localStorage).take()).toEqual([]);
+  installActiveDataLayer(null);
+});
 
 it("offers the words of several notes in one message", async () => {
   const { data } = await openTestVault({ "A.md": noteText("a", "A", "one\n"), "B.md": noteText("b", "B", "one\n") });

@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { UNSAVED_BASE_SOURCE, UNSAVED_SOURCE } from "../../vault/history/records/version-name";
 import {
   ACTIVE_VAULT_KEY,
   type DeviceStore,
@@ -9,6 +10,7 @@ import {
   writeDeviceKey,
 } from "../../vault/startup/device-keys";
 import { showToast } from "../kit/toast";
+import { mergeBodies } from "./merge-bodies";
 
 /** The notes of the open vault whose files didn't take their last words. Their History has them, also after a crash. */
 export class RefusedNotes {
@@ -64,16 +66,22 @@ export async function offerRefusedWords(
   const inFiles: RefusedWords[] = [];
   const withoutFile: RefusedWords[] = [];
   for (const id of notes) {
-    const version = (await data.getVersions(id)).find(({ source }) => source === "unsaved")?.filename;
+    const versions = await data.getVersions(id);
+    const unsaved = versions.find(({ source }) => source === UNSAVED_SOURCE);
     const title = data.getFile(id)?.title;
-    if (!version || (title && (await hasText(data, id, version)))) continue;
-    (title ? inFiles : withoutFile).push({ id, version, title: title ?? "" });
+    if (!unsaved || (title && (await hasText(data, id, unsaved.filename)))) continue;
+    const base = versions.find(
+      ({ source, sessionId }) => source === UNSAVED_BASE_SOURCE && sessionId === unsaved.sessionId,
+    );
+    (title ? inFiles : withoutFile).push({ id, version: unsaved.filename, base: base?.filename, title: title ?? "" });
   }
 
   const restore = async (words: readonly RefusedWords[]) => {
-    for (const { id, version } of words) {
+    for (const { id, version, base } of words) {
       try {
-        if (data.getFile(id)) await data.restoreVersion(id, version);
+        // What others have written since stays.
+        const change = base === undefined ? undefined : { from: base, carry: mergeBodies };
+        if (data.getFile(id)) await data.restoreVersion(id, version, change);
         else await data.restoreTrashEntry({ kind: "orphan-version", id });
         if (words.length === 1) open(id);
       } catch (error) {
@@ -106,6 +114,8 @@ interface RefusedWords {
   readonly id: string;
   /** Of the note's History. */
   readonly version: string;
+  /** The version that they were typed into, if that was kept as well. */
+  readonly base: string | undefined;
   readonly title: string;
 }
 

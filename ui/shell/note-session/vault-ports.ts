@@ -7,6 +7,7 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NoteRecord, UpdateOptions } from "../../vault/data-layer/operations/notes";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
+import { UNSAVED_BASE_SOURCE } from "../../vault/history/records/version-name";
 import { isFromHere } from "../../vault/index/changed-by";
 import { fileChangesOf } from "../../vault/index/file-changes";
 import { notePath, pathOfFileKey } from "../../vault/index/path-rules";
@@ -183,10 +184,14 @@ export function createVaultPorts(
       const data = ownDataLayerOf(identity);
       await data.keepNoteVersion(noteId, await textToKeep(data, identity, lost), "external-change");
     },
-    async keepUnsavedText(noteId, body, identity, run) {
+    async keepUnsavedText(noteId, body, identity, run, base) {
       const data = ownDataLayerOf(identity);
       await data.keepUnsavedText(noteId, await textToKeep(data, identity, { text: body }), run);
       refused.add(noteId);
+      if (base === null) return;
+      // The words come first: a disk may have room for one of the two.
+      const before = await textToKeep(data, identity, { text: base });
+      await data.keepUnsavedText(noteId, before, run, UNSAVED_BASE_SOURCE);
     },
     reportUnsavedNote: (note) => unsaved.add(note.noteId, note),
     reportKeptInHistory: (noteId, error) => void kept.add(noteId, { noteId, error }),

@@ -13,6 +13,8 @@ import {
   historySourceToken,
   historyVersionPath,
   identityDigits,
+  UNSAVED_SOURCE,
+  type UnsavedSource,
 } from "./records/version-name";
 import { createVerifiedCopy } from "./verified-copy";
 
@@ -37,8 +39,8 @@ export class VersionHistory {
   /** For each session, the notes that have their version, or are getting it. */
   private readonly sessions = new Map<string, Map<string, Promise<void>>>();
 
-  /** Where the last unsaved text of each run is. */
-  private readonly unsaved = new WeakMap<object, string>();
+  /** Where the last texts of each run are that no file takes. */
+  private readonly unsaved = new WeakMap<object, { readonly id: string; readonly paths: Map<UnsavedSource, string> }>();
 
   constructor(
     private readonly fs: IVaultFs,
@@ -90,10 +92,17 @@ export class VersionHistory {
   }
 
   /** Keeps the newest text of a note that nothing else takes. The one before in this `run` was on the way to it. */
-  async keepUnsavedText(noteId: string, text: string, run: object): Promise<void> {
-    const before = this.unsaved.get(run);
-    const version = await this.writeVersion(noteId, this.now(), "unsaved", encodeText(text));
-    this.unsaved.set(run, version.path);
+  async keepUnsavedText(
+    noteId: string,
+    text: string,
+    run: object,
+    source: UnsavedSource = UNSAVED_SOURCE,
+  ): Promise<void> {
+    const known = this.unsaved.get(run) ?? { id: crypto.randomUUID().slice(0, 8), paths: new Map() };
+    this.unsaved.set(run, known);
+    const before = known.paths.get(source);
+    const version = await this.writeVersion(noteId, this.now(), `${source}--${known.id}`, encodeText(text));
+    known.paths.set(source, version.path);
     if (before !== undefined) await this.fs.delete(before).catch(() => {});
   }
 

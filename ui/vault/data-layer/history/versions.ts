@@ -2,7 +2,7 @@ import { compareText, isPlainObject, jsonEqual } from "../../../../shared/json/v
 import { inkSidecarPaths } from "../../../ink/records/note-paths";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType, noteTypeOf } from "../../../note/types/type-names";
-import { historyVersionPath, parseHistoryVersionName } from "../../history/records/version-name";
+import { historyVersionPath, parseHistoryVersionName, UNSAVED_BASE_SOURCE } from "../../history/records/version-name";
 import { listHistoryVersions, pruneAllHistoryVersions, pruneHistoryVersions } from "../../history/versions";
 import { notePath } from "../../index/path-rules";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
@@ -10,9 +10,11 @@ import type { DataLayerInternals } from "../internals";
 import { parseNoteFile, readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
 import { forgetUndoneOccurrence } from "../notes/tasks";
-import type { HistoryOperations, HistoryVersion, LatestVersion } from "../operations/history";
+import type { HistoryOperations, HistoryVersion, LatestVersion, VersionChange } from "../operations/history";
+import type { NoteFields } from "../operations/notes";
 import { SIDECAR_KINDS } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { carryValue, carryVersionChange } from "./version-changes";
 
 type VersionOperations = Pick<
   HistoryOperations,
@@ -23,7 +25,7 @@ type VersionOperations = Pick<
 export function versionOperations(data: DataLayerInternals): VersionOperations {
   return {
     getVersions: (noteId) => getVersions(data, noteId),
-    restoreVersion: (noteId, filename) => restoreVersion(data, noteId, filename),
+    restoreVersion: (...args) => restoreVersion(data, ...args),
     _readLatestVersion: (noteId) => readLatestVersion(data, noteId),
     getVersionHistoryRetentionDays: () => data._versionRetentionDays(),
     pruneAllHistoryVersions: () =>
@@ -64,8 +66,9 @@ function isInkSource(source: string): boolean {
 async function readLatestVersion(data: DataLayerInternals, noteId: string): Promise<LatestVersion | null> {
   try {
     // Nothing expires here: this may be all that is left of a note.
-    for (const { filename, artifact, timestamp } of await listVersions(data, noteId)) {
-      if (artifact === "ink") continue;
+    for (const { filename, artifact, source, timestamp } of await listVersions(data, noteId)) {
+      // Kept just after the words that were typed into it.
+      if (artifact === "ink" || source === UNSAVED_BASE_SOURCE) continue;
       const bytes = await data.fs.read(historyVersionPath(noteId, filename));
       if (readSidecar(bytes)) continue;
       const { frontmatter } = parseNoteFile(bytes);
@@ -97,7 +100,21 @@ function readSidecar(bytes: Uint8Array): object | null {
   }
 }
 
-async function restoreVersion(data: DataLayerInternals, noteId: string, filename: string): Promise<void> {
+interface RestoredText {
+  /** One given as undefined is removed. */
+  readonly frontmatter: NoteFields;
+  readonly content: string;
+}
+
+/** What becomes of the `present` text of a note when it gets that of a version. */
+type Restore = (version: RestoredText, present: RestoredText) => RestoredText;
+
+async function restoreVersion(
+  data: DataLayerInternals,
+  noteId: string,
+  filename: string,
+  change?: VersionChange,
+): Promise<void> {
   const parsed = parseHistoryVersionName(filename);
   if (parsed?.source.startsWith("ink-")) {
     if (!isInkSource(parsed.source)) throw new Error("Invalid ink History version identity.");
@@ -111,13 +128,15 @@ async function restoreVersion(data: DataLayerInternals, noteId: string, filename
     if (data.workspace.isPersonal) throw new Error("Invalid History version identity.");
     throw new WorkspacePolicyError("invalid-path", "restore", filename);
   }
-  let bytes: Uint8Array = await data.fs.read(historyVersionPath(noteId, filename));
-  if (isLockedNoteHeader(parseNoteFile(bytes).frontmatter)) {
-    bytes = new TextEncoder().encode(await data._openVersion(parseNoteFile(bytes).rawText));
-  }
+  const bytes = await readOpened(data, noteId, filename);
+  const base = change && parseNoteFile(await readOpened(data, noteId, change.from));
+  const join: Restore = (version, present) =>
+    base ? carryVersionChange(base, version, present, change.carry) : version;
   if (meta?.locked) {
-    const { frontmatter, content } = parseNoteFile(bytes);
-    await data.writeLockedNote(noteId, { frontmatter, content });
+    await data.writeLockedNote(noteId, (present) => {
+      const { frontmatter, content } = join(parseNoteFile(bytes), present);
+      return { frontmatter: base ? { ...present.frontmatter, ...frontmatter } : frontmatter, content };
+    });
     return;
   }
   const sidecar = readSidecar(bytes);
@@ -132,13 +151,21 @@ async function restoreVersion(data: DataLayerInternals, noteId: string, filename
   const restoreInTurn = async () => {
     const kind = sidecar && sidecarKindOf(parsed.source);
     if (kind) return data._putSidecar(noteId, SIDECAR_KINDS[kind], kind, sidecar, "restore");
-    return restoreText(data, noteId, bytes);
+    return restoreText(data, noteId, bytes, join);
   };
   const restore = () => data._text(noteId).pause(() => data._lockedWrite(noteId, restoreInTurn));
   // The note gets its old title back, and its file the name that goes with it.
-  const title = sidecar ? undefined : parseNoteFile(bytes).frontmatter["title"];
+  const versionTitle = sidecar ? undefined : parseNoteFile(bytes).frontmatter["title"];
+  const title = base ? carryValue(base.frontmatter["title"], versionTitle, meta?.title) : versionTitle;
   if (!meta || typeof title !== "string") return restore();
   await data._withReferenceChange(meta, title, undefined, restore);
+}
+
+/** A version that was kept of a locked note is sealed. */
+async function readOpened(data: DataLayerInternals, noteId: string, filename: string): Promise<Uint8Array> {
+  const bytes = await data.fs.read(historyVersionPath(noteId, filename));
+  const { frontmatter, rawText } = parseNoteFile(bytes);
+  return isLockedNoteHeader(frontmatter) ? new TextEncoder().encode(await data._openVersion(rawText)) : bytes;
 }
 
 function sidecarKindOf(source: string): keyof typeof SIDECAR_KINDS | null {
@@ -146,7 +173,7 @@ function sidecarKindOf(source: string): keyof typeof SIDECAR_KINDS | null {
   return kinds.find((kind) => source.startsWith(`${kind}-`)) ?? null;
 }
 
-async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint8Array): Promise<void> {
+async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint8Array, join: Restore): Promise<void> {
   const { frontmatter, content } = parseNoteFile(bytes);
   const meta = requireNote(data, noteId);
   data._assertNoteMutation(meta, "restore");
@@ -160,17 +187,18 @@ async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint
       throw new Error("Restoring ink ownership requires the matching wrapper and ink pair.");
     }
   }
-  const restored = isInk || inkFile === undefined ? fields : frontmatter;
+  const version = { frontmatter: isInk || inkFile === undefined ? fields : frontmatter, content };
   for (let tries = 1; ; tries += 1) {
     // One version of the whole note, taken before its title changes, so that the restore itself can be undone.
     const before = await readNoteFile(data.fs, notePath(requireNote(data, noteId)));
     const text = data._text(noteId);
     text.join(before.content);
+    const restored = join(version, before);
     await data._snapshotNote(noteId, meta, "restore", before.rawText);
     try {
       await data._doUpdate(noteId, {
-        fields: restored,
-        body: content,
+        fields: restored.frontmatter,
+        body: restored.content,
         source: "restore",
         skipSnapshot: true,
         precondition: (_, current, body) => {
@@ -178,8 +206,10 @@ async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint
         },
       });
       // At once: joined with a text that somebody types on, the replaced one would come back.
-      text.written(content, before.content);
-      if (meta.type === "task") await forgetUndoneOccurrence(data, noteId, restored);
+      text.written(restored.content, before.content);
+      if (meta.type === "task") {
+        await forgetUndoneOccurrence(data, noteId, { ...before.frontmatter, ...restored.frontmatter });
+      }
       return;
     } catch (error) {
       if (!(error instanceof ChangedError) || tries === MAX_TRIES) throw error;

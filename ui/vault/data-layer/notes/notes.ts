@@ -40,7 +40,7 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     _trashNote: (...args) => trashNote(data, ...args),
     keepNoteVersion: (...args) => keepNoteVersion(data, ...args),
     keepPresentVersion: (noteId, source) => keepPresentVersion(data, noteId, source),
-    keepUnsavedText: (noteId, text, run) => data.history.keepUnsavedText(noteId, text, run),
+    keepUnsavedText: (...args) => data.history.keepUnsavedText(...args),
     _snapshotNote: (...args) => snapshotNote(data, ...args),
     _snapshotNoteForSession: (...args) => snapshotNoteForSession(data, ...args),
     _snapshotSidecar: (...args) => snapshotSidecar(data, ...args),

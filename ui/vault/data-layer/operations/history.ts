@@ -4,6 +4,7 @@ import type { KeptCopyCause } from "../../history/records/trash-name";
 import type { ConflictReportArchiveResult, RetiredConflictReport } from "../../history/safety-trash";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { NoteMeta } from "../../index/records";
+import type { CarryText } from "../history/version-changes";
 
 export interface HistoryVersion {
   /** The name of its file in the note's History. */
@@ -42,12 +43,22 @@ export interface TrashEntry {
   readonly latestVersionAt?: number;
 }
 
+/** That in which a version differs from another one. */
+export interface VersionChange {
+  /** The file name of the other one. */
+  readonly from: string;
+  readonly carry: CarryText;
+}
+
 /** Versions, the trash and the copies that sync keeps. */
 export interface HistoryOperations {
   /** The newest first. Versions older than the retention go as this is called. */
   getVersions(noteId: string): Promise<readonly HistoryVersion[]>;
-  /** Gives a note the text of a version. What it holds now becomes a version first. */
-  restoreVersion(noteId: string, filename: string): Promise<void>;
+  /**
+   * Gives a note the text of a version. What it holds now becomes a version first. With a `change`, the note gets only
+   * that, and keeps what else was written in it.
+   */
+  restoreVersion(noteId: string, filename: string, change?: VersionChange): Promise<void>;
   /** Of a note's own texts, the newest that can be read. */
   _readLatestVersion(noteId: string): Promise<LatestVersion | null>;
   getVersionHistoryRetentionDays(): number;

@@ -1,5 +1,6 @@
 import type { LinkBindingRewrite, LinkRewriteProgress } from "../../../note/links/ports";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
+import type { UnsavedSource } from "../../history/records/version-name";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { HabitFields, NoteMeta } from "../../index/records";
 
@@ -197,8 +198,11 @@ export interface NoteOperations {
    * the same text. Whoever undoes a change finds it by its `source`.
    */
   keepPresentVersion(noteId: string, source: string): Promise<void>;
-  /** The same for what is being typed in a note whose file can't take it. Only the last text of a `run` stays. */
-  keepUnsavedText(noteId: string, text: string, run: object): Promise<void>;
+  /**
+   * The same for what is being typed in a note whose file can't take it, and for what that was typed into. Of each, only
+   * the last text of a `run` stays.
+   */
+  keepUnsavedText(noteId: string, text: string, run: object, source?: UnsavedSource): Promise<void>;
   _snapshotNote(noteId: string, meta: NoteMeta, source: string, text?: string, options?: SnapshotRule): Promise<void>;
   _snapshotNoteForSession(
     noteId: string,

@@ -19,6 +19,11 @@ export type HistoryVersionName =
       readonly itemId: string;
     };
 
+/** The sources of a text that a note's file didn't take, and of the one that it was made from: both have one session. */
+export const UNSAVED_SOURCE = "unsaved";
+export const UNSAVED_BASE_SOURCE = "unsaved-base";
+export type UnsavedSource = typeof UNSAVED_SOURCE | typeof UNSAVED_BASE_SOURCE;
+
 /** The folder with the versions of a note. Every path into the History starts here. */
 export function historyFolder(noteId: string): string {
   return `${HISTORY_FOLDER}/${noteFolderName(noteId)}`;
