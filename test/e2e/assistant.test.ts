@@ -1,4 +1,4 @@
-import { readdir } from "node:fs/promises";
+import { appendFile, readdir } from "node:fs/promises";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { type AnswerModel, inPieces, type Step } from "../../dev/ai-provider/replies";
@@ -91,8 +91,9 @@ it("writes only what was approved, and takes it back after a restart", async () 
     await again.getByText("1 note as before.").waitFor();
     await again.getByRole("complementary", { name: "AI Action History" }).getByRole("button", { name: "Back" }).click();
   };
+  await appendFile(path.join(app.vault, "Orchard.md"), "\nWritten since.\n");
   await undo("1 updated");
-  await expect.poll(() => app.read("Garden.md")).toContain(GARDEN);
+  await expect.poll(() => app.read("Garden.md")).toContain(`${GARDEN}\nWritten since.\n`);
   await undo("1 created");
   await expect.poll(() => app.read("Seeds.md")).toBeNull();
   const trash = await readdir(path.join(app.vault, ".quimbel/trash"));

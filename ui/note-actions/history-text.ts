@@ -17,6 +17,7 @@ const SOURCES: readonly (readonly [beginning: string, label: string])[] = [
   ["sync", "Before a sync"],
   ["external", "Before another program changed it"],
   ["ai", "Before the assistant changed it"],
+  ["after-ai", "As the assistant left it"],
   ["unsaved-base", "Before words that were not saved"],
   ["tabular-import", "Before an import"],
   ["drawing-", "Drawing"],

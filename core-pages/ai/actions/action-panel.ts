@@ -12,7 +12,14 @@ const UNDO = "ai-undo";
 
 type ActionData = Pick<
   VaultDataLayer,
-  "listAiActions" | "delete_" | "getVersions" | "restoreVersion" | "keepPresentVersion" | "update"
+  | "listAiActions"
+  | "delete_"
+  | "getVersions"
+  | "readVersionText"
+  | "restoreVersion"
+  | "reviseCanvas"
+  | "keepPresentVersion"
+  | "update"
 >;
 
 /** What the assistant changed, and the way back. */
@@ -124,7 +131,9 @@ export class ActionPanel {
       const { succeeded, failed } = await revertAiAction(action.id, chosen(), {
         deleteNote: (noteId) => this.data.delete_(noteId, UNDO),
         getVersions: (noteId) => this.data.getVersions(noteId),
-        restoreVersion: (noteId, filename) => this.data.restoreVersion(noteId, filename),
+        readVersionText: (...args) => this.data.readVersionText(...args),
+        restoreVersion: (...args) => this.data.restoreVersion(...args),
+        reviseCanvas: (noteId, revise) => this.data.reviseCanvas(noteId, revise, { source: UNDO }),
         removeProperties: async (noteId, names) => {
           await this.data.keepPresentVersion(noteId, UNDO);
           const gone = Object.fromEntries(names.map((name) => [name, undefined]));

@@ -26,6 +26,8 @@ it("gives each note back what it held before the action's first change of it", a
       getVersions: async (id) => versions[id]!,
       restoreVersion: async (id, filename) => void done.push(`${id} ${filename}`),
       removeProperties: async (id, names) => void done.push(`${id} without ${names.join()}`),
+      readVersionText: async () => "",
+      reviseCanvas: async () => {},
     },
   );
   expect(done).toEqual(["board without mood", "board canvas", "twice first", "delete new"]);
@@ -33,6 +35,65 @@ it("gives each note back what it held before the action's first change of it", a
     succeeded: 3,
     failed: [{ id: "purged", title: "purged", error: "No snapshot found for this action" }],
   });
+});
+
+const card = (id: string, x: number) => ({
+  id,
+  type: "text",
+  x,
+  y: 0,
+  width: 100,
+  height: 80,
+  zIndex: 1,
+  props: { content: id },
+});
+
+it("takes back what an action changed, and leaves what was written since", async () => {
+  const note = (header: string, body: string) => `---\nid: plan\ntitle: Plan\n${header}---\n${body}`;
+  const { data, fs, text } = await openTestVault({ "Plan.md": note("tags: [old]\nstatus: todo\n", "Dig\n\nSow\n") });
+  const type = async (words: string) => {
+    await fs.write("Plan.md", new TextEncoder().encode((await text("Plan.md"))! + words));
+  };
+  await data.putCanvas("plan", { version: 1, nodes: [card("a", 0)], edges: [] });
+  const assistant = createVaultAssistantData(data, () => []);
+  const change = (from: string, to: string) => ({ body: (body: string) => body.replace(from, to) });
+  await assistant.update(
+    "plan",
+    { ...change("Dig", "Rest"), fields: () => ({ tags: ["old", "ai"], mood: "calm" }) },
+    "ai-x",
+  );
+  await type("\nTyped between\n");
+  await assistant.update("plan", { ...change("Sow\n", "Sow\n\nWater\n"), fields: () => ({ status: "done" }) }, "ai-x");
+  await assistant.putCanvas("plan", () => ({ version: 1, nodes: [card("a", 0), card("ai", 200)], edges: [] }), "ai-x");
+  await type("\nTyped since\n");
+  await data.update("plan", { tags: ["old", "ai", "mine"] });
+  await data.putCanvas("plan", { version: 1, nodes: [card("a", 0), card("ai", 200), card("mine", 400)], edges: [] });
+
+  const undo = () =>
+    revertAiAction("x", [{ id: "plan", title: "Plan", op: "update", added: ["mood"] }], {
+      ...data,
+      deleteNote: data.delete_,
+      removeProperties: async () => {},
+    });
+  expect(await undo()).toEqual({ succeeded: 1, failed: [] });
+  const undone = await data.get("plan");
+  expect(undone?.content).toBe("Dig\n\nSow\n\nTyped between\n\nTyped since\n");
+  expect(undone?.customProperties).not.toHaveProperty("mood");
+  expect([undone?.tags, undone?.status]).toEqual([["old", "mine"], "todo"]);
+  expect(await data.getCanvas("plan")).toMatchObject({ nodes: [{ id: "a" }, { id: "mine" }] });
+  await data.shutdown();
+});
+
+it("leaves what the assistant wrote where somebody has changed it since, and says so", async () => {
+  const { data } = await openTestVault({ "Plan.md": "---\nid: plan\ntitle: Plan\n---\nDig in May" });
+  await createVaultAssistantData(data, () => []).update("plan", { body: () => "Dig in June" }, "ai-x");
+  await data.update("plan", {}, "Dig in July");
+  const notes = [{ id: "plan", title: "Plan", op: "update" as const }];
+  const ports = { ...data, deleteNote: data.delete_, removeProperties: async () => {} };
+  const { failed } = await revertAiAction("x", notes, ports);
+  expect(failed).toMatchObject([{ error: expect.stringContaining("changed since") }]);
+  expect((await data.get("plan"))?.content).toBe("Dig in July");
+  await data.shutdown();
 });
 
 it("leaves no link to a title that only the action gave", async () => {

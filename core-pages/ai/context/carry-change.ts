@@ -34,8 +34,15 @@ function merge(parts: RegExp, base: string, next: string, current: string, confl
     .join("");
 }
 
-/** Both added something at the same place, and neither took anything away. */
+/** Both added something at the same place, or something was typed right beside words that stand there as they were. */
 function joinAdditions(base: string, next: string, current: string): string {
-  if (!next.startsWith(base) || !current.startsWith(base)) throw new ChangedMeanwhileError();
-  return current + next.slice(base.length);
+  if (next.startsWith(base) && current.startsWith(base)) return current + next.slice(base.length);
+  const [start, end] = [current.length - base.length, base.length];
+  if (current.startsWith(base) && !isWithinWord(current, end)) return next + current.slice(end);
+  if (current.endsWith(base) && !isWithinWord(current, start)) return current.slice(0, start) + next;
+  throw new ChangedMeanwhileError();
+}
+
+function isWithinWord(text: string, at: number): boolean {
+  return /[\p{L}\p{M}\p{N}_]$/u.test(text.slice(0, at)) && /^[\p{L}\p{M}\p{N}_]/u.test(text.slice(at));
 }

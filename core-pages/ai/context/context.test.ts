@@ -13,14 +13,19 @@ it.each([
   ["nothing else happened", "a b c", "a B c", "a b c", "a B c"],
   ["typing elsewhere", "one\ntwo\nthree", "ONE\ntwo\nthree", "one\ntwo\nthree and more", "ONE\ntwo\nthree and more"],
   ["typing in the same line", "costs $5.", "costs $9.", "costs $5. Still.", "costs $9. Still."],
+  ["a line typed behind one that goes", "one\ntwo", "one", "one\ntwo\n\nthree", "one\n\nthree"],
+  ["a line typed before one that changes", "one\ntwo\n", "one\n2\n", "one\nmore\ntwo\n", "one\nmore\n2\n"],
   ["both add at the end", "one\n", "one\ntwo\n", "one\ntyped", "one\ntypedtwo\n"],
 ])("carries a change over: %s", (_, base, next, current, expected) => {
   expect(carryChange(base, next, current)).toBe(expected);
 });
 
-it("gives up a change of words that were changed meanwhile", () => {
-  expect(() => carryChange("in May", "in June", "in July")).toThrow("changed meanwhile");
-});
+it.each(["in July", "in Mayfair", "in DisMay"])(
+  "gives up a change of words that were changed meanwhile: %s",
+  (current) => {
+    expect(() => carryChange("in May", "in June", current)).toThrow("changed meanwhile");
+  },
+);
 
 it("holds up nobody who types in a long paragraph while it is translated", () => {
   const textOf = (word: string, factor: number) =>

@@ -1,5 +1,6 @@
 import { folderOf, isInFolder, normalizeVaultPath } from "../../../shared/fs/paths";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
+import { aiResultSource } from "../../../ui/ai/records/actions";
 import { canonicalNoteType } from "../../../ui/note/types/type-names";
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
@@ -22,6 +23,16 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
   };
   const assertReadable = (noteId: string) => {
     if (!readable(noteId)) throw new Error(`Note not found: ${noteId}`);
+  };
+  /** Keeps a note as it was and as it is after a write, so that undo leaves what else is written in it. */
+  const change = async <T>(noteId: string, source: string, write: () => Promise<T>): Promise<T> => {
+    await vault.keepPresentVersion(noteId, source);
+    try {
+      return await write();
+    } finally {
+      // Without it, undo brings the whole earlier text back.
+      await vault.keepPresentVersion(noteId, aiResultSource(source)).catch(() => {});
+    }
   };
   return {
     workspaceContext: getWorkspaceContext(),
@@ -56,23 +67,30 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
       const body = reviseBody && ((current: string) => reviseBody(withLineFeeds(current)));
       assertReadable(given);
       const noteId = await vault.ensureId(given);
-      await vault.keepPresentVersion(noteId, source);
-      if (fields || body) {
-        await vault.reviseNote(noteId, source, (current, frontmatter) => ({
-          ...(fields && { fields: fields(frontmatter) }),
-          ...(body && { body: body(current) }),
-        }));
-      }
-      if (title !== undefined) await vault.update(noteId, { title }, undefined, source, source);
-      return noteId;
+      return change(noteId, source, async () => {
+        if (fields || body) {
+          await vault.reviseNote(noteId, source, (current, frontmatter) => ({
+            ...(fields && { fields: fields(frontmatter) }),
+            ...(body && { body: body(current) }),
+          }));
+        }
+        if (title !== undefined) await vault.update(noteId, { title }, undefined, source, source);
+        return noteId;
+      });
     },
     async putCanvas(noteId, revise, source) {
       assertReadable(noteId);
-      await vault.reviseCanvas(noteId, revise, { source });
+      let written: unknown = null;
+      const note = (stored: unknown) => {
+        written = revise(stored);
+        return written;
+      };
+      await vault.reviseCanvas(noteId, note, { source });
+      await vault.keepCanvasVersion(noteId, written, { source: aiResultSource(source) }).catch(() => {});
     },
     async completeTaskOccurrence(noteId, source) {
       assertReadable(noteId);
-      return vault.completeTaskOccurrence(noteId, { source });
+      return change(noteId, source, () => vault.completeTaskOccurrence(noteId, { source }));
     },
     createFolder: (folder) => vault.createFolder(folder),
     async moveFiles(noteIds, folder) {

@@ -94,7 +94,7 @@ export const updateCanvas: AssistantTool = {
     await context.data.putCanvas(
       noteId,
       (stored) => {
-        written = join(before, after, readStored(stored));
+        written = carryCanvasChange(before, after, readStored(stored));
         return written;
       },
       writeSource(context),
@@ -116,12 +116,12 @@ export async function planCanvasUpdate(input: ToolInput, context: AssistantToolC
   const kept = base.nodes.filter((node) => isKept(node, data));
   const nodes = validateToolCanvas({ nodes: input["nodes"], edges: input["edges"] }, kept);
   // Whoever arranged cards since the model looked at the canvas finds them where they put them.
-  const after = join(base, replaceNodes(base, nodes, data), before);
+  const after = carryCanvasChange(base, replaceNodes(base, nodes, data), before);
   return { kind: "update_canvas", noteId, title, type, subdir, before, after };
 }
 
 /** A stored canvas as it is. One that can't be read whole is never written over. */
-function readStored(stored: unknown): CanvasDocument {
+export function readStored(stored: unknown): CanvasDocument {
   if (stored === null || stored === undefined) return emptyCanvas();
   const file = readCanvasFile(JSON.stringify(stored));
   if (file.problem !== null) throw new Error(file.message);
@@ -158,7 +158,7 @@ function joinNode(stored: CanvasNode, next: CanvasNode): CanvasNode {
 }
 
 /** Makes the change from `base` to `next` in a canvas that went on by itself. */
-function join(base: CanvasDocument, next: CanvasDocument, current: CanvasDocument): CanvasDocument {
+export function carryCanvasChange(base: CanvasDocument, next: CanvasDocument, current: CanvasDocument): CanvasDocument {
   if (jsonEqual(base, current)) return next;
   const merged = mergeCanvasThreeWay(base, next, current, { acceptedIncoming: true });
   if (merged.kind === "conflict") throw new ChangedMeanwhileError();

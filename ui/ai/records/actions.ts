@@ -28,3 +28,8 @@ export interface StoredAiAction {
 export function aiActionSource(actionId: string | undefined): string {
   return actionId ? `ai-${actionId}` : "ai";
 }
+
+/** The source of the versions that show what a write under `source` left. What it changed is what undo takes back. */
+export function aiResultSource(source: string): string {
+  return `after-${source}`;
+}
