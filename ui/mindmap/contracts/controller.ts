@@ -105,9 +105,10 @@ export interface LabelEditSession {
 export interface BlockEditSession {
   readonly id: string;
   readonly groupId: string;
-  /** Where its editable text stands in the note. */
+  /** Where its editable text stands in the note, as that read then. */
   readonly from: number;
   readonly to: number;
+  readonly note: string;
   readonly text: string;
   /** What stands before it on its line: indentation and the marks of lists and quotes. */
   readonly prefix: string;

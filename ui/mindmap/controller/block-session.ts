@@ -20,7 +20,7 @@ export interface BlockContext {
 export function openBlock(map: MindmapControllerInternals): BlockContext | null {
   const { blockEdit } = map.state;
   const capture = blockEdit && map.capture();
-  const session = capture && retargetBlockEdit(capture.text, blockEdit);
+  const session = capture && retargetBlockEdit(capture.text, blockEdit, blockEdit.note);
   return session && { session, capture };
 }
 
@@ -47,7 +47,7 @@ export function writeEdit(
 ): MindmapCommandResult | null {
   const { blockEdit, selectedId } = map.state;
   // The note tells of the new text while it is written, and the edit must be found in it by then.
-  map.setState({ blockEdit: next });
+  map.setState({ blockEdit: next && { ...next, note: content } });
   try {
     map.write(content, capture.revision);
     return null;
@@ -95,7 +95,7 @@ export function revalidateBlockEdit(map: MindmapControllerInternals): void {
   const { blockEdit } = map.state;
   const capture = blockEdit && map.capture();
   if (!capture) return;
-  const found = retargetBlockEdit(capture.text, blockEdit);
+  const found = retargetBlockEdit(capture.text, blockEdit, blockEdit.note);
   if (!found) {
     map.setState({ blockEdit: null });
     try {
@@ -113,9 +113,10 @@ export function revalidateBlockEdit(map: MindmapControllerInternals): void {
   const id = block?.id ?? NEW_BLOCK_ID;
   const parentId = block?.parentId ?? session.parentId;
   const { selectedId, expandedTextIds } = map.state;
-  if (session === blockEdit && id === blockEdit.id && parentId === blockEdit.parentId) return;
+  const isSame = session === blockEdit && id === blockEdit.id && parentId === blockEdit.parentId;
+  if (isSame && blockEdit.note === capture.text) return;
   map.setState({
-    blockEdit: { ...session, id, parentId },
+    blockEdit: { ...session, id, parentId, note: capture.text },
     ...(selectedId === blockEdit.id && { selectedId: id }),
     // Typing into a block gives it another id, and what is nested in it stays in view.
     ...(expandedTextIds.has(blockEdit.id) && { expandedTextIds: new Set([...expandedTextIds, id]) }),

@@ -146,6 +146,21 @@ it("keeps to its block while others write, and says so when it is gone", async (
   expect(map.setBlockText("lost?")).toMatchObject({ status: "noop", reason: "not-editing" });
 });
 
+it.each([
+  ["new", "", "# A\n- train\n\n# B\n- train\n\ntyped\n\n# C\n"],
+  ["that reads like another", "- train", "# A\n- train\n\n# B\n- typed\n\n# C\n"],
+])("writes in its own place after others have written above: a text %s", async (_, label, expected) => {
+  const { map, idOf, note, text } = await openTestMap("# A\n- train\n\n# B\n- train\n\n# C\n");
+  if (label === "") map.createBlock(idOf("B"));
+  else {
+    map.toggleStackText(idOf("B"));
+    map.beginBlockEdit(idOf(label));
+  }
+  note.replaceRange(0, 0, "Introduction\n\n");
+  map.setBlockText("typed");
+  expect(text()).toBe(`Introduction\n\n${expected}`);
+});
+
 it("refuses to write into a note that can only be read, and keeps what was typed", async () => {
   const { map, idOf, world } = await openTestMap(BODY);
   map.toggleStackText(AIMS);

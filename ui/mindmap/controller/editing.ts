@@ -127,6 +127,7 @@ export function editingOperations(map: MindmapControllerInternals): MindmapEditi
         groupId,
         from,
         to: from,
+        note: content,
         text: "",
         prefix: "",
         multiline: false,
@@ -282,7 +283,7 @@ function sessionOf(
 ): BlockEditSession {
   const { from, to, prefix, multiline = false } = edit!;
   const words = editableBlockText(text, edit!);
-  return { id, parentId, from, to, prefix, multiline, text: words, created: false, caret: "end", ...open };
+  return { id, parentId, from, to, note: text, prefix, multiline, text: words, created: false, caret: "end", ...open };
 }
 
 /** A block that was split isn't the one that was created. */

@@ -1,5 +1,6 @@
 import { clamp } from "../../../shared/clamp";
 import { readListLine } from "../../editor/note-editor/blocks/line-kinds";
+import { diffTextToEdits } from "../../note/text/diff-text";
 import { cleanHeadingText } from "../../note/text/headings";
 import { usualLineEnd } from "../../note/text/line-ends";
 import type { MindmapBlockEdit, MindmapBlockRewrite, MindmapTextBlock } from "../contracts/text-blocks";
@@ -9,10 +10,15 @@ import { codeBehindLine } from "./typed-code";
 
 // Each rewrite gives the note's whole new text, and the edit as it goes on in it.
 
-/** The edit where its text stands now: the nearest line that reads like it. Null when there is none any more. */
-export function retargetBlockEdit<Edit extends MindmapBlockEdit>(text: string, edit: Edit): Edit | null {
-  const lineStart = edit.from - edit.prefix.length;
-  if (isLineStart(text, lineStart) && findEnd(text, lineStart, edit) === edit.to) return edit;
+/**
+ * The edit where its text stands now: where others have pushed it since the note read `before`, or else the nearest line
+ * that reads like it. Null when there is none any more.
+ */
+export function retargetBlockEdit<Edit extends MindmapBlockEdit>(text: string, edit: Edit, before = text): Edit | null {
+  const lineStart = pushedPlace(before, text, edit.from - edit.prefix.length);
+  const from = lineStart + edit.prefix.length;
+  const end = isLineStart(text, lineStart) ? findEnd(text, lineStart, edit) : null;
+  if (end !== null) return from === edit.from && end === edit.to ? edit : { ...edit, from, to: end };
   let nearest: { readonly at: number; readonly to: number } | null = null;
   for (let at = 0; at <= text.length; at = text.indexOf("\n", at) + 1) {
     const distance = Math.abs(at - lineStart);
@@ -22,6 +28,13 @@ export function retargetBlockEdit<Edit extends MindmapBlockEdit>(text: string, e
     if (text.indexOf("\n", at) < 0) break;
   }
   return nearest && { ...edit, from: nearest.at + edit.prefix.length, to: nearest.to };
+}
+
+/** Where a place of a text is once the text before it has changed. Empty lines, and many others, read alike. */
+function pushedPlace(before: string, text: string, place: number): number {
+  return diffTextToEdits(before, text)
+    .filter(({ position, removed }) => position + removed.length <= place)
+    .reduce((at, { removed, inserted }) => at + inserted.length - removed.length, place);
 }
 
 /** Where the edit's text ends if it stands at this line start; null when the line reads otherwise. */
