@@ -1,11 +1,12 @@
 import { clamp } from "../../../shared/clamp";
+import { indentWidth } from "../../editor/kit/structure/list-lines";
 import { readListLine } from "../../editor/note-editor/blocks/line-kinds";
 import { diffTextToEdits } from "../../note/text/diff-text";
 import { cleanHeadingText } from "../../note/text/headings";
 import { usualLineEnd } from "../../note/text/line-ends";
 import type { MindmapBlockEdit, MindmapBlockRewrite, MindmapTextBlock } from "../contracts/text-blocks";
 import { blockSubtreeSpan } from "./block-moves";
-import { shiftIndent } from "./indentation";
+import { shiftLines } from "./indentation";
 import { codeBehindLine } from "./typed-code";
 
 // Each rewrite gives the note's whole new text, and the edit as it goes on in it.
@@ -140,7 +141,7 @@ export function kindPrefix(prefix: string, kind: string, lineAbove: string): str
   if (kind !== "numbered") return indent + signs;
   if (/^\s*\d+[.)]\s/.test(prefix)) return prefix;
   const above = readListLine(lineAbove);
-  const number = above && above.indent === indent.length ? Number.parseInt(above.marker, 10) : Number.NaN;
+  const number = above && above.indent === indentWidth(indent) ? Number.parseInt(above.marker, 10) : Number.NaN;
   return `${indent}${Number.isNaN(number) ? 1 : number + 1}. `;
 }
 
@@ -195,8 +196,8 @@ export function shiftListItemIndent<Edit extends MindmapBlockEdit>(
   const by = indent - item.indent;
   if (by === 0) return null;
   const { start, end } = blockSubtreeSpan(blocks, block);
-  for (let line = start; line < end; line += 1) lines[line] = shiftIndent(lines[line]!, by);
-  const prefix = shiftIndent(edit.prefix, by);
+  lines.splice(start, end - start, ...shiftLines(lines.slice(start, end), by));
+  const [prefix = ""] = shiftLines([edit.prefix], by);
   const moved = prefix.length - edit.prefix.length;
   return { content: lines.join("\n"), edit: { ...edit, prefix, from: edit.from + moved, to: edit.to + moved } };
 }

@@ -1,4 +1,5 @@
-import { indentOfLine, readListLine } from "../../editor/note-editor/blocks/line-kinds";
+import { indentWidth } from "../../editor/kit/structure/list-lines";
+import { readListLine } from "../../editor/note-editor/blocks/line-kinds";
 import { parseAtxHeadingLine } from "../../note/text/headings";
 import { isBlankLine, type TextLines, takeTextLines } from "../commands/text-lines";
 import type { MindmapHeadingRecord } from "../contracts/source";
@@ -8,7 +9,7 @@ import type {
   MindmapBlockPlacement,
   MindmapTextBlock,
 } from "../contracts/text-blocks";
-import { shiftIndent } from "./indentation";
+import { shiftLines } from "./indentation";
 
 /** What the parser hasn't read to its end yet stays where it is. */
 export function isMovableBlock(block: MindmapTextBlock): boolean {
@@ -54,7 +55,7 @@ export function planBlockMove(
       ? placeInHeading(blocks, span, destination, placement)
       : placeAtBlock(blocks, span, destination, placement, lines);
   if ("reason" in place) return place;
-  const indent = indentOfLine(lines[span.start]!);
+  const indent = indentWidth(lines[span.start]!);
   if (place.line >= span.start && place.line <= span.end) {
     if (place.line > span.start && place.line < span.end) return { reason: "target-inside-source" };
     if (place.indent === indent) return { reason: "no-change" };
@@ -86,7 +87,7 @@ function placeAtBlock(
   if (ids.has(target.id)) return { reason: "target-inside-source" };
   const { start, end } = blockSubtreeSpan(blocks, target);
   const first = lines[start]!;
-  const indent = indentOfLine(first);
+  const indent = indentWidth(first);
   if (placement === "before") return { line: start, indent };
   if (placement === "after") return { line: end, indent };
   if (placement !== "child-last") return { reason: "invalid-placement" };
@@ -98,7 +99,7 @@ function placeAtBlock(
 
 function moveLines({ lines, blank, join }: TextLines, span: BlockSpan, to: number, indentBy: number): MindmapBlockMove {
   const { start, end } = span;
-  const moved = lines.slice(start, end).map((line) => shiftIndent(line, indentBy));
+  const moved = shiftLines(lines.slice(start, end), indentBy);
   const stoodAlone = isGap(lines[start - 1]) && isGap(lines[end]);
   const rest = [...lines.slice(0, start), ...lines.slice(end)];
   let at = to >= end ? to - (end - start) : to;

@@ -145,11 +145,14 @@ it.each([
   expect(written(content, edit)).toBe("abcdef".slice(caret));
 });
 
-it("indents an item with all below it, and takes it back", () => {
-  const text = "- a\n- b\n  - c\n- d";
+it.each([
+  ["with an item", "- a\n- b\n  - c\n- d", "- a\n  - b\n    - c\n- d"],
+  ["in a list of tabs", "- a\n\t- x\n\t- b\n\t\t- c\n- d", "- a\n\t- x\n\t  - b\n\t\t  - c\n- d"],
+  ["with code", "- a\n- b\n  ```\n  \tc\n  ```\n- d", "- a\n  - b\n    ```\n    \tc\n    ```\n- d"],
+])("indents an item with all below it, and takes it back: %s", (_, text, expected) => {
   const { blocks } = read(text);
   const deeper = shiftListItemIndent(text, blocks, editOf(text, "b"), "indent")!;
-  expect(deeper.content).toBe("- a\n  - b\n    - c\n- d");
+  expect(deeper.content).toBe(expected);
   expect(written(deeper.content, deeper.edit)).toBe("b");
   const back = shiftListItemIndent(deeper.content, read(deeper.content).blocks, deeper.edit, "outdent")!;
   expect(back.content).toBe(text);
@@ -163,6 +166,7 @@ it.each<Move>([
   ["item after another", "- a\n  - x\n- b\n- c", "a", "b", "after", "- b\n- a\n  - x\n- c"],
   ["into an item", "- a\n- b", "a", "b", "child-last", "- b\n  - a"],
   ["out of an item", "- a\n  - b\n  - c", "c", "a", "before", "- c\n- a\n  - b"],
+  ["beside one that a tab indents", "- a\n\t- x\n- b", "b", "x", "before", "- a\n    - b\n\t- x"],
   ["a paragraph stays one", "a\n\nb\n\nc\n", "a", "b", "after", "b\n\na\n\nc\n"],
   ["to the end", "a\n\nb\n\nc", "a", "c", "after", "b\n\nc\n\na"],
   ["behind a quote, which would swallow it", "> q\n\nb\na", "a", "q", "after", "> q\n\na\n\nb"],

@@ -1,12 +1,12 @@
 import type { Tree } from "@lezer/common";
 import type { SourceLine, SourceRange } from "../../../note/text/source-lines";
 import { parseCalloutLine } from "../../kit/markdown/callouts";
+import { indentWidth } from "../../kit/structure/list-lines";
 import type { BlockInterval, DetectBlocksOptions, EditorBlockUnit, LineEditRange, ProtectedBlock } from "./contracts";
 import {
   classifyEmbedLine,
   codeBlockLabel,
   htmlEnd,
-  indentOfLine,
   isBlankLine,
   isIndentedLine,
   isParagraphLine,
@@ -66,7 +66,7 @@ class BlockScanner {
         line += 1;
         continue;
       }
-      const { end: next, indent = indentOfLine(text), ...draft } = this.readBlock(line, end);
+      const { end: next, indent = indentWidth(text), ...draft } = this.readBlock(line, end);
       while (open.length > 0 && open.at(-1)!.indent >= indent) open.pop();
       const parent = open.at(-1)?.unit;
       const unit = this.createUnit(draft, line, next, parent?.id ?? parentId);
@@ -122,7 +122,7 @@ class BlockScanner {
     let near = first - 1;
     while (near >= 0 && isBlankLine(this.lines[near]!.text)) near -= 1;
     const item = near >= 0 ? readListLine(this.lines[near]!.text) : null;
-    if (item && item.indent < indentOfLine(text)) return null;
+    if (item && item.indent < indentWidth(text)) return null;
     let next = first + 1;
     while (next < end && /^(?:\s*$| {4}|\t)/.test(this.lines[next]!.text)) next += 1;
     return { kind: "code", label: "Code", text: "", end: next };
@@ -196,7 +196,7 @@ class BlockScanner {
         continue;
       }
       const ends =
-        hasBlank || indentOfLine(text) <= item.indent || this.startsBlock(next) || !this.isInside(next, "ListItem");
+        hasBlank || indentWidth(text) <= item.indent || this.startsBlock(next) || !this.isInside(next, "ListItem");
       if (ends) break;
       texts.push(text.trim());
     }
@@ -205,16 +205,16 @@ class BlockScanner {
 
   private readParagraph(first: number, end: number): UnitDraft {
     const line = this.lines[first]!;
-    const indent = indentOfLine(line.text);
     const draft = { kind: "paragraph", label: "Paragraph" };
     if (this.options.lineUnits) {
-      return { ...draft, text: line.text.trim(), end: first + 1, edit: lineEditRange(line, indent) };
+      const edit = lineEditRange(line, line.text.length - line.text.trimStart().length);
+      return { ...draft, text: line.text.trim(), end: first + 1, edit };
     }
+    const indent = indentWidth(line.text);
     let next = first + 1;
     while (next < end) {
       const { text } = this.lines[next]!;
-      if (isBlankLine(text) || indentOfLine(text) !== indent || this.startsBlock(next) || classifyEmbedLine(text))
-        break;
+      if (isBlankLine(text) || indentWidth(text) !== indent || this.startsBlock(next) || classifyEmbedLine(text)) break;
       next += 1;
     }
     const texts = this.lines.slice(first, next).map(({ text }) => text.trim());

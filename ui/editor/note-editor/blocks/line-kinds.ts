@@ -6,10 +6,12 @@ import { openRawBlock } from "../../../note/text/raw-blocks";
 import type { SourceLine } from "../../../note/text/source-lines";
 import { DRAWING_FILE_SUFFIX } from "../../../vault/drawing/records/constants";
 import { isImageTarget } from "../../kit/preview/asset-links";
+import { indentWidth } from "../../kit/structure/list-lines";
 
 // What a line is, told by its text alone.
 
 export interface ListLine {
+  /** In columns, as lists are read: a tab reaches to the next level. */
   readonly indent: number;
   readonly marker: string;
   readonly checked: boolean | null;
@@ -25,16 +27,12 @@ export function readListLine(text: string): ListLine | null {
   const isBox = box !== null && /[ xX]/.test(box.sign);
   const textFrom = box && !isBox ? box.at : itemTo;
   return {
-    indent: indent.length,
+    indent: indentWidth(indent),
     marker,
     checked: isBox ? box.sign !== " " : null,
     text: text.slice(textFrom),
     textFrom,
   };
-}
-
-export function indentOfLine(text: string): number {
-  return text.length - text.trimStart().length;
 }
 
 export function isBlankLine(text: string): boolean {
