@@ -1,3 +1,4 @@
+import { isWords, joins } from "../../editor/kit/commands/block-gaps";
 import { indentWidth } from "../../editor/kit/structure/list-lines";
 import { readListLine } from "../../editor/note-editor/blocks/line-kinds";
 import { parseAtxHeadingLine } from "../../note/text/headings";
@@ -120,12 +121,17 @@ function isGap(line: string | undefined): boolean {
 }
 
 /**
- * Without a blank line between them, a paragraph would run into the next, and quotes, tables and HTML would swallow
- * what follows them.
+ * Without a blank line between them, a paragraph would run into the next or into the item above it, and quotes, tables and
+ * HTML would swallow what follows them.
  */
 function needsBlank(above: string | undefined, below: string | undefined, stoodAlone: boolean): boolean {
   if (above === undefined || below === undefined || isGap(above) || isGap(below)) return false;
-  if (readListLine(above) && readListLine(below)) return false;
+  const [item, next] = [readListLine(above), readListLine(below)];
+  if (item && next) return false;
+  const [depth, indent] = [indentWidth(above), indentWidth(below)];
+  if (!next && indent < (item ? depth + 1 : depth) && joins(above, below)) return true;
+  // Right below words, only an item with the number 1 begins a list.
+  if (next && isWords(above) && depth <= indent && /^(?!1\D)\d/.test(next.marker)) return true;
   return stoodAlone || /^\s*[><|]/.test(above);
 }
 

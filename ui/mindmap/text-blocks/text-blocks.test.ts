@@ -170,6 +170,10 @@ it.each<Move>([
   ["a paragraph stays one", "a\n\nb\n\nc\n", "a", "b", "after", "b\n\na\n\nc\n"],
   ["to the end", "a\n\nb\n\nc", "a", "c", "after", "b\n\nc\n\na"],
   ["behind a quote, which would swallow it", "> q\n\nb\na", "a", "q", "after", "> q\n\na\n\nb"],
+  ["behind an item, which it isn't part of", "a\nb\n- x", "a", "x", "after", "b\n- x\n\na"],
+  ["behind what belongs to an item", "a\nb\n- x\n  y", "a", "y", "after", "b\n- x\n  y\n  a"],
+  ["before words that aren't the item's", "- a\n- b\n\nx\ny", "a", "y", "before", "- b\n\nx\n- a\n\ny"],
+  ["a number below words", "1. x\n2. a\n\nb", "a", "b", "after", "1. x\n\nb\n\n2. a"],
   ["to a heading", "# A\na\n# B\nb\n", "a", "# B", "child-last", "# A\n# B\nb\n\na\n"],
   ["to an empty heading", "# A\n\na\n\n# B\n\n# C", "a", "# B", "child-last", "# A\n\n# B\na\n\n# C"],
   ["Windows line ends", "a\r\n\r\nb\r\n\r\nc", "a", "c", "after", "b\r\n\r\nc\r\n\r\na"],
@@ -185,7 +189,7 @@ it.each<Move>([
     : (find(to) ?? blocks.find(({ kind }) => kind === "code"))!;
   const move = planBlockMove(text, blocks, find(moved), target, placement);
   expect("reason" in move ? move.reason : move.content).toBe(expected);
-  if ("line" in move) expect(move.content.split(/\r?\n/)[move.line]!.trim()).toMatch(new RegExp(`^(- )?${moved}$`));
+  if ("line" in move) expect(move.content.split(/\r?\n/)[move.line]!.trim()).toMatch(new RegExp(`^((-|\\d\\.) )?${moved}$`));
 });
 
 it("tells where lines went", () => {
