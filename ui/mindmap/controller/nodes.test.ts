@@ -109,6 +109,7 @@ it.each([
   ["# A", /^# A <!--mm:\w{8} bg=#aabbcc-->$/],
   ["# A  ", /^# A <!--mm:\w{8} bg=#aabbcc-->$/],
   ["# A <!--mm:ab-->", /^# A <!--mm:ab bg=#aabbcc-->$/],
+  ["# A <!--mm:ab--> <!--mm:cd bg=#ff0000-->", /^# A <!--mm:ab bg=#aabbcc--> <!--mm:cd-->$/],
   ["# A  ^id", /^# A <!--mm:\w{8} bg=#aabbcc--> {2}\^id$/],
   ["# A <!--^=linkedto-->", /^# A <!--mm:\w{8} bg=#aabbcc--> <!--\^=linkedto-->$/],
 ])("colours a branch: %s", async (line, expected) => {

@@ -47,6 +47,7 @@ export function headingWords(line: string): Columns | null {
 }
 
 const MAP_ANCHOR = /<!--mm:([A-Za-z\d]{2,16})( bg=#[\dA-Fa-f]{6})?-->/;
+const COLOURED_ANCHORS = /(<!--mm:[A-Za-z\d]{2,16}) bg=#[\dA-Fa-f]{6}-->/g;
 /** A link's anchor at the end of a line, which other programs look for only there. */
 const LAST_ANCHOR = /(?<![ \t])[ \t]*(?:<!--\^=[\w-]{8,}-->|(?<=^|[ \t])\^[A-Za-z\d-]+)[ \t]*$/;
 
@@ -55,9 +56,11 @@ const LAST_ANCHOR = /(?<![ \t])[ \t]*(?:<!--\^=[\w-]{8,}-->|(?<=^|[ \t])\^[A-Za-
  * id joins `usedIds`.
  */
 export function withBranchColour(line: string, colour: string | null, usedIds: Set<string>): string {
-  const own = MAP_ANCHOR.exec(line);
-  if (own) return line.replace(own[0], `<!--mm:${own[1]}${colour === null ? "" : ` bg=${colour}`}-->`);
-  if (colour === null) return line;
+  // Two devices may each have given the heading an anchor, and any of them may have the colour.
+  const plain = line.replace(COLOURED_ANCHORS, "$1-->");
+  if (colour === null) return plain;
+  const own = MAP_ANCHOR.exec(plain);
+  if (own) return plain.replace(own[0], `<!--mm:${own[1]} bg=${colour}-->`);
   const id = newNodeAnchorId((candidate) => usedIds.has(candidate));
   usedIds.add(id);
   return insertAnchor(line, `<!--mm:${id} bg=${colour}-->`);
