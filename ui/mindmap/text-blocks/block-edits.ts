@@ -1,4 +1,6 @@
+import { Text } from "@codemirror/state";
 import { clamp } from "../../../shared/clamp";
+import { renumberAfterIndent } from "../../editor/kit/commands/ordered-lists";
 import { indentWidth } from "../../editor/kit/structure/list-lines";
 import { readListLine } from "../../editor/note-editor/blocks/line-kinds";
 import { diffTextToEdits } from "../../note/text/diff-text";
@@ -7,6 +9,7 @@ import { usualLineEnd } from "../../note/text/line-ends";
 import type { MindmapBlockEdit, MindmapBlockRewrite, MindmapTextBlock } from "../contracts/text-blocks";
 import { blockSubtreeSpan } from "./block-moves";
 import { shiftLines } from "./indentation";
+import { countFrom } from "./list-numbers";
 import { codeBehindLine } from "./typed-code";
 
 // Each rewrite gives the note's whole new text, and the edit as it goes on in it.
@@ -160,8 +163,9 @@ export function splitBlockAtCaret<Edit extends MindmapBlockEdit>(
   const first = kept + usualLineEnd(text) + prefix;
   const from = edit.from + first.length;
   const code = codeBehindLine(edit.prefix + kept, edit.code);
+  const below = countFrom(prefix, text.slice(edit.to + behind.length).split("\n")).join("\n");
   return {
-    content: text.slice(0, edit.from) + first + after + text.slice(edit.to + behind.length),
+    content: text.slice(0, edit.from) + first + after + below,
     edit: { ...edit, from, to: from + after.length, prefix, text: after, created: true, code },
   };
 }
@@ -196,8 +200,10 @@ export function shiftListItemIndent<Edit extends MindmapBlockEdit>(
   const by = indent - item.indent;
   if (by === 0) return null;
   const { start, end } = blockSubtreeSpan(blocks, block);
-  lines.splice(start, end - start, ...shiftLines(lines.slice(start, end), by));
-  const [prefix = ""] = shiftLines([edit.prefix], by);
-  const moved = prefix.length - edit.prefix.length;
-  return { content: lines.join("\n"), edit: { ...edit, prefix, from: edit.from + moved, to: edit.to + moved } };
+  const shifted = Text.of(lines.toSpliced(start, end - start, ...shiftLines(lines.slice(start, end), by)));
+  const numbered = renumberAfterIndent(Text.of(lines), shifted, start + 1).apply(shifted);
+  const line = numbered.line(start + 1);
+  const prefix = line.text.slice(0, line.length - (lines[start]!.length - edit.prefix.length));
+  const from = line.from + prefix.length;
+  return { content: numbered.toString(), edit: { ...edit, prefix, from, to: from + edit.to - edit.from } };
 }

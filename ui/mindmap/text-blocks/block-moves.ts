@@ -11,6 +11,7 @@ import type {
   MindmapTextBlock,
 } from "../contracts/text-blocks";
 import { shiftLines } from "./indentation";
+import { countFrom, countWithout, numberedAt } from "./list-numbers";
 
 /** What the parser hasn't read to its end yet stays where it is. */
 export function isMovableBlock(block: MindmapTextBlock): boolean {
@@ -102,7 +103,7 @@ function moveLines({ lines, blank, join }: TextLines, span: BlockSpan, to: numbe
   const { start, end } = span;
   const moved = shiftLines(lines.slice(start, end), indentBy);
   const stoodAlone = isGap(lines[start - 1]) && isGap(lines[end]);
-  const rest = [...lines.slice(0, start), ...lines.slice(end)];
+  const rest = [...lines.slice(0, start), ...countWithout(lines[start]!, lines.slice(end))];
   let at = to >= end ? to - (end - start) : to;
   // A block that stood between blank lines leaves one of them.
   const leavesGap = start === 0 || isBlankLine(rest[start - 1]) || (isGap(rest[start - 1]) && !isGap(rest[start + 1]));
@@ -110,10 +111,11 @@ function moveLines({ lines, blank, join }: TextLines, span: BlockSpan, to: numbe
     rest.splice(start, 1);
     if (at > start) at -= 1;
   }
+  moved[0] = numberedAt(moved[0]!, rest, at);
   const above = needsBlank(rest[at - 1], moved[0], stoodAlone) ? [blank] : [];
   const below = needsBlank(moved.at(-1), rest[at], stoodAlone) ? [blank] : [];
-  rest.splice(at, 0, ...above, ...moved, ...below);
-  return { content: join(rest), line: at + above.length };
+  const parts = [rest.slice(0, at), above, moved, below, countFrom(moved[0], rest.slice(at))];
+  return { content: join(parts.flat()), line: at + above.length };
 }
 
 function isGap(line: string | undefined): boolean {
@@ -141,9 +143,9 @@ export function removeLines(text: string, start: number, end: number): string {
   // The last line break of the note belongs to no section.
   const last = end === lines.length && end - start > 1 && lines[end - 1] === "" ? end - 1 : end;
   const leavesGap = isBlankLine(lines[start - 1]) && isGap(lines[last]);
-  lines.splice(leavesGap ? start - 1 : start, last - start + (leavesGap ? 1 : 0));
-  const lastLine = lines.pop() ?? "";
-  return [...lines, lastLine.replace(/\r$/, "")].join("\n");
+  const left = [...lines.slice(0, leavesGap ? start - 1 : start), ...countWithout(lines[start]!, lines.slice(last))];
+  const lastLine = left.pop() ?? "";
+  return [...left, lastLine.replace(/\r$/, "")].join("\n");
 }
 
 /** Of the selected nodes or blocks those that are below no other of them. */

@@ -138,6 +138,7 @@ it.each([
   ["paragraph", "abcdef ^id\nx", 3, "abc ^id\ndef\nx"],
   ["before all", "abcdef", 0, "\nabcdef"],
   ["task that is done", "- [x] abcdef", 3, "- [x] abc\n- [ ] def"],
+  ["number in a list", "1. abcdef\n2. x\n\n3. y", 3, "1. abc\n2. def\n3. x\n\n4. y"],
   ["number, Windows line ends", "1. abcdef\r\n\r\nx", 9, "1. abcdef\r\n2. \r\n\r\nx"],
 ])("splits a block: %s", (_, text, caret, expected) => {
   const { content, edit } = splitBlockAtCaret(text, editOf(text, "abc"), caret);
@@ -148,6 +149,7 @@ it.each([
 it.each([
   ["with an item", "- a\n- b\n  - c\n- d", "- a\n  - b\n    - c\n- d"],
   ["in a list of tabs", "- a\n\t- x\n\t- b\n\t\t- c\n- d", "- a\n\t- x\n\t  - b\n\t\t  - c\n- d"],
+  ["in a list of numbers", "1. a\n2. b\n3. d", "1. a\n   1. b\n2. d"],
   ["with code", "- a\n- b\n  ```\n  \tc\n  ```\n- d", "- a\n  - b\n    ```\n    \tc\n    ```\n- d"],
 ])("indents an item with all below it, and takes it back: %s", (_, text, expected) => {
   const { blocks } = read(text);
@@ -173,7 +175,11 @@ it.each<Move>([
   ["behind an item, which it isn't part of", "a\nb\n- x", "a", "x", "after", "b\n- x\n\na"],
   ["behind what belongs to an item", "a\nb\n- x\n  y", "a", "y", "after", "b\n- x\n  y\n  a"],
   ["before words that aren't the item's", "- a\n- b\n\nx\ny", "a", "y", "before", "- b\n\nx\n- a\n\ny"],
-  ["a number below words", "1. x\n2. a\n\nb", "a", "b", "after", "1. x\n\nb\n\n2. a"],
+  ["a number up its list", "1. x\n2. y\n3. a\n4. z", "a", "x", "before", "1. a\n2. x\n3. y\n4. z"],
+  ["a number down its list", "4. a\n5. x\n   1. q\n6. y", "a", "y", "after", "4. x\n   1. q\n5. y\n6. a"],
+  ["a number into an item", "1. x\n2. a\n3. y", "a", "x", "child-last", "1. x\n   1. a\n2. y"],
+  ["the same number as all", "1. x\n1. y\n1. a", "a", "x", "before", "1. a\n1. x\n1. y"],
+  ["a number below words", "1. x\n2. a\n\nb\n\n3. y", "a", "y", "before", "1. x\n\nb\n\n3. a\n4. y"],
   ["to a heading", "# A\na\n# B\nb\n", "a", "# B", "child-last", "# A\n# B\nb\n\na\n"],
   ["to an empty heading", "# A\n\na\n\n# B\n\n# C", "a", "# B", "child-last", "# A\n\n# B\na\n\n# C"],
   ["Windows line ends", "a\r\n\r\nb\r\n\r\nc", "a", "c", "after", "b\r\n\r\nc\r\n\r\na"],
@@ -189,7 +195,8 @@ it.each<Move>([
     : (find(to) ?? blocks.find(({ kind }) => kind === "code"))!;
   const move = planBlockMove(text, blocks, find(moved), target, placement);
   expect("reason" in move ? move.reason : move.content).toBe(expected);
-  if ("line" in move) expect(move.content.split(/\r?\n/)[move.line]!.trim()).toMatch(new RegExp(`^((-|\\d\\.) )?${moved}$`));
+  if ("line" in move)
+    expect(move.content.split(/\r?\n/)[move.line]!.trim()).toMatch(new RegExp(`^((-|\\d\\.) )?${moved}$`));
 });
 
 it("tells where lines went", () => {
@@ -202,6 +209,7 @@ it.each([
   ["before a heading", "a\n\n\n# B", 2, "a\n# B"],
   ["between paragraphs", "a\n\nx\n\nc", 2, "a\n\nc"],
   ["in a list", "- a\n- x\n- c", 1, "- a\n- c"],
+  ["in a list of numbers", "1. a\n2. x\n3. c\n\n7. d", 1, "1. a\n2. c\n\n7. d"],
   ["Windows line ends", "a\r\nb", 1, "a"],
   ["with the lines to the note's end", "a\nx\n", 1, "a\n", 2],
 ])("takes a line out without leaving a gap: %s", (_, text, line, expected, count = 1) => {
