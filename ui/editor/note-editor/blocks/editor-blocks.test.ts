@@ -34,6 +34,7 @@ it.each([
   ["an indented line below another is a block below it", "a\n  b", 'Paragraph "a" [Paragraph "b"]'],
   ["list items", "- a\n  - b\n- [x] c\n  more", 'List item "a" [List item "b"], List item "c\\nmore"'],
   ["a blank line ends an item", "- a\n\n  b", 'List item "a" [Paragraph "b"]'],
+  ["words behind the items of an item", "- a\n\t- b\n\n    c", 'List item "a" [List item "b", Paragraph "c"]'],
   ["quotes and what goes on below them", "> a\n> b\nc\n\nd", 'Quote "a\\nb\\nc", Paragraph "d"'],
   ["callouts", "> [!warning]\n> x\n\n> [!tip] Read me", 'Callout: warning "\\nx", Callout: Read me "Read me"'],
   ["code", "```js\na\n\nb\n```\n\n    x\n\n    y", "Code: js [Code]"],

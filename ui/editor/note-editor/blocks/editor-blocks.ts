@@ -119,10 +119,11 @@ class BlockScanner {
     while (above >= 0 && isIndentedLine(this.lines[above]!.text)) above -= 1;
     // Code can't begin inside a paragraph.
     if (above >= 0 && isParagraphLine(this.lines[above]!.text)) return null;
-    let near = first - 1;
-    while (near >= 0 && isBlankLine(this.lines[near]!.text)) near -= 1;
-    const item = near >= 0 ? readListLine(this.lines[near]!.text) : null;
-    if (item && item.indent < indentWidth(text)) return null;
+    // Further right than an item, it belongs to that, also behind the items in it.
+    const isAround = (line: string) => !isBlankLine(line) && indentWidth(line) < indentWidth(text);
+    let around = first - 1;
+    while (around >= 0 && !isAround(this.lines[around]!.text)) around -= 1;
+    if (around >= 0 && readListLine(this.lines[around]!.text)) return null;
     let next = first + 1;
     while (next < end && /^(?:\s*$| {4}|\t)/.test(this.lines[next]!.text)) next += 1;
     return { kind: "code", label: "Code", text: "", end: next };
