@@ -103,6 +103,12 @@ function moveLines({ lines, blank, join }: TextLines, span: BlockSpan, to: numbe
   const { start, end } = span;
   const moved = shiftLines(lines.slice(start, end), indentBy);
   const stoodAlone = isGap(lines[start - 1]) && isGap(lines[end]);
+  const isParagraph =
+    isWords(lines[start]!) &&
+    !joins(lines[start - 1] ?? "", lines[start]!) &&
+    !joins(lines[end - 1]!, lines[end] ?? "");
+  const isParted = (upper = "", lower = "") =>
+    needsBlank(upper, lower, stoodAlone) || (isParagraph && joins(upper, lower));
   const rest = [...lines.slice(0, start), ...countWithout(lines[start]!, lines.slice(end))];
   let at = to >= end ? to - (end - start) : to;
   // A block that stood between blank lines leaves one of them.
@@ -112,8 +118,8 @@ function moveLines({ lines, blank, join }: TextLines, span: BlockSpan, to: numbe
     if (at > start) at -= 1;
   }
   moved[0] = numberedAt(moved[0]!, rest, at);
-  const above = needsBlank(rest[at - 1], moved[0], stoodAlone) ? [blank] : [];
-  const below = needsBlank(moved.at(-1), rest[at], stoodAlone) ? [blank] : [];
+  const above = isParted(rest[at - 1], moved[0]) ? [blank] : [];
+  const below = isParted(moved.at(-1), rest[at]) ? [blank] : [];
   const parts = [rest.slice(0, at), above, moved, below, countFrom(moved[0], rest.slice(at))];
   return { content: join(parts.flat()), line: at + above.length };
 }
@@ -126,8 +132,8 @@ function isGap(line: string | undefined): boolean {
  * Without a blank line between them, a paragraph would run into the next or into the item above it, and quotes, tables and
  * HTML would swallow what follows them.
  */
-function needsBlank(above: string | undefined, below: string | undefined, stoodAlone: boolean): boolean {
-  if (above === undefined || below === undefined || isGap(above) || isGap(below)) return false;
+function needsBlank(above: string, below: string, stoodAlone: boolean): boolean {
+  if (isGap(above) || isGap(below)) return false;
   const [item, next] = [readListLine(above), readListLine(below)];
   if (item && next) return false;
   const [depth, indent] = [indentWidth(above), indentWidth(below)];

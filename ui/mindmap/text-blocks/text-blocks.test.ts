@@ -170,6 +170,8 @@ it.each<Move>([
   ["out of an item", "- a\n  - b\n  - c", "c", "a", "before", "- c\n- a\n  - b"],
   ["beside one that a tab indents", "- a\n\t- x\n- b", "b", "x", "before", "- a\n    - b\n\t- x"],
   ["a paragraph stays one", "a\n\nb\n\nc\n", "a", "b", "after", "b\n\na\n\nc\n"],
+  ["also the one above a list", "a\n- x\n\nb", "a", "b", "after", "- x\n\nb\n\na"],
+  ["and into an item", "a\n- x\n- y", "a", "x", "child-last", "- x\n\n  a\n- y"],
   ["to the end", "a\n\nb\n\nc", "a", "c", "after", "b\n\nc\n\na"],
   ["behind a quote, which would swallow it", "> q\n\nb\na", "a", "q", "after", "> q\n\na\n\nb"],
   ["behind an item, which it isn't part of", "a\nb\n- x", "a", "x", "after", "b\n- x\n\na"],
