@@ -3,7 +3,7 @@ const OVERTAKEN = "That step no longer fits: it was changed since.";
 /** Why a command did nothing. What the person sees anyway, or chose, has no sentence. */
 const MESSAGES: Readonly<Record<string, string>> = {
   "read-only": "This note can only be read.",
-  "read-only-or-not-heading": "This note can only be read.",
+  "read-only-or-not-heading": "Text can only be written below a heading.",
   "layout-read-only": "Positions can't be changed here.",
   "layout-write-failed": "The position could not be saved.",
   "source-not-admitted": "This note is too long for a mind map.",
