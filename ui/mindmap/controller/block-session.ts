@@ -66,13 +66,15 @@ export function withoutEditedLine({ session, capture }: BlockContext): string {
   return removeLines(capture.text, line, line + 1);
 }
 
-/** Ends the typing into a block. One that was left empty goes. Throws when its step of undo can't be closed. */
+/** Ends the typing into a block. One that was left empty goes, unless others are nested in it. Throws when its step of undo can't be closed. */
 export function finishBlockEdit(map: MindmapControllerInternals): void {
   const context = openBlock(map);
   const { blockEdit } = map.state;
   if (!blockEdit) return;
+  const isHolding = map.getTextBlocks(new Set()).some(({ parentId }) => parentId === blockEdit.id);
   map.setState({ blockEdit: null });
-  const isLeftEmpty = context?.session.from === blockEdit.from && blockEdit.text === "" && !blockEdit.multiline;
+  const isLeftEmpty =
+    context?.session.from === blockEdit.from && blockEdit.text === "" && !blockEdit.multiline && !isHolding;
   if (context && isLeftEmpty && context.capture.writable) {
     const next = blockBefore(map, context.session);
     // Nothing is lost if the empty line stays.

@@ -171,6 +171,17 @@ it("refuses to write into a note that can only be read, and keeps what was typed
   expect(map.createBlock(AIMS)).toMatchObject({ reason: "read-only-or-not-heading" });
 });
 
+it("leaves what is nested in an item with it when that loses its words", async () => {
+  const { map, idOf, text } = await openTestMap("# A\n- a\n- b\n  - c\n- d\n");
+  map.toggleStackText(idOf("A"));
+  for (const label of ["- b", "- d"]) {
+    map.beginBlockEdit(idOf(label));
+    map.setBlockText("");
+    map.endBlockEdit();
+  }
+  expect(text()).toBe("# A\n- a\n- \n  - c\n");
+});
+
 it("goes back to what was written before when a new text stays empty", async () => {
   const { map, idOf } = await openTestMap(BODY);
   map.createBlock(AIMS);
