@@ -346,6 +346,8 @@ it("tells handwriting of its conflicts, and of all files as long as nobody knows
   await controller.start();
   const told = () => [hook()?.hasInkConflict?.("drawn.ink.json"), hook()?.hasInkConflict?.("other.ink.json")];
   expect(told()).toEqual([true, false]);
+  runners[0]!.show({ kind: "error", error: "The disk with this vault is full." });
+  expect(told()).toEqual([true, false]);
   runners[0]!.show({ kind: "scanning", scanned: 1 });
   expect([told(), hook()?.inkConflictsKnown]).toEqual([[true, true], false]);
   runners[0]!.show({ kind: "idle", reason: "missing-key" });

@@ -26,7 +26,9 @@ function createInkConflictView(sync: Pick<SyncRunner, "status" | "onStatusChange
       // Without the vault's key nothing was ever compared.
       const isMissingKey = status.kind === "idle" && status.reason === "missing-key";
       const known = status.conflicts ?? (isMissingKey ? [] : null);
-      paths = known && new Set(known.map(({ path }) => path));
+      if (known || status.kind !== "error") paths = known && new Set(known.map(({ path }) => path));
+      // On a full disk, say, nobody may know for days, and people go on writing. What was in conflict still is.
+      else paths ??= new Set();
     }
     return paths;
   };
@@ -35,6 +37,13 @@ function createInkConflictView(sync: Pick<SyncRunner, "status" | "onStatusChange
     get inkConflictsKnown() {
       return conflicts() !== null;
     },
-    onInkConflictChange: (listener) => sync.onStatusChange(() => listener()),
+    onInkConflictChange(listener) {
+      conflicts();
+      return sync.onStatusChange(() => {
+        // Also when nobody asks: the last list has to do once sync can't go on.
+        conflicts();
+        listener();
+      });
+    },
   };
 }
