@@ -282,8 +282,9 @@ export class InkPairs {
     await finishInkLifecycleOperation(data, noteId, operationId, kind === "trash" ? "deleted" : "active", NEVER);
     await clearInkPairIntent(data, operationId);
     if (kind === "restore") await this.clearBundle(source);
-    if (kind !== "trash") this.events.tell(noteId, { kind: "moved" });
-    else data.index.notifyVaultFileChanged(destination.wrapperPath, "created");
+    if (kind === "trash") data.index.notifyVaultFileChanged(destination.wrapperPath, "created");
+    // Whoever moves the note tells of it, once the index has its new place: at the old one its ink would seem lost.
+    else if (kind === "restore" || !this.begun.has(operationId)) this.events.tell(noteId, { kind: "moved" });
   }
 
   /** After a failure the note is where it was, or the next start brings it to where it was to go. */
