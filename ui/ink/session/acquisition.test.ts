@@ -191,11 +191,14 @@ it("leaves it to the person which of two pages stays, also after a restart", asy
   const { vault, device } = await openConflict();
   expect((await readReadyInk(vault)).sheet.page.lineHeight).toBe(180);
   const later = await openInkVault(vault.fs.restart());
+  await later.data.moveFile(ID, "Pages");
   const next = await openPage(later, device);
   expect(next.session.state()).toMatchObject({
     status: "conflict",
     conflict: { reasons: [{ code: "pending-review" }] },
   });
+  await later.data.moveFile(ID, "Old");
+  await whenState(next.session, ({ choices }) => choices.length === 2);
   expect(await next.session.keepPendingInk()).toMatchObject({ status: "saved", conflict: null });
   expect((await readReadyInk(later)).sheet.page.lineHeight).toBe(110);
   expect(await later.versions(ID)).toHaveLength(1);

@@ -40,13 +40,14 @@ function resume(
   disk: InkSourceSnapshot,
   record: InkRecoveryRecord,
 ): Omit<OpenedSheet, "blocked"> {
-  const { checkpointId, generation, base, baseBytes, baseRevision, lifecycleRevision } = record;
+  const { checkpointId, generation, base, baseBytes, baseRevision } = record;
   const before: InkSourceSnapshot = {
     status: "ready",
     sheet: base,
     bytes: baseBytes,
     revision: baseRevision,
-    lifecycleRevision,
+    // The note may have moved since. Where it is now, the ink belongs.
+    lifecycleRevision: disk.lifecycleRevision,
   };
   const content = new SheetContent(before);
   content.recover(record.sheet, record.changes);

@@ -256,7 +256,8 @@ export class SheetSession {
   private refresh(): void {
     this.wantsRefresh = true;
     this.inTurn(async () => {
-      if (!this.wantsRefresh || this.gesture || this.isClosed || this.conflict || this.isUnderWay()) return;
+      if (!this.wantsRefresh || this.gesture || this.isClosed || this.isUnderWay()) return;
+      if (this.conflict && !this.blocked) return;
       this.wantsRefresh = false;
       const read = await this.port.read();
       if (this.gesture || this.isUnderWay()) {
@@ -291,7 +292,8 @@ export class SheetSession {
       this.move = "none";
       this.blocked = null;
     }
-    if (read.revision === disk.revision) {
+    // What to do about other content is for the person to say.
+    if (read.revision === disk.revision || this.conflict) {
       content.relocate(read.lifecycleRevision);
     } else {
       const sheet = this.merge(disk.sheet, content.sheet, read.sheet);
