@@ -269,6 +269,12 @@ describe("moving the page", () => {
     expect(told.pan).toHaveBeenCalledWith(expect.objectContaining({ dx: 50, dy: 0, zoom: 2 }));
   });
 
+  it("with a finger, while the mouse writes", () => {
+    send("down", 0, 0, { pointerType: "mouse", pointerId: 4 });
+    send("down", 200, 100, FINGER);
+    expect(session.calls).toEqual(["stroke write write-style xypt", "end"]);
+  });
+
   it("with the hand", () => {
     tool = "hand";
     send("down", 100, 100);

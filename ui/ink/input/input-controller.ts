@@ -127,7 +127,8 @@ class PenInput implements InkInputController {
     }
     const tool = this.options.getTool();
     if (this.touches.size > 1 || !this.fingerDrawing || !isDrawingTool(tool)) {
-      this.end("take-back");
+      // What the mouse has written is writing, whoever touches the screen meanwhile.
+      this.end(this.active?.type === "mouse" ? "keep" : "take-back");
       this.beginPan(this.touches);
       return;
     }
