@@ -32,6 +32,7 @@ export type InkReadOnlyReason =
   | "inaccessible"
   | "writer-unavailable"
   | "not-ready"
+  | "not-allowed"
   /** What a reading of the note answered instead of a sheet. */
   | "missing"
   | "pending"

@@ -2,7 +2,9 @@ import "fake-indexeddb/auto";
 import { afterEach, expect, it, vi } from "vitest";
 import { inkId, inkRequest, openInkVault, readReadyInk } from "../../vault/data-layer/ink/test-ink";
 import type { TestVault } from "../../vault/data-layer/test-vault";
-import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { PERSONAL_WORKSPACE } from "../../vault/data-layer/workspace/workspace-context";
+import { createSharedWorkspacePolicy } from "../../vault/data-layer/workspace/workspace-policies";
+import { installActiveDataLayer, setActiveWorkspaceContext } from "../../vault/data-layer/workspace-scope";
 import type { InkEditingSession, InkSessionState } from "../contracts/session";
 import { encodeInkDocument } from "../records/ink-document";
 import { createRecoveryStore } from "../recovery/recovery-store";
@@ -48,7 +50,10 @@ async function openPage(vault?: TestVault, device = `device-${++vaults}`, whileF
   return { vault: open, device, acquisition, hide, identity, session: await acquisition.acquire(identity) };
 }
 
-afterEach(() => installActiveDataLayer(null));
+afterEach(() => {
+  installActiveDataLayer(null);
+  setActiveWorkspaceContext(PERSONAL_WORKSPACE);
+});
 
 function write(session: InkEditingSession): string {
   const token = session.takeInput();
@@ -214,6 +219,21 @@ it("goes on with the saved page when the person gives up their own", async () =>
     sheet: { page: { lineHeight: 180 } },
   });
   expect((await readReadyInk(vault)).sheet.page.lineHeight).toBe(180);
+});
+
+it("lets nobody write who may only read the folder, and shows them the page", async () => {
+  const vault = await openInkVault();
+  await vault.data.createInk(inkRequest({ subdir: "Ours" }));
+  const roots = [{ rootScopeId: "r", localMountPath: "Ours" }];
+  const role = "viewer";
+  installActiveDataLayer(vault.data);
+  setActiveWorkspaceContext({
+    ...{ kind: "shared-workspace", shareSpaceId: "s", originVaultId: "v", role, keyGeneration: 1 },
+    ...{ controlManifestGeneration: 1, active: true, authorization: "online-confirmed" },
+  });
+  vault.data.setWorkspacePolicy(createSharedWorkspacePolicy({ originVaultId: "v", role, controlGeneration: 1, roots }));
+  const { session } = await openPage(vault);
+  expect(session.state()).toMatchObject({ status: "read-only", reason: "not-allowed" });
 });
 
 it("lets nobody write while sync holds two versions of the page", async () => {

@@ -83,6 +83,7 @@ export class SheetSession {
     };
     if (this.blocked) this.waitForWriter();
     this.hearConflict();
+    this.refuseReaders();
   }
 
   get hasUnsaved(): boolean {
@@ -292,6 +293,7 @@ export class SheetSession {
       this.move = "none";
       this.blocked = null;
     }
+    this.refuseReaders();
     // What to do about other content is for the person to say.
     if (read.revision === disk.revision || this.conflict) {
       content.relocate(read.lifecycleRevision);
@@ -318,6 +320,11 @@ export class SheetSession {
         },
       );
     }, WRITER_RETRY_MS);
+  }
+
+  /** Whoever may only read a folder hears of it before they have written anything. */
+  private refuseReaders(): void {
+    if (!this.blocked && !this.mayEdit() && !this.hasSyncConflict()) this.block("not-allowed");
   }
 
   private mayEdit(): boolean {

@@ -36,6 +36,7 @@ const REASONS: Readonly<Record<InkReadOnlyReason, string>> = {
   inaccessible: "the note's files can't be reached",
   "writer-unavailable": "another window is writing in this vault",
   "not-ready": "the note's files aren't ready",
+  "not-allowed": "you can read this note, but not change it",
   missing: "the note's handwriting is missing",
   pending: "the note's files are being moved",
   deleted: "the note was deleted",
