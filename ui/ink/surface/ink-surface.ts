@@ -12,7 +12,7 @@ import { NOTICE_MS } from "./constants";
 import { SurfaceControls } from "./controls";
 import { EarlyWriting } from "./early-writing";
 import { EditTools } from "./edit-tools";
-import { isSuspended, messageFor, statusLine } from "./status-line";
+import { isKeptHere, isSuspended, messageFor, statusLine } from "./status-line";
 import { SurfaceLinks } from "./surface-links";
 import { type DrawnPlace, type PlaceOnPage, SurfaceView } from "./surface-view";
 import "./ink-surface.css";
@@ -308,7 +308,7 @@ class Surface implements InkSurface {
     } else if (editing) {
       // What was written last may not have met its file yet, and nobody looks at the page any more.
       editing.session.flush().then(
-        ({ status }) => status === "failed" && showToast({ message: UNSAVED }),
+        (last) => isKeptHere(last) && showToast({ message: UNSAVED }),
         () => showToast({ message: UNSAVED }),
       );
     }

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import type { InkSessionState } from "../contracts/session";
 import { createEmptyInkSheet } from "../records/ink-document";
-import { type StatusSources, statusLine } from "./status-line";
+import { isKeptHere, type StatusSources, statusLine } from "./status-line";
 
 const SAVED: InkSessionState = {
   status: "saved",
@@ -51,4 +51,13 @@ it.each<[string, Partial<StatusSources>, RegExp, boolean]>([
   });
   expect(line.text).toMatch(text);
   expect(line.isSaved).toBe(isSaved);
+});
+
+it.each<[string, Partial<InkSessionState>, boolean]>([
+  ["saved", {}, false],
+  ["refused by the disk", { status: "failed" }, true],
+  ["in conflict with what another program wrote", { status: "conflict", choices: ["keep", "discard"] }, true],
+  ["on a page of which sync holds two versions", { status: "conflict" }, false],
+])("knows of writing that only this device has: %s", (_, state, isHere) => {
+  expect(isKeptHere({ ...SAVED, ...state })).toBe(isHere);
 });

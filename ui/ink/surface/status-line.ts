@@ -74,6 +74,11 @@ export function isSuspended(session: InkSessionState | null): boolean {
   return session?.status === "read-only" || session?.status === "conflict";
 }
 
+/** Whether the latest writing is on this device alone: nobody looks at a page that was closed. */
+export function isKeptHere({ status, choices }: InkSessionState): boolean {
+  return status === "failed" || choices.length > 0;
+}
+
 /** What a surface says about itself in one line. */
 export function statusLine({ mode, session, message, notice, hasReadingFlag }: StatusSources): StatusLine {
   if (session && isSuspended(session)) return { text: suspensionText(session), isSaved: false };
