@@ -132,6 +132,7 @@ it("keeps what was written when the tab is closed at once, and renames both file
     await page.mouse.move(sheet.x + 60, sheet.y + 200);
     await page.mouse.down();
     await page.mouse.move(sheet.x + 100, sheet.y + 210, { steps: 4 });
+    await page.mouse.move(sheet.x - 40, sheet.y + 210);
     await page.mouse.up();
   });
   await expect.poll(() => strokesOf(application, "Letters.ink.json")).toHaveLength(2);

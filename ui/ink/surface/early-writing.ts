@@ -33,8 +33,12 @@ export class EarlyWriting {
 
   private take(event: PointerEvent): void {
     if (event.pointerType !== this.down.pointerType || event === this.events.at(-1)) return;
-    // What the page lies on must not be dragged.
-    if (event.type === "pointerdown") event.preventDefault();
+    if (event.type === "pointerdown") {
+      // What the page lies on must not be dragged.
+      event.preventDefault();
+      // The stroke may end outside of the page.
+      this.page.setPointerCapture(event.pointerId);
+    }
     const path = event.type === "pointermove" ? event.getCoalescedEvents() : [];
     this.events.push(...(path.length > 0 ? path : [event]));
     this.isDown = event.buttons !== 0 && event.type !== "pointercancel";
