@@ -51,6 +51,7 @@ async function openPage(vault?: TestVault, device = `device-${++vaults}`, whileF
 }
 
 afterEach(() => {
+  vi.restoreAllMocks();
   installActiveDataLayer(null);
   setActiveWorkspaceContext(PERSONAL_WORKSPACE);
 });
@@ -272,6 +273,17 @@ it("says that the vault can't be written, and keeps the ink on the device until 
   vault.fs.beforeStep = null;
   const next = await openPage(await openInkVault(vault.fs.restart()), device);
   expect(strokesOf(next.session.state())).toEqual([stroke]);
+});
+
+it("writes into the note's file also where this device can store nothing", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.spyOn(indexedDB, "open").mockImplementation(() => {
+    throw new Error("The database can't be opened.");
+  });
+  const { vault, session } = await openPage();
+  const stroke = write(session);
+  expect(await session.flush()).toMatchObject({ status: "saved", isSafe: true });
+  expect(strokesOf(await readReadyInk(vault))).toEqual([stroke]);
 });
 
 it("refuses samples out of order whole, and a second gesture", async () => {

@@ -26,10 +26,14 @@ export async function openSheet(
   const read = await port.read(signal && { signal });
   if (read.status !== "ready") throw new Error(`This ink can't be opened now (${read.status}).`);
   const blocked = mayWrite ? null : "writer-unavailable";
-  const found = await port.recovery.read(read.sheet.id);
+  const found = await port.recovery.read(read.sheet.id).catch((error) => {
+    // Where this device can store nothing, the note's file still takes what is written.
+    console.warn("Unsaved handwriting could not be looked for", error);
+    return null;
+  });
   signal?.throwIfAborted();
   // One that can't be read is kept aside by the next checkpoint.
-  if (found.status !== "ready") return { content: new SheetContent(read), blocked, conflict: null, checkpoint: null };
+  if (found?.status !== "ready") return { content: new SheetContent(read), blocked, conflict: null, checkpoint: null };
   return { ...resume(port, engine, read, found.record), blocked };
 }
 
