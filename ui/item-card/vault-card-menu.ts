@@ -1,4 +1,4 @@
-import { editProperty } from "../editor/pane/property-flows";
+import { editPropertyOfCard } from "../editor/pane/property-flows";
 import { openPropertyConfigPanel } from "../editor/properties/config/property-config-panel";
 import { getPropertyDefinitionStore } from "../note/properties/services";
 import type { PopoverHandle } from "../shell/kit/popover";
@@ -35,6 +35,7 @@ export async function openVaultCardMenu(
     properties: note ? cardPropertyCandidates({ note, definitions: store.getPropertyDefinitionsSnapshot() }) : [],
     showSummaryOptions: noteId !== null,
     onChange,
-    onEditProperty: ({ key }) => void editProperty(key.replace(CUSTOM_PROPERTY_PREFIX, ""), openPropertyConfigPanel),
+    onEditProperty: ({ key }) =>
+      void editPropertyOfCard(key.replace(CUSTOM_PROPERTY_PREFIX, ""), openPropertyConfigPanel),
   });
 }

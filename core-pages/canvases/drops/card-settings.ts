@@ -1,5 +1,5 @@
 import { openUsualPropertyConfigPanel } from "../../../ui/editor/pane/open-property-config";
-import { editProperty } from "../../../ui/editor/pane/property-flows";
+import { editPropertyOfCard } from "../../../ui/editor/pane/property-flows";
 import {
   type CardNote,
   CUSTOM_PROPERTY_PREFIX,
@@ -114,7 +114,7 @@ function displayModes(value: CardSettingsRequest["displayMode"], change: (patch:
 
 async function editCardProperty(editor: CanvasEditorInternals, nodeId: string, key: string): Promise<void> {
   const name = key.startsWith(CUSTOM_PROPERTY_PREFIX) ? key.slice(CUSTOM_PROPERTY_PREFIX.length) : key;
-  if (!(await editProperty(name, openUsualPropertyConfigPanel))) return;
+  if (!(await editPropertyOfCard(name, openUsualPropertyConfigPanel))) return;
   const propertyDefinitionsRevision = Date.now();
   editor.replaceNodes(
     editor

@@ -2,7 +2,7 @@
 import { expect, it, vi } from "vitest";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { installPropertyServices } from "../../note/properties/services";
-import { editProperty } from "./property-flows";
+import { editProperty, editPropertyOfCard } from "./property-flows";
 
 it("tells the vault's settings no name that only a locked note has", async () => {
   const store = new PropertyDefinitionStore({
@@ -17,5 +17,21 @@ it("tells the vault's settings no name that only a locked note has", async () =>
   expect(document.body.textContent).toContain("“diagnosis” can't be changed. This note is locked");
   for (const key of ["place", "due"]) await editProperty(key, open, { isLocked: true });
   expect(open).toHaveBeenCalledTimes(2);
+  uninstall();
+});
+
+it("says why what was set up from a card isn't stored, and asks for nothing that can't be", async () => {
+  const store = new PropertyDefinitionStore({
+    getPropertyDefs: async () => ({ place: { type: "text" } }),
+    changePropertyDefs: () => Promise.reject(new Error("The disk is full.")),
+    registerPropertyDefs: async () => [],
+  });
+  const uninstall = installPropertyServices({ store, currentTheme: () => "light" });
+  const open = vi.fn(async () => ({ name: "place", def: { type: "number" } }));
+  expect(await editPropertyOfCard("place", open)).toBe(false);
+  expect(document.body.textContent).toContain("The disk is full.");
+  expect(await editPropertyOfCard("attendees", open)).toBe(false);
+  expect(document.body.textContent).toContain("“Attendees” is a built-in property.");
+  expect(open).toHaveBeenCalledTimes(1);
   uninstall();
 });

@@ -1,9 +1,11 @@
+import { messageOf } from "../../../shared/error-message";
 import { builtinFieldFor } from "../../note/properties/builtin-fields";
 import type { PropertyDefinition } from "../../note/properties/definition";
 import { isDerivedProperty } from "../../note/properties/derived";
 import { editPropertyDefinition } from "../../note/properties/edit-definition";
 import { defaultPropertyValue } from "../../note/properties/field-specs";
 import { ownValue } from "../../note/properties/plain-data";
+import { validatePropertyDefinition } from "../../note/properties/property-keys";
 import { getPropertyDefinitionStore } from "../../note/properties/services";
 import type { FrontmatterValue } from "../../note/text/records";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
@@ -103,6 +105,9 @@ export async function editProperty(
     tellSealedName(`“${key}” can't be changed.`);
     return false;
   }
+  // Nobody should fill in a form that can't be stored.
+  const problem = store.getBuiltinPropertyConfig(key) ? null : validatePropertyDefinition(key);
+  if (problem) throw new Error(problem);
   const edited = await editPropertyDefinition(key, {
     openPropertyConfigPanel: (keysInUse, property) => openPropertyConfigPanel(keysInUse, property),
     showPromptDialog,
@@ -112,6 +117,19 @@ export async function editProperty(
   else await store.savePropertyDefinition(key, edited.def as PropertyDefinition);
   await edited.afterStoring?.();
   return true;
+}
+
+/** The same from the menu of a card, which has no place of its own for what went wrong. */
+export async function editPropertyOfCard(
+  key: string,
+  openPropertyConfigPanel: OpenPropertyConfigPanel,
+): Promise<boolean> {
+  try {
+    return await editProperty(key, openPropertyConfigPanel);
+  } catch (error) {
+    showToast({ message: `The property could not be changed: ${messageOf(error)}` });
+    return false;
+  }
 }
 
 /** Takes a property off the note. One that is calculated goes from the vault: no note holds it. */
