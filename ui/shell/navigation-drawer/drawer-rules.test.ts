@@ -5,7 +5,7 @@ import { compareFiles, FolderSorting, normalizeFolderSortConfig } from "./folder
 import { normalizeNavBadge } from "./nav-badge";
 import { applyNavigationLayout, moveNavigationItem, normalizeNavigationLayout } from "./navigation-layout";
 import { deriveHabitBadge } from "./navigation-status";
-import type { FileItem } from "./panel-items";
+import { type FileItem, withEnding } from "./panel-items";
 import { classifyPanelSearch } from "./panel-search";
 import type { FileCollection } from "./records/placements";
 import { readVaultDragItems, VAULT_DRAG_TYPE, writeVaultDragPayload } from "./records/vault-drag";
@@ -23,6 +23,16 @@ it("sorts files by name as people count, and by date with the undated last", () 
   const dated = [note("none"), note("b", "2024-02-01"), note("a", "2024-02-01"), note("new", "2024-03-01")];
   expect(names(dated, "created", "desc")).toEqual(["new", "a", "b", "none"]);
   expect(names(dated, "created", "asc")).toEqual(["a", "b", "new", "none"]);
+});
+
+it.each([
+  ["asset", "Bill.pdf", "Bill 2", "Bill 2.pdf"],
+  ["asset", "Bill.pdf", "Bill 03.12.2026", "Bill 03.12.2026.pdf"],
+  ["asset", "Bill.pdf", "Bill.txt", "Bill.txt"],
+  ["asset", "disk.001", "disk.002", "disk.002"],
+  ["bare", "Plan.md", "Plan v1.b", "Plan v1.b.md"],
+] as const)("keeps the ending of a file (%s, %s) that is called %s", (kind, path, name, whole) => {
+  expect(withEnding(name, { kind, path })).toBe(whole);
 });
 
 it("keeps a folder sorted whichever files come, go and change", () => {

@@ -33,6 +33,7 @@ import {
   type MarkdownItem,
   type NoteItem,
   type PanelItem,
+  withEnding,
 } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 import { hasTreeOptions, setTreeProperty, treeProperty } from "./tree-property";
@@ -431,13 +432,6 @@ export class PanelActions {
   askAi({ meta }: NoteItem): void {
     this.ports.shell.openAiForScope?.({ type: "file", fileId: meta.id });
   }
-}
-
-/** A new name without an ending keeps the old one: a text must not become a file that nothing opens. */
-function withEnding(name: string, { kind, path }: FileItem): string {
-  const hasEnding = kind === "bare" ? /\.(md|markdown)$/i : /\.[^.\s]+$/;
-  const [ending = ""] = /\.[^.]+$/.exec(splitPath(path).filename) ?? [];
-  return hasEnding.test(name) ? name : name + ending;
 }
 
 /** A file that can't be read has to do with its name. */

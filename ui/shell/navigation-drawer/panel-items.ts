@@ -1,3 +1,4 @@
+import { fileNameOf } from "../../../shared/fs/paths";
 import { isNamedAfterTitle } from "../../note/text/note-filename";
 import { isNoteId } from "../../vault/index/path-rules";
 import type { AssetMeta, FileKey, NoteMeta } from "../../vault/index/records";
@@ -56,6 +57,15 @@ export type PanelItem = FolderItem | FileItem;
 /** Whether a note's title isn't that of its file, as after another program renamed it. */
 export function hasOtherFileName({ kind, meta }: FileItem): boolean {
   return kind === "note" && !isNamedAfterTitle(meta.filename, meta.title);
+}
+
+/** A new name without an ending keeps the old one: a text must not become a file that nothing opens. */
+export function withEnding(name: string, { kind, path }: Pick<FileItem, "kind" | "path">): string {
+  const [ending = ""] = /\.[^.]+$/.exec(fileNameOf(path)) ?? [];
+  // A date or a version ends with a number, as in "Bill 03.12.2026".
+  const isNumber = /\.\d+$/.test(name) && !/^\.\d+$/.test(ending);
+  const hasEnding = kind === "bare" ? /\.(md|markdown)$/i.test(name) : /\.[^.\s]+$/.test(name) && !isNumber;
+  return hasEnding ? name : name + ending;
 }
 
 export const folderKey = (path: string) => `folder:${path}`;
