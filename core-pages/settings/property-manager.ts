@@ -8,6 +8,7 @@ import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
 import { findTypeReferencesToProperty } from "../../ui/note/types/family";
 import { getNoteTypeRegistry } from "../../ui/note/types/shared-registry";
 import {
+  calculationsWithProperty,
   propertyRenameProblem,
   renameProperty,
   viewsWithProperty,
@@ -268,11 +269,16 @@ class PropertyManager implements MountedTab {
           : ` ${references} type definitions still reference this key and will need explicit repair.`;
     const inViews = (views: number) =>
       views > 0 ? ` ${countOf(views, "Saved View")} will go on asking for “${key}” until you change that there.` : "";
+    const calculated = calculationsWithProperty(store.getPropertyDefinitionsSnapshot(), key);
+    const inFormulas =
+      calculated.length > 0
+        ? ` ${calculated.map((name) => `“${name}”`).join(", ")} will go on reading “${key}”, and find nothing, until you change that there.`
+        : "";
     const savedViews = data.listSavedViews().catch(() => []);
     const typed = await openWhenLoaded(savedViews, (views) =>
       showPromptDialog({
         heading: `Rename property "${key}"`,
-        message: `This will update ${countOf(count, "note")}.${rest}${inViews(viewsWithProperty(views, key).length)}`,
+        message: `This will update ${countOf(count, "note")}.${rest}${inFormulas}${inViews(viewsWithProperty(views, key).length)}`,
         // A rename that was stopped goes on where it was.
         defaultValue: unfinished.get(key) ?? key,
         confirmText: "Rename",

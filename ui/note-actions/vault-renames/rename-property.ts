@@ -1,7 +1,8 @@
-import type { PropertyDefinition } from "../../note/properties/definition";
+import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import type { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { ownValue } from "../../note/properties/plain-data";
 import { validatePropertyDefinition } from "../../note/properties/property-keys";
+import { compileFormula } from "../../search/formulas/compile";
 import { analyzeSearchQuery } from "../../search/language/analyze";
 import { parseSearchQuery } from "../../search/language/parse";
 import type { SavedViewRecord } from "../../search/records/saved-views";
@@ -47,6 +48,20 @@ export function viewsWithProperty<View extends Pick<SavedViewRecord, "config">>(
       JSON.stringify(config).includes(JSON.stringify(`custom:${key}`)) ||
       config.views.some(({ columns }) => columns.some((column) => column.key === key)) ||
       [config.query, ...config.views.map(({ filterQuery }) => filterQuery)].some(asksFor),
+  );
+}
+
+/** The properties that are worked out from this one. They don't follow its new key either, and would take it for nothing. */
+export function calculationsWithProperty(definitions: PropertyDefinitions, key: string): readonly string[] {
+  const namesIn = ({ path = [], via, field }: Pick<PropertyDefinition, "path" | "via" | "field">) =>
+    [path, via?.property, typeof field === "object" ? field?.key : field].flat();
+  const reads = (definition: PropertyDefinition) => {
+    if (definition.type !== "calculated") return namesIn(definition).includes(key);
+    const { dependencies, relations } = compileFormula(definition.expression, { mode: "property" });
+    return dependencies.includes(key) || relations.some((relation) => namesIn(relation).includes(key));
+  };
+  return Object.entries(definitions).flatMap(([name, definition]) =>
+    reads(definition) ? [definition.label || name] : [],
   );
 }
 

@@ -3,7 +3,7 @@ import { PropertyDefinitionStore } from "../../note/properties/definition-store"
 import { normalizeSearchConfig } from "../../search/records/search-config";
 import type { DataLayerInternals } from "../../vault/data-layer/internals";
 import { openTestVault } from "../../vault/data-layer/test-vault";
-import { propertyRenameProblem, renameProperty, viewsWithProperty } from "./rename-property";
+import { calculationsWithProperty, propertyRenameProblem, renameProperty, viewsWithProperty } from "./rename-property";
 import { renameTagInNotes, tagNameProblem } from "./rename-tag";
 import { keptRenames } from "./unfinished-renames";
 
@@ -113,4 +113,17 @@ it("knows the Saved Views that would ask for a property in vain", () => {
     { query: "type:note Mood", views: [{ filter: [{ property: "custom:Moody", operator: "is empty" }] }] },
   ].map((config) => ({ config: normalizeSearchConfig(config) }));
   expect(viewsWithProperty(views, "Mood")).toEqual(views.slice(0, 3));
+});
+
+it("knows the properties that are worked out from one", () => {
+  const definitions = {
+    price: { type: "number" },
+    total: { type: "calculated", label: "Total", expression: 'prop("price") * prop("amount")' },
+    other: { type: "calculated", expression: 'prop("prices") + 1' },
+    spent: { type: "calculated", expression: 'rollup("shop", "price", "sum")' },
+    theirs: { type: "lookup", path: ["shop", "price"] },
+    most: { type: "rollup", via: { property: "shop" }, calc: "max", field: { key: "price" } },
+  };
+  expect(calculationsWithProperty(definitions, "price")).toEqual(["Total", "spent", "theirs", "most"]);
+  expect(calculationsWithProperty(definitions, "shop")).toEqual(["spent", "theirs", "most"]);
 });
