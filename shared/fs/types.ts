@@ -159,8 +159,9 @@ export interface VaultFsStat {
 export interface VaultFsEntry extends VaultFsStat {
   readonly path: string;
   /**
-   * Its name isn't text, as one that an old system wrote in another encoding, so that no path leads to it: the one here
-   * only shows what can be made out. Whoever hands listings on leaves it out.
+   * Its name isn't text, as one that an old system wrote in another encoding, or is that of another entry in a second
+   * Unicode form, so that no path leads to it: the one here only shows what can be made out. Whoever hands listings on
+   * leaves it out.
    */
   readonly unreachable?: true;
 }

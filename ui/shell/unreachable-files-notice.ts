@@ -13,6 +13,11 @@ const REASONS = {
     one: "isn't shown, because its name can't be read. Another program can rename it.",
     many: "files or folders aren't shown, because their names can't be read. Another program can rename them.",
   },
+  double: {
+    toldKey: "quimbel:doubled-names:",
+    one: "isn't shown, because another file there has the same name, written with other characters. Another program can rename it.",
+    many: "files or folders aren't shown, because others have the same names, written with other characters. Another program can rename them.",
+  },
   link: {
     toldKey: "quimbel:left-out-links:",
     one: "isn't shown, because it is a link to another place. To have it here, move what it leads to into the vault.",
@@ -26,13 +31,13 @@ export interface UnreachableFilesPorts {
 }
 
 /**
- * Says once of each file that it isn't shown, because its name isn't text or because it is a link. The answer is told
- * which there are.
+ * Says once of each file that it isn't shown, because no path leads to its name or because it is a link. The answer is
+ * told which there are.
  */
 export function createUnreachableFilesNotice(
   ports: UnreachableFilesPorts,
 ): (paths: readonly string[], why?: keyof typeof REASONS) => void {
-  const found = { name: new Set<string>(), link: new Set<string>() };
+  const found = { name: new Set<string>(), double: new Set<string>(), link: new Set<string>() };
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const tell = (why: keyof typeof REASONS) => {
@@ -57,6 +62,7 @@ export function createUnreachableFilesNotice(
     clearTimeout(timer);
     timer = setTimeout(() => {
       tell("name");
+      tell("double");
       tell("link");
     }, SETTLE_MS);
   };

@@ -89,7 +89,7 @@ it("removes a folder that holds only what macOS has put there, and nothing from 
   ]);
 });
 
-it("finds what is stored in another Unicode form, shows it once and never makes a second of it", async () => {
+it("finds what is stored in another Unicode form, never makes a second of it, and tells of one that is there", async () => {
   put("vault/Re\u0301sume\u0301/cafe\u0301.md", "old");
   put("vault/both/e\u0301.md", "hidden");
   put("vault/both/\u00e9.md", "shown");
@@ -101,8 +101,9 @@ it("finds what is stored in another Unicode form, shows it once and never makes 
   expect(await text(file)).toBe("new");
 
   const listed = [];
-  for await (const entry of vault.walk()) if (entry.kind === "file") listed.push(entry.path);
-  expect(listed.sort()).toEqual([file, "both/\u00e9.md"]);
+  for await (const { kind, path: found, unreachable } of vault.walk())
+    if (kind === "file") listed.push(`${found}${unreachable ? " ✗" : ""}`);
+  expect(listed.sort()).toEqual([file, "both/e\u0301.md ✗", "both/\u00e9.md"]);
   expect(await text("both/\u00e9.md")).toBe("shown");
   await vault.rename(file, "caf\u00e9.md");
   expect(onDisk("vault/caf\u00e9.md")).toBe("new");

@@ -367,7 +367,7 @@ export class HostVaultFs implements IVaultFs {
   private async readFolder(path: string, mustExist: boolean, links: boolean): Promise<readonly VaultFsEntry[]> {
     try {
       return await this.tree.inFolder(path, async (folder) => {
-        const all = withoutDoubles(await readdir(folder.entry(), { withFileTypes: true }));
+        const { all, doubles } = withoutDoubles(await readdir(folder.entry(), { withFileTypes: true }));
         const files = all.filter(
           (entry) => entry.isFile() || (links && entry.isSymbolicLink()) || mayBeUnreachable(entry),
         );
@@ -378,11 +378,11 @@ export class HostVaultFs implements IVaultFs {
         ))
           stats.set(file.name, file.stats);
 
-        const entries: VaultFsEntry[] = [];
+        const entries = doubles.map(({ name }) => unreachableEntry(joinPath(path, name)));
         for (const entry of all) {
           const entryPath = joinPath(path, entry.name.normalize("NFC"));
           if (mayBeUnreachable(entry) && !stats.get(entry.name)) {
-            entries.push({ path: entryPath, kind: "file", size: 0, modifiedAt: 0, unreachable: true });
+            entries.push(unreachableEntry(entryPath));
             continue;
           }
           const stat = entry.isDirectory() ? FOLDER : describe(stats.get(entry.name));
@@ -415,12 +415,17 @@ function describe(stats: fs.Stats | null | undefined): VaultFsStat | null {
   return stats?.isSymbolicLink() ? { ...file, symbolicLink: true } : null;
 }
 
-/** Of two names that differ only in Unicode form, the one that a path reaches. */
-function withoutDoubles(entries: fs.Dirent[]): fs.Dirent[] {
+function unreachableEntry(path: string): VaultFsEntry {
+  return { path, kind: "file", size: 0, modifiedAt: 0, unreachable: true };
+}
+
+/** Of two names that differ only in Unicode form, a path reaches one. The others are the doubles. */
+function withoutDoubles(entries: fs.Dirent[]): { readonly all: fs.Dirent[]; readonly doubles: fs.Dirent[] } {
   const isComposed = (name: string) => name === name.normalize("NFC");
-  if (entries.every((entry) => isComposed(entry.name))) return entries;
+  if (entries.every((entry) => isComposed(entry.name))) return { all: entries, doubles: [] };
   const names = new Set(entries.map((entry) => entry.name));
-  return entries.filter((entry) => isComposed(entry.name) || !names.has(entry.name.normalize("NFC")));
+  const isDouble = ({ name }: fs.Dirent) => !isComposed(name) && names.has(name.normalize("NFC"));
+  return { all: entries.filter((entry) => !isDouble(entry)), doubles: entries.filter(isDouble) };
 }
 
 /** Waits for nothing, and neither may the step after it: in a pause, another program could write. */

@@ -36,7 +36,7 @@ export class DesktopVaultFs implements IVaultFs {
     private readonly identity: string,
     bridge: VaultFileBridge = getDesktopVaultBridge(),
     /** Hears of the entries that are left out of a listing because no path leads to them, or because they are links. */
-    private readonly onUnreachable: (paths: readonly string[], why: "name" | "link") => void = () => {},
+    private readonly onUnreachable: (paths: readonly string[], why: "name" | "double" | "link") => void = () => {},
   ) {
     requireVaultIdentity(identity);
     this.session = { identity };
@@ -67,8 +67,11 @@ export class DesktopVaultFs implements IVaultFs {
   /** Whoever goes through a large vault holds nobody up. */
   private async *reachable(entries: readonly VaultFsEntry[]): AsyncGenerator<VaultFsEntry> {
     const slices = new Slices();
-    const unreachable = entries.filter((entry) => entry.unreachable);
-    if (unreachable.length > 0) this.onUnreachable(pathsOf(unreachable), "name");
+    const unreachable = pathsOf(entries.filter((entry) => entry.unreachable && !isHiddenVaultPath(entry.path)));
+    for (const why of ["name", "double"] as const) {
+      const paths = unreachable.filter((path) => (path === path.normalize("NFC")) === (why === "name"));
+      if (paths.length > 0) this.onUnreachable(paths, why);
+    }
     for (const entry of entries) {
       if (slices.due()) await slices.rest();
       if (!entry.unreachable) yield { ...entry };

@@ -70,6 +70,30 @@ it("leaves links out of listings, and tells of those that one would miss", async
   expect(told).toEqual([[["Photos"], "link"]]);
 });
 
+it("tells of the names that no path leads to, and why", async () => {
+  const told: unknown[] = [];
+  const names = ["\u00e9.md", "e\u0301.md", "x\uFFFD.md", ".git/e\u0301"];
+  const entries = names.map((path, at) => ({
+    path,
+    kind: "file",
+    size: 0,
+    modifiedAt: 0,
+    ...(at > 0 && { unreachable: true }),
+  }));
+  const bridge = {
+    ...createMemoryVaultBridge(new MemoryVaultFs(), IDENTITY),
+    walk: async () => entries as VaultFsEntry[],
+  };
+  const found: string[] = [];
+  const fs = new DesktopVaultFs(IDENTITY, bridge, (...missed) => void told.push(missed));
+  for await (const { path } of fs.walk()) found.push(path);
+  expect(found).toEqual(["\u00e9.md"]);
+  expect(told).toEqual([
+    [["x\uFFFD.md"], "name"],
+    [["e\u0301.md"], "double"],
+  ]);
+});
+
 describe("the writer grant of the desktop adapter", () => {
   it("travels with every call from then on, also once it is released", async () => {
     const bridge = createMemoryVaultBridge(new MemoryVaultFs(), IDENTITY);

@@ -37,6 +37,7 @@ export const VAULT_KEY_PREFIXES = [
   "quimbel:file-panel-focus:",
   "quimbel:file-sort:",
   "quimbel:unreachable-files:",
+  "quimbel:doubled-names:",
   "quimbel:left-out-links:",
 ] as const;
 
