@@ -88,11 +88,14 @@ export function propertyFieldSpecFromDefinition(
   return { ...spec, conditionalStyleForValue: styleFor, conditionalStyle: styleFor(current) };
 }
 
-/** A text field would write a list back as text, and a field for one choice would replace several by it. */
+/** They show one value of several, if any. */
+const FOR_ONE_VALUE: readonly PropertyFieldType[] = ["list-select", "formatted-date", "number", "checkbox"];
+
+/** A text field would write a list back as text, and a field for one value would replace several by it. */
 function fieldTypeFor({ type }: PropertyDefinition, value: unknown): PropertyFieldType {
   const defined = FIELD_TYPES[type ?? ""] ?? "wikitext";
   if (!Array.isArray(value)) return defined;
-  return defined === "wikitext" || (defined === "list-select" && value.length > 1) ? "list" : defined;
+  return defined === "wikitext" || (value.length > 1 && FOR_ONE_VALUE.includes(defined)) ? "list" : defined;
 }
 
 function settingsOfType(

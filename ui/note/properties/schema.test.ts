@@ -172,12 +172,14 @@ describe("the properties of a note", () => {
   });
 
   it.each([
-    ["good", "list-select"],
-    [["good"], "list-select"],
-    [["good", "bad"], "list"],
-  ])("have room for each choice that a note holds: %j", async (mood, type) => {
+    ["mood", "good", "list-select"],
+    ["mood", ["good"], "list-select"],
+    ["mood", ["good", "bad"], "list"],
+    ["pages", [120], "number"],
+    ["pages", [120, 140], "list"],
+  ])("have room for each value that a note holds: %s, %j", async (key, value, type) => {
     await openVault();
-    expect(notePropertyField("mood", { frontmatter: { mood } })?.type).toBe(type);
+    expect(notePropertyField(key, { frontmatter: { [key]: value } })?.type).toBe(type);
   });
 
   it("are found one by one, held or not", async () => {
