@@ -57,7 +57,8 @@ export async function setTreeProperty(property: TreeProperty, meta: NoteMeta): P
       onInputReady: (input) => pickerInPlaceOf(input, property, meta, ListPropertyPicker),
     }),
   );
-  if (value === null) return;
+  // What stands there may be a list, of which the dialog has only the text.
+  if (value === null || value === treeOptionOf(property, meta).text) return;
   try {
     const by = { source: "file-panel", origin: "file-panel" };
     await openVaultData()?.setValues(meta.id, () => ({ [key]: value }), by);
