@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { openTestVault } from "../../../vault/data-layer/test-vault";
 import type { ViewRow } from "../contract/columns";
 import { patchRowValue, withRowValue } from "./patch-row";
-import { removeInlineToken } from "./pills";
+import { removeFromList, removeInlineToken } from "./pills";
 import { mergeTags, writeCellValue } from "./write-cell";
 
 describe("tags that a cell gives a note", () => {
@@ -37,6 +37,14 @@ it.each([
   ["none", "#ann", 0, "none"],
 ])("takes a mention out of %j", (text, token, index, rest) => {
   expect(removeInlineToken(text, token, index)).toBe(rest);
+});
+
+it.each([
+  [["@ann", "@bob", 3], "@bob", 0, ["@ann", 3]],
+  [["ask @ann", "@ann", "@ann or @bob"], "@ann", 2, ["ask @ann", "@ann", "or @bob"]],
+  [["@anna"], "@ann", 0, ["@anna"]],
+])("takes a mention out of the list %j", (items, token, index, rest) => {
+  expect(removeFromList(items, token, index)).toEqual(rest);
 });
 
 it("patches a row without touching what the index holds", () => {

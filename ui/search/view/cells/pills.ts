@@ -55,7 +55,10 @@ export function removePillFromCell(view: SearchView, pill: HTMLElement, event: E
     const same = [...cell.querySelectorAll<HTMLElement>(PILLS)].filter(
       (other) => other.className === pill.className && (other.textContent ?? "").trim() === token,
     );
-    next = removeInlineToken(String(before ?? ""), token, Math.max(0, same.indexOf(pill)));
+    const index = Math.max(0, same.indexOf(pill));
+    next = Array.isArray(before)
+      ? removeFromList(before, token, index)
+      : removeInlineToken(String(before ?? ""), token, index);
     if (next === before) return;
   }
   editing.patchLocalRow(row.id, key, next);
@@ -72,4 +75,19 @@ export function removeInlineToken(text: string, token: string, index: number): s
   const to = from + token.length;
   if (text[to] === " ") return text.slice(0, from) + text.slice(to + 1);
   return text.slice(0, text[from - 1] === " " ? from - 1 : from) + text.slice(to);
+}
+
+/** The same for a list, whose items stand one behind the other in their cell. One that held nothing else goes. */
+export function removeFromList(items: readonly unknown[], token: string, index: number): readonly unknown[] {
+  let left = index;
+  for (const [at, item] of items.entries()) {
+    const text = String(item);
+    for (let own = 0; ; own += 1) {
+      const rest = removeInlineToken(text, token, own);
+      if (rest === text) break;
+      if (left === 0) return items.toSpliced(at, 1, ...(rest === "" ? [] : [rest]));
+      left -= 1;
+    }
+  }
+  return items;
 }
