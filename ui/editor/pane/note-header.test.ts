@@ -73,3 +73,30 @@ it.each<[string, PropertyWriteResult]>([
   header.destroy();
   host.destroy();
 });
+
+it("leaves whoever fills in a list in the item that is being written", () => {
+  let attendees = ["Ann"];
+  const port = {
+    snapshot: () => ({ revision: 1, values: { type: "event" } }),
+    resolve: (key: string) => ({ key, label: "Attendees", type: "list" }),
+    get: () => attendees,
+    pending: () => false,
+    write: async () => ({ status: "written" }),
+  } as unknown as PropertyPort;
+  const header = createNoteHeader({
+    getPort: () => port,
+    resolveType: () => ({ headerProperties: [{ key: "attendees", create: true, from: "event" }] }),
+    host: createPropertyEditorHost({}),
+    noteId: "a",
+    onError: vi.fn(),
+    onUnwritten: vi.fn(),
+  });
+  document.body.append(header.el);
+  header.refresh();
+  header.el.querySelector<HTMLElement>(".prop-list-add")!.click();
+  const second = header.el.querySelectorAll("input")[1]!;
+  attendees = ["Ann", "Bob"];
+  header.refresh();
+  expect(document.activeElement).toBe(second);
+  header.destroy();
+});

@@ -178,11 +178,14 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
         readOnly: field.readOnly,
       },
     );
+    // Items of a list are written one by one. What else came meanwhile shows once the list is left.
+    if (field.type === "list") valueEl.addEventListener("focusout", () => setTimeout(refresh));
     return {
       element,
       signature,
       // A control that is being used stays: what was typed there is told with its own change.
-      isEditing: () => valueEl.contains(document.activeElement) && valueEl.querySelector(".cm-editor") !== null,
+      isEditing: () =>
+        valueEl.contains(document.activeElement) && valueEl.querySelector(".cm-editor, .prop-list") !== null,
       focus: () => control.focus(),
       cleanUp: () => control.destroy(),
     };
