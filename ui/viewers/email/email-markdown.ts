@@ -19,9 +19,21 @@ export function emailBodyToMarkdown(
   const tables = new ConvertedTables();
   const converter = createEmailMarkdownConverter((source, alt) => imageMarkdown(source, alt, savedFiles), tables);
   for (const element of all(document, REMOVED)) element.remove();
+  markDeepBlocks(document);
   tables.convert(document, converter);
   return normalize(document.body ? converter.turndown(document.body) : "");
 }
+
+/** All words of HTML that is too much to parse, each block in a line of its own. */
+export function wordsOfHtml(html: string): string {
+  const text = html
+    .replace(/<(style|script|title)\b.*?(?:<\/\1>|$)|<!--.*?(?:-->|$)|\s+/gis, " ")
+    .replace(/<\/?([a-z][^\s/><]*)[^<>]*>/gi, (_, name) => (WITHIN_WORDS.has(name.toLowerCase()) ? "" : "\n"))
+    .replaceAll("<", "&lt;");
+  return createDocument(text).body.textContent ?? "";
+}
+
+const WITHIN_WORDS = new Set("a abbr b big code del em font i ins mark s small span strong sub sup u wbr".split(" "));
 
 /** The lists of a document without a page can't be iterated. */
 const all = (parent: ParentNode, selector: string) => Array.from(parent.querySelectorAll(selector));
@@ -75,12 +87,33 @@ function createEmailMarkdownConverter(
     filter: (node) => node.nodeName === "A" && !/^(?:https?|mailto):/i.test((node.getAttribute("href") ?? "").trim()),
     replacement: (content) => content,
   });
+  converter.addRule("deep-blocks", {
+    filter: (node) => node.hasAttribute(DEEP_MARK),
+    replacement: (content) => `\n\n${content.trim()}\n\n`,
+  });
   converter.addRule("tables", {
     filter: (node) => node.hasAttribute(TABLE_MARK),
     replacement: (_, node) => tables.take(node.getAttribute(TABLE_MARK)),
   });
   return converter;
 }
+
+const DEEP_MARK = "data-deep";
+/** Each level writes anew all that stands within it, and puts signs before each line. */
+const MAX_NESTING = 30;
+
+/** Marks the quotes and lists that stand too deep for signs of their own. */
+function markDeepBlocks(document: Document): void {
+  for (const element of all(document, `[${DEEP_MARK}]`)) element.removeAttribute(DEEP_MARK);
+  const depths = new Map<Element | null | undefined, number>();
+  for (const block of all(document, NESTING)) {
+    const depth = (depths.get(block.parentElement?.closest(NESTING)) ?? 0) + 1;
+    depths.set(block, depth);
+    if (depth > MAX_NESTING) block.setAttribute(DEEP_MARK, "");
+  }
+}
+
+const NESTING = "blockquote, li";
 
 const TABLE_MARK = "data-converted-table";
 

@@ -111,6 +111,25 @@ it.each([
   expect(markdown(html)).toBe(expected);
 });
 
+it("keeps all words of quotes and lists that are nested deeply, with as many signs as a note needs", () => {
+  const words = Array.from({ length: 400 }, (_, level) => `word${level}`);
+  for (const block of ["<blockquote>", "<ul><li>"]) {
+    const text = markdown(words.map((word) => block + word).join(""));
+    expect(text.match(/word\d+/g)).toEqual(words);
+    expect(text.length).toBeLessThan(50_000);
+  }
+});
+
+it("takes the plain words of a message whose markup would keep it busy for minutes, and lists its pictures", async () => {
+  const html = `<img src="cid:a">${"<blockquote>w<b>&ouml;</b>rd".repeat(20_000)}`;
+  const attachments = [{ filename: "a.png", contentId: "<a>", content: new Uint8Array(1) }];
+  const { body } = await planEmailNote(
+    message({ messageId: "<a@b>", html, text: "Please use another reader.", attachments }),
+  );
+  expect(body.match(/^wörd$/gm)).toHaveLength(20_000);
+  expect(body).toMatch(/## Attachments\n\n- \[\[.*a\.png\]\]/);
+});
+
 it("takes no longer for tables that are nested deeply", () => {
   const html = `${"<table><tr><td>".repeat(60)}deep${"</table>".repeat(60)}`;
   expect(markdown(html)).toBe("deep");

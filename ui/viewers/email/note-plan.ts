@@ -1,9 +1,10 @@
 import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
+import { isParsedSoon } from "../../../shared/html-embed/parsing-work";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { numberedNames } from "../../vault/fs/save-beside";
 import { normalizeContentId, referencedContentIds } from "./content-ids";
 import { emailNoteId } from "./email-identity";
-import { emailBodyToMarkdown } from "./email-markdown";
+import { emailBodyToMarkdown, wordsOfHtml } from "./email-markdown";
 import { type EmailAttachment, type EmailMessage, formatEmailAddress } from "./message";
 
 /** Everything that a message becomes, before anything is written. */
@@ -44,10 +45,13 @@ const defaultFormat = (date: Date) =>
   new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" }).format(date);
 
 export async function planEmailNote(
-  message: EmailMessage,
+  received: EmailMessage,
   formatDate: (date: Date) => string = defaultFormat,
 ): Promise<EmailNotePlan> {
-  const noteId = await emailNoteId(message);
+  const noteId = await emailNoteId(received);
+  const { html } = received;
+  // The text beside it may only say that the message needs a reader of HTML.
+  const message = html === null || isParsedSoon(html) ? received : { ...received, html: null, text: wordsOfHtml(html) };
   const title = message.subject || "(no subject)";
   const files = planAttachments(message, `attachments/email/${noteId}`);
   const addresses = {
