@@ -10,17 +10,17 @@ describe("a session", () => {
   it("goes on with the old token until the new one was used: its answer may have got lost", () => {
     const { accounts, fate } = createTestCore();
     const first = accounts.register(anna, "here");
-    const lost = accounts.refresh(first.refreshToken);
-    const second = accounts.refresh(first.refreshToken);
+    const lost = accounts.refresh(first.refreshToken, "here");
+    const second = accounts.refresh(first.refreshToken, "here");
     expect(lost.refreshToken).not.toBe(second.refreshToken);
     accounts.authorise(second.sessionToken);
-    expect(() => accounts.refresh(first.refreshToken)).toThrow("sign in");
+    expect(() => accounts.refresh(first.refreshToken, "here")).toThrow("sign in");
     // Calls that are under way still have the old session token.
     accounts.authorise(first.sessionToken);
     fate.now = second.expiresAt;
     expect(() => accounts.authorise(second.sessionToken)).toThrow("sign in");
     expect(() => accounts.authorise(second.refreshToken)).toThrow("sign in");
-    accounts.authorise(accounts.refresh(second.refreshToken).sessionToken);
+    accounts.authorise(accounts.refresh(second.refreshToken, "here").sessionToken);
   });
 
   it("takes the password of a newer version as soon as one comes along", () => {
@@ -35,7 +35,7 @@ describe("a session", () => {
 });
 
 describe("whoever guesses", () => {
-  it("has ten tries for a password, from wherever, and then waits", () => {
+  it("has ten tries for a password, from wherever, and then waits, unlike whoever is known", () => {
     const { accounts, fate } = createTestCore();
     accounts.register(anna, "here");
     for (let tries = 0; tries < 10; tries++) {
@@ -43,10 +43,12 @@ describe("whoever guesses", () => {
       fate.now += MINUTE;
     }
     const isLate = expect.objectContaining({ retryAfterMs: 5 * MINUTE });
-    expect(() => accounts.login(anna, "here")).toThrow(isLate);
-    fate.now += 5 * MINUTE;
+    expect(() => accounts.login(anna, "a new place")).toThrow(isLate);
+    // Strangers keep nobody out who comes from where the account is known.
     accounts.login(anna, "here");
-    expect(() => accounts.login(wrong, "here")).toThrow("wrong");
+    fate.now += 5 * MINUTE;
+    accounts.login(anna, "a new place");
+    for (let tries = 0; tries < 10; tries++) expect(() => accounts.login(wrong, "here")).toThrow("wrong");
     expect(() => accounts.login(anna, "here")).toThrow("too often");
     // The clock was wrong, and is set right.
     fate.now -= 600 * MINUTE;

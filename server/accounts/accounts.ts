@@ -7,7 +7,7 @@ import { CallError } from "../call-error";
 import { resetMail, type SendMail, verificationMail } from "../mail/mail";
 import { randomText, type World } from "../ports";
 import type { AccountRecords, StoredAccount, StoredPassword } from "../records/account-records";
-import { Tries } from "./tries";
+import { KnownPlaces, Tries } from "./tries";
 
 const QUARTER_HOUR = 15 * 60_000;
 const HOUR = 60 * 60_000;
@@ -35,6 +35,7 @@ export class Accounts {
   private readonly wrongPasswords: Tries;
   private readonly signInsFrom: Tries;
   private readonly mailsTo: Tries;
+  private readonly knownPlaces = new KnownPlaces();
 
   constructor(private readonly options: AccountsOptions) {
     this.records = options.records;
@@ -61,6 +62,7 @@ export class Accounts {
       });
       return this.startSession(userId);
     });
+    this.knownPlaces.add(userId, from);
     this.sendVerification(userId, email);
     return session;
   }
@@ -69,14 +71,17 @@ export class Accounts {
     const email = readEmail(login.email);
     this.signInsFrom.check(from);
     this.signInsFrom.count(from);
-    this.wrongPasswords.check(email);
     const account = this.records.byEmail(email);
+    const isKnownPlace = account !== undefined && this.knownPlaces.has(account.userId, from);
+    const tried = isKnownPlace ? `${email} ${from}` : email;
+    this.wrongPasswords.check(tried);
     // An address without an account takes as long as a wrong password.
     const isRight = this.isRightPassword(login.password, account ?? NOBODY);
     if (!account || !isRight) {
-      this.wrongPasswords.count(email);
+      this.wrongPasswords.count(tried);
       throw new CallError("login_failed", "The address or the password is wrong.");
     }
+    this.knownPlaces.add(account.userId, from);
     return this.records.transaction(() => {
       const newest = Math.max(...readPasswordProofs(login.password).keys());
       if (newest > account.passwordVersion) {
@@ -89,8 +94,9 @@ export class Accounts {
   /**
    * New tokens for an old one. The old one stays good until a new one is used, for the answer may get lost on its way.
    */
-  refresh(refreshToken: string): SessionTokens {
-    const { sessionId } = this.takeToken(refreshToken, true);
+  refresh(refreshToken: string, from: string): SessionTokens {
+    const { userId, sessionId } = this.takeToken(refreshToken, true);
+    this.knownPlaces.add(userId, from);
     return this.records.transaction(() => {
       const session = this.records.session(sessionId)!;
       return this.addTokens(sessionId, session.generation + 1);
@@ -135,7 +141,7 @@ export class Accounts {
   }
 
   /** Gives the account. All its sessions have ended: whoever had the old password gets nothing more. */
-  resetPassword(token: string, password: string): string {
+  resetPassword(token: string, password: string, from: string): string {
     const now = this.world.now();
     return this.records.transaction(() => {
       const userId = this.records.spendMailToken(hashOf(token), "reset", now);
@@ -145,6 +151,7 @@ export class Accounts {
       this.records.removeMailTokens(userId);
       // Whoever got the e-mail has the address.
       if (this.account(userId).emailVerifiedAt === null) this.records.setVerified(userId, now);
+      this.knownPlaces.add(userId, from);
       return userId;
     });
   }

@@ -46,3 +46,22 @@ export class Tries {
     return (this.times.get(key) ?? []).filter((time) => time > now - this.limit.withinMs && time <= now);
   }
 }
+
+/**
+ * Where accounts were signed in lately. Tries count there by themselves, or strangers who guess could keep somebody out
+ * of an account for ever. Devices renew their sessions each hour, so that nothing of it has to be stored.
+ */
+export class KnownPlaces {
+  private readonly places = new Set<string>();
+
+  has(userId: string, from: string): boolean {
+    return this.places.has(`${userId} ${from}`);
+  }
+
+  add(userId: string, from: string): void {
+    const place = `${userId} ${from}`;
+    this.places.delete(place);
+    this.places.add(place);
+    if (this.places.size > MAX_KEYS) this.places.delete(this.places.keys().next().value ?? "");
+  }
+}

@@ -11,16 +11,16 @@ export function createCallHandlers(core: ServerCore): Handlers {
   return {
     register: ({ body, from }) => accounts.register(body, from),
     login: ({ body, from }) => accounts.login(body, from),
-    refresh: ({ body }) => accounts.refresh(body.refreshToken),
+    refresh: ({ body, from }) => accounts.refresh(body.refreshToken, from),
     logout: ({ caller }) => {
       accounts.logout(caller());
       core.recheck();
     },
     me: ({ caller }) => ({ ...accounts.me(caller()), sharingKeyState: sharingKeys.state(caller().userId) }),
     requestReset: ({ body }) => accounts.requestReset(body.email),
-    resetPassword: ({ body }) => {
+    resetPassword: ({ body, from }) => {
       streams.transaction(() => {
-        const userId = accounts.resetPassword(body.resetToken, body.newPassword);
+        const userId = accounts.resetPassword(body.resetToken, body.newPassword, from);
         vaults.endPairing(userId);
         sharingKeys.markLost(userId);
       });
