@@ -8,6 +8,7 @@ import { type DateKey, WEEKDAY_TOKENS } from "../records/date-keys";
 import { normalizeHabitSchedule, parseHabitSchedule } from "../records/habit-schedule";
 import { WEEKDAY_LABELS } from "../records/habit-schedule-text";
 import { habitTargetFromFields, normalizeHabitTarget } from "../records/habit-target";
+import { endedHabitPause, isHabitPauseOpen } from "../records/habit-today";
 import type { HabitLifecycle, HabitSchedule, HabitScheduleKind, HabitTarget } from "../records/types";
 import { createDialogField, createInput, tellErrors } from "./dialog-field";
 import { createTargetFields } from "./target-fields";
@@ -83,7 +84,7 @@ export function showHabitScheduleDialog(
       ],
       value: lifecycle,
     });
-    const pausedUntil = createInput("date", before.pausedUntil);
+    const pausedUntil = createInput("date", isHabitPauseOpen(before) ? before.pausedUntil : null);
     const targetFields = createTargetFields(target, "Choose a valid target mode.", "Fix the target fields.");
 
     const fields = {
@@ -162,9 +163,9 @@ export function showHabitScheduleDialog(
 
     /** A new pause needs an end, so an empty text stays one and is refused. A habit that rests without one may go on. */
     function readPause(): string | null {
-      const restsAlready = lifecycle === "paused" && before.pausedUntil === null;
+      const restsAlready = lifecycle === "paused" && !isHabitPauseOpen(before);
       const isEmpty = pausedUntil.value === "" && !pausedUntil.validity.badInput;
-      return status.value !== "paused" || (restsAlready && isEmpty) ? null : pausedUntil.value;
+      return status.value !== "paused" || (restsAlready && isEmpty) ? endedHabitPause(before) : pausedUntil.value;
     }
 
     function readSchedule(): Readonly<Record<string, unknown>> {
@@ -222,7 +223,10 @@ export function showHabitScheduleDialog(
       resolve({
         schedule,
         target: read.target,
-        lifecycle: { status: status.value as HabitLifecycle, pausedUntil: schedule.pausedUntil },
+        lifecycle: {
+          status: status.value as HabitLifecycle,
+          pausedUntil: status.value === "paused" && pausedUntil.value !== "" ? schedule.pausedUntil : null,
+        },
         replaceLegacy: notice !== "" && replace.checked,
       });
     }
@@ -236,7 +240,7 @@ function lifecycleOf(
 ): HabitLifecycle {
   const lifecycle = habitLifecycle ?? status;
   if (lifecycle === "archived" && allowArchive) return "archived";
-  return lifecycle === "paused" || schedule.pausedUntil !== null ? "paused" : "active";
+  return lifecycle === "paused" || isHabitPauseOpen(schedule) ? "paused" : "active";
 }
 
 /** Small buttons of which any number can be on. */

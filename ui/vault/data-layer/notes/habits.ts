@@ -5,6 +5,7 @@ import {
   normalizeHabitOccurrenceEdit,
   normalizeHabitOccurrenceRange,
 } from "../../../routines/records/completion-inputs";
+import { HABIT_DAYS } from "../../../routines/records/constants";
 import type { DateKey } from "../../../routines/records/date-keys";
 import {
   clearHabitLogEntry,
@@ -14,6 +15,7 @@ import {
 } from "../../../routines/records/habit-log";
 import { normalizeHabitSchedule, parseHabitSchedule } from "../../../routines/records/habit-schedule";
 import { normalizeHabitTarget } from "../../../routines/records/habit-target";
+import { endedHabitPause } from "../../../routines/records/habit-today";
 import { readStoredMap } from "../../../routines/records/read-values";
 import { normalizeTaskRepeatRule } from "../../../routines/records/task-repeat";
 import { habitDateKey } from "../../../routines/records/time-zones";
@@ -159,10 +161,13 @@ async function changeLog(
 }
 
 function resume(data: DataLayerInternals, noteId: string, options?: HabitChangeOptions): Promise<void> {
-  return changeFields(data, noteId, "habit-resume", options, ({ habitSchedule }) => {
+  return changeFields(data, noteId, "habit-resume", options, ({ habitSchedule, status }) => {
     const schedule = parseHabitSchedule(habitSchedule);
     if (!schedule) return { status: "active" };
-    return { status: "active", habitSchedule: storedSchedule(habitSchedule, { ...schedule, pausedUntil: null }) };
+    // A status alone pauses without an end.
+    const pause = status === "paused" ? { ...schedule, pausedUntil: HABIT_DAYS.last } : schedule;
+    const pausedUntil = endedHabitPause(pause, data.now());
+    return { status: "active", habitSchedule: storedSchedule(habitSchedule, { ...schedule, pausedUntil }) };
   });
 }
 
