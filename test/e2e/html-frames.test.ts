@@ -95,3 +95,19 @@ it("gives a page that an embedded one leads its frame to no more rights", async 
   const isReachable = (frame: HTMLIFrameElement) => frame.contentDocument !== null;
   expect(await page.locator("iframe").evaluate(isReachable)).toBe(false);
 });
+
+it("gives the application's keys back to it, once a page has no use for them", async () => {
+  // Its names are its own, also those that the frame's page has used before.
+  const script = `<script>const receive = "Name"; document.querySelector("input").ariaLabel = receive</script>`;
+  const { page } = await Application.start({ files: { "a.html": `<input>${script}` } });
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "a.html" }).click();
+  const field = page.frameLocator("iframe").getByLabel("Name");
+  await field.click();
+  for (const key of ["a", "Control+a", "b"]) await page.keyboard.press(key);
+  expect(await field.inputValue()).toBe("b");
+  await page.keyboard.press("Control+k");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.localName)).toBe("body");
+  await page.keyboard.press("Control+k");
+  await page.getByRole("dialog").waitFor();
+});
