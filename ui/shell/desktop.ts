@@ -4,6 +4,7 @@ import { createYouTubeTranscriptSource } from "../../shared/transcript-sources/y
 import { unsavedProperties } from "../editor/pane/unsaved-properties";
 import { commitTypedValues } from "../editor/properties/focused-control";
 import { registerNativeFetchCapabilities } from "../meals/import/native-fetch";
+import { isRenamingOptions } from "../note/properties/rename-option-values";
 import { provideSystemFileBrowser } from "../note-actions/file-reveal";
 import type { QuitParticipants } from "../platform/desktop/desktop-quit";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
@@ -82,7 +83,7 @@ function quitParticipants(): QuitParticipants {
           ])),
       };
     },
-    hasWrittenDialog,
+    isBusy: () => hasWrittenDialog() || isRenamingOptions(),
     sync: getGlobalSyncHandle(),
     dataLayer: openVaultData(),
   };

@@ -4,7 +4,7 @@ import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import type { PropertyDefinition } from "./definition";
 import { type PropertyDefinitionData, PropertyDefinitionStore } from "./definition-store";
 import { editPropertyDefinition } from "./edit-definition";
-import { renameListOptionValues } from "./rename-option-values";
+import { isRenamingOptions, renameListOptionValues } from "./rename-option-values";
 
 /** The definitions file with the queue that the data layer gives it. */
 class DefinitionsFile implements PropertyDefinitionData {
@@ -195,8 +195,10 @@ it("gives all files the new value of a renamed choice, and passes over the one i
     if (path.includes("C.md")) throw new Error("No access");
   };
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const renamed = await renameListOptionValues("mood", { High: "Great" }, data);
-  expect(renamed).toEqual({ changed: 3, failed: 1, reason: "No access" });
+  const renaming = renameListOptionValues("mood", { High: "Great" }, data);
+  expect(isRenamingOptions()).toBe(true);
+  expect(await renaming).toEqual({ changed: 3, failed: 1, reason: "No access" });
+  expect(isRenamingOptions()).toBe(false);
   fs.beforeStep = null;
   expect(data.listFiles().map(({ custom }) => custom?.["mood"])).toEqual([
     "Great",

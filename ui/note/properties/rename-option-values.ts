@@ -39,6 +39,11 @@ export interface OptionRenameResult {
   readonly reason: string | null;
 }
 
+let running = 0;
+
+/** Whether notes are still getting new values. Nothing goes on with that once the window has closed. */
+export const isRenamingOptions = (): boolean => running > 0;
+
 /** Gives notes the new value of renamed choices. One that can't be changed holds up none of the others. */
 export async function renameListOptionValues(
   key: string,
@@ -50,7 +55,9 @@ export async function renameListOptionValues(
   let changed = 0;
   let failed = 0;
   let reason: string | null = null;
-  for (const meta of [...notes.listFiles()]) {
+  const files = [...notes.listFiles()];
+  running += 1;
+  for (const meta of files) {
     const value = meta.custom && Object.hasOwn(meta.custom, key) ? meta.custom[key] : ownValue({ ...meta }, key);
     if (nextOf(value) === undefined) continue;
     let isChanged = false;
@@ -66,5 +73,6 @@ export async function renameListOptionValues(
       reason ??= messageOf(error);
     }
   }
+  running -= 1;
   return { changed, failed, reason };
 }

@@ -9,7 +9,7 @@ function participants(failing?: string) {
   };
   const all: QuitParticipants = {
     pauseNoteSessionInput: () => ({ flush: step("flush notes"), resume: step("resume notes") }),
-    hasWrittenDialog: () => failing === "dialog",
+    isBusy: () => failing === "not finished",
     sync: {
       suspendForAppBackground: step("suspend sync"),
       resumeFromAppBackground: step("resume sync"),
@@ -32,7 +32,7 @@ it("stores everything in order, and needs neither sync nor a vault for that", as
 
 it.each([
   ["something can't be stored", "suspend data"],
-  ["something is written in an open dialog", "dialog"],
+  ["something is written in an open dialog", "not finished"],
 ])("goes on as before when %s", async (_, failing) => {
   const { all, done } = participants(failing);
   await expect(prepareDesktopQuit(async () => all, Infinity)).rejects.toThrow(failing);

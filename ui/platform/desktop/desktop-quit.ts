@@ -7,8 +7,8 @@ export interface PausedNoteSessions {
 /** What has to come to rest before the application quits. */
 export interface QuitParticipants {
   pauseNoteSessionInput(): PausedNoteSessions;
-  /** Whether a dialog holds words that nobody can save: only the person can say what becomes of them. */
-  hasWrittenDialog(): boolean;
+  /** Whether something would be lost that nobody can save, as words in a dialog: only the person can decide that. */
+  isBusy(): boolean;
   /** `null` before sync was set up. */
   readonly sync: {
     suspendForAppBackground(): Promise<void>;
@@ -28,7 +28,7 @@ export async function prepareDesktopQuit(load: () => Promise<QuitParticipants>, 
   const assertInTime = () => {
     if (Date.now() > deadline) throw new Error("The host no longer waits for this window.");
   };
-  const { pauseNoteSessionInput, hasWrittenDialog, sync, dataLayer } = await load();
+  const { pauseNoteSessionInput, isBusy, sync, dataLayer } = await load();
   assertInTime();
   const notes = pauseNoteSessionInput();
   try {
@@ -38,7 +38,7 @@ export async function prepareDesktopQuit(load: () => Promise<QuitParticipants>, 
     // It ends with the page. Until then it must be able to go on.
     await dataLayer?.suspendForAppBackground();
     assertInTime();
-    if (hasWrittenDialog()) throw new Error("Something was written in a dialog that is still open.");
+    if (isBusy()) throw new Error("Something is not finished that would be lost with the window.");
     await sync?.stop();
   } catch (error) {
     await notes.resume();
