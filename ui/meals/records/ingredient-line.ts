@@ -4,7 +4,6 @@ import {
   formatAmount,
   formatQuantity,
   type IngredientQuantity,
-  type LeadingUnit,
   type MeasuredQuantity,
   NUMBER_PATTERN,
   parseLeadingQuantity,
@@ -12,6 +11,7 @@ import {
   parseQuantityNumber,
   parseStandaloneQuantity,
   scaleQuantity,
+  takeSum,
 } from "./quantities";
 import { CONTAINERS, type Container, type UnitClass } from "./units";
 
@@ -51,11 +51,9 @@ const OPTIONAL_MARKERS = [
 /** Links stay whole: titles of recipes have parentheses too. */
 const PARENTHESES = /\[\[[^[\]]*\]\]|\(([^()]*)\)/g;
 const PACK_COUNT = new RegExp(`^(${NUMBER_PATTERN})\\s*[x×](?:\\s+|(?=\\d))`, "i");
-/** The same amount in two measures: "225g/8oz flour". */
-const TWO_MEASURES = new RegExp(
-  `^(\\d[\\d.,]*\\s*(?:k?g|ml|l))\\s*/\\s*(${NUMBER_PATTERN}\\s*(?:lbs?|oz|fl\\.? ?oz|pints?|cups?))\\b`,
-  "i",
-);
+const MEASURE = `${NUMBER_PATTERN}\\s*(?:k?g|ml|l|lit(?:er|re)s?|lbs?|oz|fl\\.? ?oz|pints?|cups?)`;
+/** The same amount in two measures: "225g/8oz flour", "1kg/2lb 4oz potatoes". */
+const TWO_MEASURES = new RegExp(`^(${MEASURE})\\s*/\\s*(${MEASURE}(?:\\s*${NUMBER_PATTERN}\\s*oz)?)\\b`, "i");
 const CONTAINER = new RegExp(`^(${CONTAINERS.join("|")})(?:e?s)?\\b(?:\\s+of\\b)?\\s*`, "i");
 
 /** Reads an ingredient. Never fails: a text that says no amount is an ingredient by that name. */
@@ -150,7 +148,8 @@ function takeAmount(text: string): Amount & { readonly text: string } {
   const rest = each ? each.rest.replace(/^[x×]\s+/i, "") : inner;
   const measure = parseLeadingUnit(rest);
   const sum = quantity && measure && packs === null ? takeSum(quantity, measure) : null;
-  if (sum) return { ...sum, unit: measure!.unit.id, unitClass: measure!.unit.cls, pack: null };
+  if (sum)
+    return { text: sum.rest, quantity: sum.quantity, unit: measure!.unit.id, unitClass: measure!.unit.cls, pack: null };
   if (!quantity) {
     const isOne = measure?.unit.cls === "other" && measure.rest.trim() !== "";
     return isOne
@@ -167,17 +166,6 @@ function takeAmount(text: string): Amount & { readonly text: string } {
     unitClass: cls,
     pack: packOf(packCount, (packed?.[1]?.toLowerCase() as Container | undefined) ?? null),
   };
-}
-
-/** "1 kg 200 g" and "1 cup plus 2 tbsp" are one amount. Null for an amount with nothing added to it. */
-function takeSum({ value, max }: IngredientQuantity, { unit, rest }: LeadingUnit) {
-  const added = max === undefined ? parseLeadingQuantity(rest.replace(/^(?:and|plus|&|\+)\s*(?=\d|½|¼|¾)/i, "")) : null;
-  const small = added && added.quantity.max === undefined ? parseLeadingUnit(added.rest) : null;
-  if (!added || !small || small.unit.cls !== unit.cls || (unit.cls !== "mass" && unit.cls !== "volume")) return null;
-  const share = (added.quantity.value * small.unit.toBase) / unit.toBase;
-  // Less than an eighth can't be said in a unit that is written with fractions.
-  if (share >= 1 || (share < 1 / 8 && unit.system !== "metric")) return null;
-  return { text: small.rest, quantity: { value: value + share } };
 }
 
 function packOf(count: number, container: Container | null): IngredientLine["pack"] {

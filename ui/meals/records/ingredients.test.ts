@@ -41,6 +41,15 @@ it.each<[string, Partial<IngredientLine>]>([
   ["100 g 70% chocolate", { quantity: { value: 100 }, unit: "g", name: "70% chocolate" }],
   ["300ml/½ pint stock", { quantity: { value: 300 }, unit: "ml", name: "stock" }],
   ["225g/8oz flour", { quantity: { value: 225 }, unit: "g", name: "flour", altQuantity: EIGHT_OUNCES }],
+  [
+    "1kg/2lb 4oz potatoes",
+    {
+      quantity: { value: 1 },
+      unit: "kg",
+      name: "potatoes",
+      altQuantity: { quantity: { value: 2.25 }, unit: "lb", unitClass: "mass" },
+    },
+  ],
   ["2 x eggs", { quantity: { value: 2 }, unitClass: "count", pack: null, name: "eggs" }],
   ["2 tins tomatoes", { quantity: { value: 2 }, unit: "tin", name: "tomatoes" }],
   ["onion – finely chopped", { quantity: null, name: "onion", prep: "finely chopped" }],
@@ -146,6 +155,8 @@ it("converts what is measured and leaves the rest alone", () => {
   expect(to("1 lb beef (8 oz)", "metric")).toBe("455 g beef (225 g)");
   expect(to("225g/8oz flour", "metric")).toBe("225 g flour");
   expect(to("225g/8oz flour", "imperial")).toBe("8 oz flour");
+  expect(to("1½ lb/680g chicken", "metric")).toBe("680 g chicken");
+  expect(to("1 quart (4 cups) stock", "metric")).toBe("945 ml stock");
   expect(to("2 × 8 oz packs cheese", "metric")).toBe("2 × 225 g pack cheese");
   expect(to("1 pint milk", "metric", "uk")).toBe("570 ml milk");
   expect(to("500 g flour", "imperial")).toBe("1⅛ lb flour");

@@ -142,6 +142,17 @@ function restAfter(text: string, taken: RegExp): string {
   return text.replace(taken, "").replace(/^of\s+/i, "");
 }
 
+/** "1 kg 200 g" and "1 cup plus 2 tbsp" are one amount. Null for an amount with nothing added to it. */
+export function takeSum({ value, max }: IngredientQuantity, { unit, rest }: LeadingUnit): LeadingQuantity | null {
+  const added = max === undefined ? parseLeadingQuantity(rest.replace(/^(?:and|plus|&|\+)\s*(?=\d|½|¼|¾)/i, "")) : null;
+  const small = added && added.quantity.max === undefined ? parseLeadingUnit(added.rest) : null;
+  if (!added || !small || small.unit.cls !== unit.cls || (unit.cls !== "mass" && unit.cls !== "volume")) return null;
+  const share = (added.quantity.value * small.unit.toBase) / unit.toBase;
+  // Less than an eighth can't be said in a unit that is written with fractions.
+  if (share >= 1 || (share < 1 / 8 && unit.system !== "metric")) return null;
+  return { quantity: { value: value + share }, rest: small.rest };
+}
+
 export interface MeasuredQuantity {
   readonly quantity: IngredientQuantity;
   readonly unit: string;
@@ -153,8 +164,10 @@ export function parseStandaloneQuantity(text: string): MeasuredQuantity | null {
   const exact = text.trim().replace(/^(?:(?:approximately|about|around|roughly|circa|approx)(?:\.|\b)|~)\s*/i, "");
   const amount = parseLeadingQuantity(exact);
   const measure = amount && parseLeadingUnit(amount.rest);
-  if (!amount || !measure || measure.rest.trim() !== "") return null;
-  return { quantity: amount.quantity, unit: measure.unit.id, unitClass: measure.unit.cls };
+  if (!amount || !measure) return null;
+  const { quantity, rest } = takeSum(amount.quantity, measure) ?? { quantity: amount.quantity, rest: measure.rest };
+  if (rest.trim() !== "") return null;
+  return { quantity, unit: measure.unit.id, unitClass: measure.unit.cls };
 }
 
 /** The same amount some times. */

@@ -53,9 +53,10 @@ export function convertIngredientLine(line: IngredientLine, target: UnitSystem, 
   if (altQuantity && otherUnit && otherUnit.cls === unit.cls && otherUnit.system !== "any") {
     const ratio =
       (altQuantity.quantity.value * unitSize(otherUnit, source)) / (line.quantity.value * unitSize(unit, source));
-    // One amount in the measures of two systems: what the author says in the wanted one is exact.
+    // One amount in two measures: what the author says in the wanted system is exact.
     if (Math.abs(ratio - 1) < 0.25) {
-      return main && !line.pack ? { ...line, ...altQuantity, altQuantity: null } : { ...line, altQuantity: null };
+      const isExact = main && !other && !line.pack;
+      return { ...line, ...(isExact ? altQuantity : main && { ...main, unitClass: unit.cls }), altQuantity: null };
     }
   }
   return {
