@@ -192,7 +192,8 @@ export function formatAmount(value: number): string {
   if (value <= 0) return "0";
   const whole = Math.floor(value);
   const fraction = value - whole;
-  if (fraction < FRACTION_TOLERANCE) return String(whole);
+  // A pinch that got smaller is still there.
+  if (fraction < FRACTION_TOLERANCE) return whole === 0 ? decimalText(value) : String(whole);
   const [glyph, nearest] = SHOWN_FRACTIONS.reduce((best, next) =>
     Math.abs(next[1] - fraction) < Math.abs(best[1] - fraction) ? next : best,
   );
