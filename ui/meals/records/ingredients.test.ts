@@ -172,6 +172,8 @@ it.each([
   ["Bake at 350°F", "metric", "Bake at 180°C"],
   ["Bake at 350-375 degrees F for 20 min", "metric", "Bake at 180-190°C for 20 min"],
   ["350 °f", "metric", "350 °f"],
+  ["until the chicken has 165°F", "metric", "until the chicken has 74°C"],
+  ["until the chicken has 74°C", "imperial", "until the chicken has 165°F"],
   ["gas mark 4, gas 10", "metric", "180°C, gas 10"],
   ["an 8-inch tin, a 9 x 13-inch pan", "metric", "a 20 cm tin, a 23 x 33 cm pan"],
   ["1/2-inch pieces", "metric", "1 cm pieces"],

@@ -119,7 +119,7 @@ export function convertMethodText(written: string, target: UnitSystem): string {
   const text = SEVERAL_HEATS[target].reduce((kept, pattern) => kept.replace(pattern, "$1"), written);
   if (target === "metric") {
     const converted = text
-      .replace(FAHRENHEIT, (_, values: string) => `${mapNumbers(values, (f) => roundTo(((f - 32) * 5) / 9, 10))}°C`)
+      .replace(FAHRENHEIT, (_, values: string) => `${mapNumbers(values, celsiusOf)}°C`)
       .replace(GAS_MARK, (whole, mark: string) => (GAS_MARKS.has(mark) ? `${GAS_MARKS.get(mark)}°C` : whole))
       .replace(INCHES, (measure, values: string, unit: string, at: number, whole: string) =>
         unit === '"' && isInQuotes(whole, at) ? measure : `${mapNumbers(values, centimetresOf)} cm`,
@@ -127,7 +127,7 @@ export function convertMethodText(written: string, target: UnitSystem): string {
     return converted === text ? text : withArticles(converted, " cm");
   }
   const converted = text
-    .replace(CELSIUS, (_, values: string) => `${mapNumbers(values, (c) => roundTo((c * 9) / 5 + 32, 25))}°F`)
+    .replace(CELSIUS, (_, values: string) => `${mapNumbers(values, fahrenheitOf)}°F`)
     .replace(
       CENTIMETRES,
       (_, values: string) => `${mapNumbers(values, (cm) => roundTo((cm / 2.54) * 10, 1) / 10)}-inch`,
@@ -145,6 +145,18 @@ function mapNumbers(values: string, convert: (value: number) => number): string 
     const value = parseQuantityNumber(number);
     return value === null ? number : String(convert(value));
   });
+}
+
+/** Ovens are set in steps. Below their heats a degree counts: for meat that is done, for sugar and for yeast. */
+const LOWEST_STEPPED_CELSIUS = 120;
+
+function celsiusOf(fahrenheit: number): number {
+  const celsius = ((fahrenheit - 32) * 5) / 9;
+  return roundTo(celsius, celsius < LOWEST_STEPPED_CELSIUS ? 1 : 10);
+}
+
+function fahrenheitOf(celsius: number): number {
+  return roundTo((celsius * 9) / 5 + 32, celsius < LOWEST_STEPPED_CELSIUS ? 1 : 25);
 }
 
 /** In whole centimetres, but for what would vanish. */
