@@ -1,4 +1,5 @@
 import { extractWikilinks } from "../../note/links/wikilinks";
+import { withPlainLinks } from "../../note/text/plain-links";
 import { canonicalIngredientName } from "./ingredient-names";
 import {
   formatAmount,
@@ -49,7 +50,7 @@ const OPTIONAL_MARKERS = [
   /,?\s*\bif (?:desired|you like)\b/i,
 ];
 /** Links stay whole: titles of recipes have parentheses too. */
-const PARENTHESES = /\[\[[^[\]]*\]\]|\(([^()]*)\)/g;
+const PARENTHESES = /\[\[[^[\]]*\]\]|\[[^[\]]*\]\([^()]*\)|\(([^()]*)\)/g;
 const PACK_COUNT = new RegExp(`^(${NUMBER_PATTERN})\\s*[x×](?:\\s+|(?=\\d))`, "i");
 const MEASURE = `${NUMBER_PATTERN}\\s*(?:k?g|ml|l|lit(?:er|re)s?|lbs?|oz|fl\\.? ?oz|pints?|cups?)`;
 /** The same amount in two measures: "225g/8oz flour", "1kg/2lb 4oz potatoes". */
@@ -201,7 +202,7 @@ export function formatIngredientLine(
     .join(" ");
   const described = prep === "" ? words : `${words}, ${prep}`;
   return [
-    links ? withLink(described, line.link) : described,
+    links ? withLink(described, line.link) : withPlainLinks(described),
     altQuantity && `(${formatQuantity(scaleQuantity(altQuantity.quantity, times), altQuantity.unit)})`,
     note && `(${note})`,
     line.optional && !/optional/i.test(note) && "(optional)",

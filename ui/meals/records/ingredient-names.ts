@@ -1,3 +1,5 @@
+import { withPlainLinks } from "../../note/text/plain-links";
+
 /** Words before a name that don't change what is bought. */
 const LEADING_WORDS = new Set("a an the of some few extra large small medium big whole".split(" "));
 const FILLER_WORDS = new Set(
@@ -9,7 +11,7 @@ const FILLER_WORDS = new Set(
  * have one.
  */
 export function canonicalIngredientName(value: unknown): string {
-  let words = foldText(String(value ?? ""))
+  let words = foldText(withPlainLinks(String(value ?? "")))
     .replace(/[^\p{L}\p{M}\p{N}\s-]+/gu, " ")
     .split(/\s+/)
     .filter((word) => /[\p{L}\p{N}]/u.test(word));

@@ -129,6 +129,14 @@ it("counts packs and keeps what stands in them", () => {
   );
 });
 
+it("keeps links to the web in what is written, and shows their words", () => {
+  const line = parseIngredientLine("1 tsp [vanilla](https://a.example/b) extract (pure)");
+  expect(line.canonicalName).toBe("vanilla extract");
+  expect(formatIngredientLine(line, { value: 2 })).toBe("2 tsp vanilla extract (pure)");
+  const written = formatIngredientLine(line, { value: 2 }, { links: true });
+  expect(written).toBe("2 tsp [vanilla](https://a.example/b) extract (pure)");
+});
+
 it("reads back every line that it writes", () => {
   const parts = [
     ["", "2 x ", "1½ × "],

@@ -1,3 +1,4 @@
+import { withPlainLinks } from "../../../note/text/plain-links";
 import type { ShoppingItem, ShoppingSection, StaplesMode } from "../../contracts/shopping";
 import { EXTRA_SECTION, guessAisle, OTHER_AISLE } from "../../records/aisles";
 import { canonicalIngredientName, pluralizeLastWord } from "../../records/ingredient-names";
@@ -72,7 +73,7 @@ export function textOf(group: Group, settings: UnitSettings): string {
   if (!quantity) return line.raw;
   const total = totalOf(group, settings);
   const amount = formatQuantity({ value: total.value }, total.unit);
-  const text = `${amount} ${nameOf(group, total)}${group.every((item) => item.line.optional) ? " (optional)" : ""}`;
+  const text = `${amount} ${withPlainLinks(nameOf(group, total))}${group.every((item) => item.line.optional) ? " (optional)" : ""}`;
   const link = linkOf(group);
   return link !== null && total.unit === "batch" ? `${text} — see [[${link}]]` : text;
 }
