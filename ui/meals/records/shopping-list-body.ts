@@ -146,11 +146,21 @@ export function renewShoppingList(
   const stored = readSections(body);
   const storedItems = itemsOf(stored);
   const found = new Set<StoredItem>();
+  // Where lines name their recipes, one that names none is somebody's own, and its amount stands nowhere else.
+  const namesRecipes = storedItems.some(({ sources }) => sources.length > 0);
+  const isOwn = (stored: StoredItem, item: ShoppingLine) =>
+    namesRecipes &&
+    item.sources.length > 0 &&
+    stored.sources.length === 0 &&
+    stored.text !== item.text &&
+    parseIngredientLine(stored.text).quantity !== null;
   let added = 0;
   const renewed = sections.map(({ heading, items }) => ({
     heading,
     lines: items.flatMap((item) => {
-      const [before, ...others] = storedItems.filter(({ key }) => key === item.key).filter((one) => !found.has(one));
+      const [before, ...others] = storedItems.filter(
+        (one) => one.key === item.key && !found.has(one) && !isOwn(one, item),
+      );
       if (!before) {
         added += 1;
         return [lineText(item)];

@@ -156,6 +156,25 @@ it("keeps the recipes that were added to a list when it is made again", async ()
   expect(content.match(/(?<=- \[ \] )[^·]*(?= ·)/g)!.sort()).toEqual(["4 eggs", "650 g flour", "½ lemon"]);
 });
 
+it("leaves what somebody wants besides as much as it was, when a recipe comes to need some too", async () => {
+  vault = await openTestVault({ ...recipe("p", "Pancakes", ["2 eggs"]), ...recipe("c", "Cake", ["200 ml milk"]) });
+  const { data } = vault;
+  await data.planMeal({ date: "2026-05-04", recipeId: "p" });
+  const id = await data.generateShoppingList(week);
+  await data.reviseNote(id, "test", (body) => ({
+    body: body.replace("## Dairy\n\n", "$&- [ ] 6 eggs\n- [ ] 1 l milk\n"),
+  }));
+  await data.planMeal({ date: "2026-05-05", recipeId: "c" });
+  await data.regenerateShoppingList(id);
+  const { content } = (await data.get(id))!;
+  expect(content.match(/(?<=^- \[ \] ).*/gm)).toEqual([
+    "2 eggs · *Pancakes*",
+    "200 ml milk · *Cake*",
+    "6 eggs",
+    "1 l milk",
+  ]);
+});
+
 it("lets nobody forget what is needed after some of it was bought", async () => {
   vault = await openTestVault({
     ...recipe("p", "Pancakes", ["200 g flour"]),
