@@ -122,6 +122,18 @@ it("shops for the ticked recipe meals of valid days", async () => {
   expect(await choice).toEqual({ ...days, mealIds: ["a"], title: "", staplesMode: "omit" });
 });
 
+it("says which recipes can't be shopped for while they are locked", async () => {
+  const data = { listMeals: () => [meal("a")], getFile: () => ({ type: "recipe", locked: true }) };
+  const services = new PageServices(data as unknown as VaultDataLayer, {} as PageContext);
+  const done = new ShoppingTab({ services, setSubtitle: () => {} }).createList({
+    from: "2026-01-05",
+    to: "2026-01-11",
+  });
+  expect(find(".mp-status").textContent).toBe("1 meal · 1 recipe · no ingredients found in Curry");
+  button("Cancel").click();
+  await done;
+});
+
 it("plans no menu that would change nothing, unless the week is replaced", async () => {
   const result: MenuResult = {
     from: "2026-09-14",

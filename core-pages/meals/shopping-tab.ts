@@ -139,7 +139,7 @@ export class ShoppingTab implements TabView {
       listMeals: (range) => inOrderOfDay(data.listMeals(range), readPlannerSettings().slots),
       hasIngredients(recipeId) {
         const recipe = data.getFile(recipeId);
-        return recipe !== null && recipe.mealPlanning?.ingredientNames?.length !== 0;
+        return recipe?.type === "recipe" && !recipe.locked && recipe.mealPlanning?.ingredientNames?.length !== 0;
       },
     });
     if (!choice || services.isDestroyed) return;
