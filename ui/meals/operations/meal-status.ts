@@ -1,3 +1,4 @@
+import type { FrontmatterValue } from "../../note/text/records";
 import type { MealChange, MealPlanningPort } from "../../vault/data-layer/operations/meals";
 import type { NoteMeta } from "../../vault/index/records";
 import type { MealChanges } from "../contracts/meals";
@@ -26,16 +27,20 @@ export async function setMealStatus(
   return port.inOrder(recipeId ?? mealId, async () => {
     const meta = recipeId === undefined ? null : port.getMeta(recipeId);
     const recipe = meta?.type === "recipe" ? meta : null;
-    const was: { status: MealStatus; countedAfter: unknown } = { status: "planned", countedAfter: undefined };
+    const was: { status: MealStatus; countedAfter: FrontmatterValue | undefined } = {
+      status: "planned",
+      countedAfter: undefined,
+    };
     await port.reviseNote(mealId, change, (_, meal) => {
       was.status = readMealStatus(meal["mealStatus"]) ?? "planned";
       was.countedAfter = meal[COUNTED_AFTER];
       if (status === was.status) return { fields: { mealStatus: status } };
-      const mark = status === "cooked" && recipe ? dateBeforeMeals(port, recipe) : undefined;
+      const mark = status === "cooked" && recipe ? (was.countedAfter ?? dateBeforeMeals(port, recipe)) : undefined;
       return { fields: { mealStatus: status, [COUNTED_AFTER]: mark } };
     });
-    const isTakenBack = was.status === "cooked" && was.countedAfter !== undefined;
-    if (!recipe || status === was.status || (status !== "cooked" && !isTakenBack)) return { recipeUpdated: false };
+    // Somebody may have changed the status by hand since: what counts is whether the recipe counted the meal.
+    const isCounted = was.countedAfter !== undefined;
+    if (!recipe || status === was.status || (status === "cooked") === isCounted) return { recipeUpdated: false };
 
     const date = port.getMeta(mealId)?.mealPlanning?.mealDate;
     if (status === "cooked") await addToRecipe(port, recipe.id, date, change);

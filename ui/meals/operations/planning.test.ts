@@ -76,6 +76,9 @@ it("takes back what marking a meal as cooked added, and nothing that somebody ke
   await data.setMealStatus(second, "cooked");
   await data.updateMeal(second, { date: "2026-05-03" });
   expect(cooked(), "it was cooked on another day").toEqual([13, "2026-05-03"]);
+  await data.update(second, { mealStatus: "planned" });
+  await data.setMealStatus(second, "cooked");
+  expect(cooked(), "it was marked twice, and cooked once").toEqual([13, "2026-05-03"]);
   await data.delete_(second);
   expect(cooked(), "a deleted meal doesn't count").toEqual([12, "2026-01-05"]);
   await data.restoreTrashEntry((await data.listTrash())[0]!);
