@@ -119,6 +119,13 @@ it.each<[string, string | null, string, string, unknown]>([
     note("timesCooked: 6\nlastCooked: 2024-05-08\n", "t\n"),
   ],
   [
+    "a recipe whose only meal was taken back here, while another was cooked there",
+    note("timesCooked: 1\nlastCooked: 2024-05-01\n", "t\n"),
+    note("", "t\n"),
+    note("timesCooked: 2\nlastCooked: 2024-05-08\n", "t\n"),
+    note("timesCooked: 1\nlastCooked: 2024-05-08\n", "t\n"),
+  ],
+  [
     "a shopping list that two people made anew, with a recipe that each added",
     note("generatedAt: 2024-05-01T10:00:00.000Z\nshoppingRecipes: [a]\n", "t\n"),
     note("generatedAt: 2024-05-02T10:00:00.000Z\nshoppingRecipes: [a, b]\n", "t\n"),

@@ -51,11 +51,16 @@ function settle(name: string, [base, ours, theirs]: Versions, isAccepted: boolea
     case "updated":
     case "generatedAt":
       return pickTime(ours, theirs, 1);
-    case "lastCooked":
-      return typeof ours === "string" && typeof theirs === "string" ? [ours, theirs].sort(compareText)[1] : undefined;
-    case "timesCooked":
-      if (typeof ours !== "number" || typeof theirs !== "number") return undefined;
-      return typeof base === "number" ? ours + theirs - base : Math.max(ours, theirs);
+    // A recipe has neither of them once its only meal was taken back.
+    case "lastCooked": {
+      const [left = "", right = ""] = [ours, theirs];
+      return typeof left === "string" && typeof right === "string" ? [left, right].sort(compareText)[1] : undefined;
+    }
+    case "timesCooked": {
+      const [left = 0, right = 0] = [ours, theirs];
+      if (typeof left !== "number" || typeof right !== "number") return undefined;
+      return typeof base === "number" ? Math.max(0, left + right - base) : Math.max(left, right);
+    }
     case "shoppingRecipes": {
       // Each adds what they want to cook. The same recipe may be there twice.
       const [before, left, right] = [base ?? [], ours, theirs].map(asTexts);
