@@ -23,7 +23,7 @@ export function buildDraftFacts(draft: RecipeDraft): HTMLElement[] {
     ["Yield", servings === null ? null : [servings, yieldUnit].filter(Boolean).join(" ")],
     ["Prep", minutes(prepTime)],
     ["Cook", minutes(cookTime)],
-    ["Total", prepTime === null && cookTime === null ? minutes(totalTime) : null],
+    ["Total", (totalTime ?? 0) > (prepTime ?? 0) + (cookTime ?? 0) ? minutes(totalTime) : null],
     ["Cuisine", cuisine],
   ] as const;
   return facts.flatMap(([label, value]) =>

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it } from "vitest";
 import { openTestVault, type TestVault } from "../../../vault/data-layer/test-vault";
-import { normaliseRecipeImportDraft } from "./import-recipe";
+import { normaliseRecipeImportDraft, recipeDraftToNote } from "./import-recipe";
 import {
   buildRecipeImportDraft,
   findRecipeObject,
@@ -84,6 +84,9 @@ describe("a recipe of a page", () => {
     expect(await text("recipes/Soup.md")).toContain(
       "- 235 ml flour (optional)\n- salt\n\n## Method\n\n1. Bake at 180°C.\n",
     );
+
+    const slow = recipeDraftToNote(buildRecipeImportDraft({ ...page, totalTime: "PT12H30M" }));
+    expect(slow.fields).toMatchObject({ prepTime: 10, cookTime: 20, totalTime: 750 });
 
     const draft = buildRecipeImportDraft(page);
     const units = { target: "metric", source: "us" } as const;

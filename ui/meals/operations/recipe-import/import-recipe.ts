@@ -68,7 +68,8 @@ function draftOf(payload: RecipeImportPayload): RecipeDraft {
 /** The header and the body of a new recipe. */
 export function recipeDraftToNote(draft: RecipeDraft, { url, site }: RecipeSource = {}) {
   const { prepTime, cookTime, totalTime, course, tags } = draft;
-  const isTotalKnown = prepTime !== null && cookTime !== null;
+  // Dough that rests and meat that lies overnight take longer than both together.
+  const isTotalKnown = prepTime !== null && cookTime !== null && (totalTime ?? 0) <= prepTime + cookTime;
   const values: Readonly<Record<string, NoteFields[string] | null>> = {
     title: draft.title,
     servings: draft.servings,
