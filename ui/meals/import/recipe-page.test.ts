@@ -30,7 +30,11 @@ it.each([
 });
 
 it("reads the recipe of a page, whatever else the page has", async () => {
-  const recipe = { "@type": "Recipe", name: "Soup", image: ["/soup.jpg"], recipeIngredient: ["1 onion"] };
+  const review = Array(3000).fill({
+    "@type": "Review",
+    reviewBody: "My children love it. I take two onions, and more salt.",
+  });
+  const recipe = { "@type": "Recipe", name: "Soup", image: ["/soup.jpg"], recipeIngredient: ["1 onion"], review };
   const html = `${JSON_LD}{ broken</script>${JSON_LD}${JSON.stringify({ "@graph": [recipe] })}</script>`;
   const { draft, source } = await importRecipeFromUrl("a.example/soup", { data, fetchPage: page(html) });
   expect(draft).toMatchObject({ title: "Soup", image: "https://www.a.example/soup.jpg" });

@@ -108,7 +108,8 @@ function downloadError(error: unknown): RecipeUrlImportError {
 
 function checkedRecipe(found: PlainObject | null): PlainObject | null {
   try {
-    return found && validateRecipePayload(found);
+    // What readers say of a popular recipe can be longer than any recipe may be.
+    return found && validateRecipePayload({ ...found, review: undefined, comment: undefined });
   } catch {
     return null;
   }
