@@ -119,6 +119,8 @@ it.each([
   ["1/2 hour, then 1½ hrs", [1800, 5400]],
   ["30-second bursts for 0 minutes", [30]],
   ["for 1.5 to 2 h at 180", [5400]],
+  ["1 hour 30 minutes, or 1 hr and 5 min", [5400, 3900]],
+  ["for 1 hour. 30 minutes later", [3600, 1800]],
   ["12 minced hams", []],
 ])("finds the times in %s", (text, expected) => {
   expect(parseStepDurations(text).map(({ seconds }) => seconds)).toEqual(expected);

@@ -17,13 +17,24 @@ const DURATION = new RegExp(
 export function parseStepDurations(text: string): StepDuration[] {
   const durations: StepDuration[] = [];
   let matches = 0;
-  for (const [label, first, second, unit] of text.matchAll(DURATION)) {
+  /** The place of the time before, if minutes may belong to it: "1 hour 30 minutes". */
+  let hours: { readonly start: number; readonly end: number } | null = null;
+  for (const { 0: label, 1: first, 2: second, 3: unit, index } of text.matchAll(DURATION)) {
     matches += 1;
     if (matches > MAX_DURATIONS) break;
     const length = /^(?:h|st)/i.test(unit!) ? 3600 : /^m/i.test(unit!) ? 60 : 1;
     const value = parseQuantityNumber(first!);
     const max = parseQuantityNumber(second ?? "");
     if (value === null || value <= 0) continue;
+    const end = index + label.length;
+    const isRest = hours && length === 60 && !second && /^ ?(?:(?:and|und|et|y) )?$/.test(text.slice(hours.end, index));
+    if (hours && isRest) {
+      const { seconds } = durations.pop()!;
+      durations.push({ seconds: seconds + Math.round(value * length), label: text.slice(hours.start, end).trim() });
+      hours = null;
+      continue;
+    }
+    hours = length === 3600 && !second ? { start: index, end } : null;
     durations.push({
       seconds: Math.round(value * length),
       label: label.trim(),
