@@ -48,7 +48,8 @@ export async function saveScaledRecipeCopy(
     ...(note.tags.length > 0 && { tags: [...note.tags] }),
   };
   const folder = note.subdir.trim() === "" ? settings.recipeFolder : note.subdir;
-  return { id: await port.create("recipe", fields, body, folder, origin), title, changed };
+  const moved = await port.textInFolder(body, { from: note.id, folder });
+  return { id: await port.create("recipe", fields, moved, folder, origin), title, changed };
 }
 
 /** "Pancakes (8 servings)", "Pancakes (×1.5, metric)". */

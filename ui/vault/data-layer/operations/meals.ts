@@ -1,6 +1,7 @@
 import type { MealPlanningOperations } from "../../../meals/contracts/operations";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerDeps } from "../deps";
+import type { LinkOperations } from "./links";
 import type { NoteFields, NoteOperations, NoteRecord } from "./notes";
 
 /** Recipes, planned meals, menus and shopping lists. */
@@ -15,7 +16,7 @@ export interface MealChange {
 }
 
 /** The note store as far as the planning of meals needs it. A file without an id goes by "bare:" and its path. */
-export interface MealPlanningPort extends Pick<NoteOperations, "delete_"> {
+export interface MealPlanningPort extends Pick<NoteOperations, "delete_">, Pick<LinkOperations, "textInFolder"> {
   get(
     noteId: string,
   ): Promise<Pick<NoteRecord, "id" | "type" | "title" | "content" | "customProperties" | "tags" | "subdir"> | null>;
