@@ -111,6 +111,18 @@ it("takes in meals that are planned later, unless some were left out", async () 
   expect(await linesOf(none!)).toBeNull();
 });
 
+it("finds the chosen meals again that had no id when they were chosen", async () => {
+  vault = await openTestVault({
+    ...recipe("p", "Pancakes", ["2 eggs"]),
+    "Dinner.md": "---\ntype: meal\ndate: 2026-05-04\nrecipe: p\n---\n",
+  });
+  const { data } = vault;
+  await data.planMeal({ date: "2026-05-05", recipeId: "p" });
+  const id = await data.generateShoppingList({ ...week, mealIds: ["bare:Dinner.md"] });
+  await data.setMealStatus("bare:Dinner.md", "cooked");
+  expect(await data.regenerateShoppingList(id)).toEqual({ added: 0, removed: 0, moved: 0 });
+});
+
 it("adds a recipe to a list and leaves all other lines where they are", async () => {
   const list = [
     "## Pantry",

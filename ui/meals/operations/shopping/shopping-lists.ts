@@ -127,7 +127,7 @@ export async function generateShoppingList(
     from,
     to,
     generatedAt: new Date(port.now()).toISOString(),
-    ...(mealIds && isPart && { shoppingMealIds: [...mealIds] }),
+    ...(mealIds && isPart && { shoppingMealIds: await Promise.all(mealIds.map((id) => port.ensureId(id))) }),
     ...(staplesMode && staplesMode !== settings.staplesMode && { shoppingStaplesMode: staplesMode }),
   };
   const body = writeShoppingList(withSources(sections, settings.shoppingProvenance));
