@@ -19,6 +19,8 @@ it.each<[string, Partial<IngredientLine>]>([
   ["200g flour", { quantity: { value: 200 }, unit: "g", unitClass: "mass" }],
   ["3/0 cups", { quantity: null, name: "3/0 cups" }],
   ["1,000 g flour", { quantity: { value: 1000 }, unit: "g", name: "flour" }],
+  ["2 c. sugar", { quantity: { value: 2 }, unit: "cup", name: "sugar" }],
+  ["2 c. à soupe de sucre", { quantity: { value: 2 }, unit: null, name: "c. à soupe de sucre" }],
   ["1.000–1.200 ml Milch", { quantity: { value: 1000, max: 1200 }, unit: "ml", name: "Milch" }],
   ["1.500 kg potatoes", { quantity: { value: 1.5 }, unit: "kg" }],
   ["1,000 almonds", { quantity: null, name: "1,000 almonds" }],

@@ -126,8 +126,12 @@ export interface LeadingUnit {
   readonly rest: string;
 }
 
+/** Not a cup but a spoon: "2 c. à soupe de sucre", "1 c. de azúcar". */
+const ABBREVIATED_SPOON = /^c\.?\s*(?:à|a|de|s|c)(?![\p{L}\p{N}])/iu;
+
 export function parseLeadingUnit(text: string): LeadingUnit | null {
   const measured = text.trimStart().replace(/^(?:(?:heaped|heaping|level|rounded|scant|generous)\s+)+/i, "");
+  if (ABBREVIATED_SPOON.test(measured)) return null;
   const words = measured.split(/\s+/, MAX_UNIT_WORDS);
   for (let count = words.length; count > 0; count -= 1) {
     const unit = unitByAlias(words.slice(0, count).join(" "));
