@@ -50,7 +50,7 @@ function groupsOf(needed: readonly NeededIngredient[]): Group[] {
     const { line, quantity } = item;
     if (line.raw === "") continue;
     const name = line.canonicalName || line.raw;
-    const key = quantity ? `${measureKind(line.unit)} ${name}` : `${name}\n${line.raw}`;
+    const key = quantity ? `${measureKind(line.unit)} ${name}` : `${name}\n${line.raw.toLowerCase()}`;
     const group = groups.get(key);
     groups.set(key, group ? [...group, item] : [item]);
   }

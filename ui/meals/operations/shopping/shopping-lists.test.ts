@@ -28,6 +28,7 @@ it.each([
   ["adds amounts", ["200 g flour"], ["100 g flour"], ["300 g flour"]],
   ["adds what is measured in several units", ["1 cup milk"], ["100 ml milk"], ["335 ml milk"]],
   ["keeps what has no amount apart", ["salt"], ["salt, to taste"], ["salt", "salt, to taste"]],
+  ["takes words for the same in whichever case", ["Salt and pepper"], ["salt and pepper"], ["Salt and pepper"]],
   ["counts things", ["1 onion"], ["1 onion"], ["2 onions"]],
   ["leaves the plurals of other languages alone", ["2 Eier"], ["3 Eier"], ["5 Eier"]],
   ["keeps ingredients of any script", ["200 г муки", "яйца"], ["100 г муки", "🌶"], ["300 г муки", "яйца", "🌶"]],
