@@ -25,6 +25,7 @@ it.each<[string, Partial<IngredientLine>]>([
   ["1.500 kg potatoes", { quantity: { value: 1.5 }, unit: "kg" }],
   ["1,000 almonds", { quantity: null, name: "1,000 almonds" }],
   ["2% milk", { quantity: null, name: "2% milk" }],
+  ["a little oil", { quantity: null, name: "a little oil", canonicalName: "little oil" }],
   ["five spice powder", { quantity: null, name: "five spice powder" }],
   [
     "2 x 400 g tins chopped tomatoes, drained (optional)",

@@ -73,8 +73,8 @@ const NUMBER_WORDS: ReadonlyMap<string, number> = new Map(
     half: 0.5,
   }),
 );
-/** Names that begin with a number word. */
-const NO_NUMBER = /^(?:(?:five|seven)[ -]spice|half and half)\b/i;
+/** Names that begin with a number word, and amounts that can't be counted. */
+const NO_NUMBER = /^(?:(?:five|seven)[ -]spice|half and half|a (?:little|bit|touch))\b/i;
 
 export interface LeadingQuantity {
   readonly quantity: IngredientQuantity;
