@@ -191,6 +191,7 @@ it.each([
   ['add "mix 3" and "4" to a 9" tin', "metric", 'add "mix 3" and "4" to a 23 cm tin'],
   ["at 200C/180C fan/400F/gas 6 for an hour", "metric", "at 200C/180C fan for an hour"],
   ["at 350°F (175°C)", "metric", "at 175°C"],
+  ["at 350 degrees F (175 degrees C)", "metric", "at 175 degrees C"],
   ["at 180°C/350°F", "imperial", "at 350°F"],
   ["a 20 cm tin at 180°C", "imperial", "a 7.9-inch tin at 350°F"],
   ["a 20.5 cm tin, 25.4 cm", "imperial", "an 8.1-inch tin, 10-inch"],

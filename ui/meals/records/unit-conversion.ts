@@ -95,8 +95,8 @@ const INCHES = new RegExp(`(${NUMBERS})([\\s-]*inch(?:es)?\\b|")`, "g");
 const CENTIMETRES = new RegExp(`(${NUMBERS})[\\s-]*cm\\b`, "g");
 const GAS_MARK = /\bgas(?:\s*mark)?\s+(\d\/\d|[¼½]|\d)(?![\p{L}\d_/])/giu;
 
-const OVEN_C = "\\d{2,3}\\s*[°º]?\\s*C\\b(?:\\s+fan\\b)?";
-const OVEN_F = "\\d{2,3}\\s*[°º]?\\s*F\\b";
+const OVEN_C = `\\d{2,3}${DEGREES}C(?:elsius)?\\b(?:\\s+fan\\b)?`;
+const OVEN_F = `\\d{2,3}${DEGREES}F(?:ahrenheit)?\\b`;
 const OVEN_GAS = "[Gg]as(?:\\s*[Mm]ark)?\\s+(?:\\d/\\d|[¼½]|\\d)(?![\\d/])";
 
 /** Heats that are given in several ways: "200C/400F/gas 6", "350°F (175°C)". */
