@@ -25,8 +25,7 @@ export async function setMealStatus(
   const change = { source: "meal-status", origin };
   // Two meals of one recipe may be marked at once.
   return port.inOrder(recipeId ?? mealId, async () => {
-    const meta = recipeId === undefined ? null : port.getMeta(recipeId);
-    const recipe = meta?.type === "recipe" ? meta : null;
+    const recipe = recipeId === undefined ? null : countingRecipe(port, recipeId);
     const was: { status: MealStatus; countedAfter: FrontmatterValue | undefined } = {
       status: "planned",
       countedAfter: undefined,
@@ -86,10 +85,16 @@ export async function recountMeal(port: MealPlanningPort, meal: CountedMeal, isT
   const { recipeId, date } = meal;
   const change = { source: "meal-status", origin: MEAL_ORIGIN };
   await port.inOrder(recipeId, async () => {
-    if (port.getMeta(recipeId)?.type !== "recipe") return;
+    if (!countingRecipe(port, recipeId)) return;
     if (isThere) await addToRecipe(port, recipeId, date, change);
     else await takeFromRecipe(port, meal, change);
   });
+}
+
+/** Null for one that is gone, or locked: then nothing can be written there. */
+function countingRecipe(port: MealPlanningPort, recipeId: string): NoteMeta | null {
+  const meta = port.getMeta(recipeId);
+  return meta?.type === "recipe" && !meta.locked ? meta : null;
 }
 
 function addToRecipe(

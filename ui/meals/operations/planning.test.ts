@@ -105,3 +105,14 @@ it("knows meals, menus and lists that other programs wrote, and leaves them as t
   await data.addRecipeToShoppingList("bare:Shop.md", "bare:Soup.md");
   expect((await data.get("bare:Shop.md"))?.content).toContain("2 eggs");
 });
+
+it("marks a meal whose recipe is locked, and leaves the recipe alone", async () => {
+  const locked = "---\nid: s\ntype: recipe\ntitle: Secret\nlocked: 1\nlockedKey: k\n---\nsealed\n";
+  vault = await openTestVault({ "Secret.md": locked });
+  const { data, text } = vault;
+  const dinner = await data.planMeal({ date: "2026-05-04", recipeId: "s" });
+  expect(await data.setMealStatus(dinner, "cooked")).toEqual({ recipeUpdated: false });
+  await data.updateMeal(dinner, { date: "2026-05-05" });
+  expect(data.listMeals(week)).toMatchObject([{ status: "cooked", date: "2026-05-05", recipeTitle: "Secret" }]);
+  expect(await text("Secret.md")).toBe(locked);
+});
