@@ -196,13 +196,15 @@ export class PlanTab implements TabView {
   private async editExtras(card: MealCard): Promise<void> {
     const { services } = this;
     const reading = services.attempt("The meal could not be read.", () => this.data.readMealExtras(card.id));
-    const extras = await openWhenLoaded(reading, async (read) => {
+    const edit = await openWhenLoaded(reading, async (read) => {
       if (!read || services.isDestroyed) return null;
-      return showMealExtrasDialog({ title: card.title, subtitle: this.whenOf(card), extras: read.value });
+      const { value: edited } = read;
+      const extras = await showMealExtrasDialog({ title: card.title, subtitle: this.whenOf(card), extras: edited });
+      return extras && { extras, edited };
     });
-    if (!extras || services.isDestroyed) return;
+    if (!edit || services.isDestroyed) return;
     await this.change(card.id, "The extras could not be saved.", () =>
-      this.data.updateMealExtras(card.id, extras, "meal-plan"),
+      this.data.updateMealExtras(card.id, edit.extras, "meal-plan", edit.edited),
     );
   }
 

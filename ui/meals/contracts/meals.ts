@@ -77,5 +77,11 @@ export interface MealOperations {
   /** Keeps the recipe's `timesCooked` and `lastCooked` in step, and tells whether they changed. */
   setMealStatus(mealId: string, status: MealStatus, origin?: string): Promise<{ readonly recipeUpdated: boolean }>;
   readMealExtras(mealId: string): Promise<readonly string[]>;
-  updateMealExtras(mealId: string, extras: readonly string[], origin?: string): Promise<void>;
+  /** `edited` is the list that the new one was made of: what another device has added to it since stays. */
+  updateMealExtras(
+    mealId: string,
+    extras: readonly string[],
+    origin?: string,
+    edited?: readonly string[],
+  ): Promise<void>;
 }

@@ -29,6 +29,13 @@ it("plans meals, moves them and reads their names back", async () => {
   expect(await text("meals/2026-05-09 dinner · Pancakes.md")).not.toContain("servings");
 
   expect(await data.readMealExtras(dinner)).toEqual(["cream"]);
+  await data.updateMealExtras(dinner, ["cream", "bread"]);
+  await data.updateMealExtras(dinner, ["cream", "tea"], "test", ["cream"]);
+  expect(await data.readMealExtras(dinner), "the bread came while the tea was written").toEqual([
+    "cream",
+    "tea",
+    "bread",
+  ]);
   await data.rateMeal(dinner, { rating: 4, note: "More salt" });
   await data.rateMeal(dinner, { rating: 4, note: "- less garlic" });
   await data.updateMealExtras(dinner, ["jam"]);

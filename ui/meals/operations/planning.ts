@@ -129,10 +129,12 @@ export async function updateExtras(
   mealId: string,
   extras: readonly string[],
   origin = MEAL_ORIGIN,
+  edited?: readonly string[],
 ): Promise<void> {
   requireMeal(port, mealId);
   await port.reviseNote(mealId, { source: "meal-update", origin }, (body) => {
-    const next = setMealExtras(body, extras);
+    const added = edited ? readMealExtras(body).filter((extra) => !edited.includes(extra)) : [];
+    const next = setMealExtras(body, [...extras, ...added]);
     return next === body ? null : { body: next };
   });
 }
