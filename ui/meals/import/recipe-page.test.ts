@@ -35,9 +35,11 @@ it("reads the recipe of a page, whatever else the page has", async () => {
     reviewBody: "My children love it. I take two onions, and more salt.",
   });
   const recipe = { "@type": "Recipe", name: "Soup", image: ["/soup.jpg"], recipeIngredient: ["1 onion"], review };
-  const html = `${JSON_LD}{ broken</script>${JSON_LD}${JSON.stringify({ "@graph": [recipe] })}</script>`;
+  const json = JSON.stringify({ "@graph": [recipe] }).replace("1 onion", "1\n\tonion");
+  const html = `${JSON_LD}{ broken</script>${JSON_LD}${json}</script>`;
   const { draft, source } = await importRecipeFromUrl("a.example/soup", { data, fetchPage: page(html) });
   expect(draft).toMatchObject({ title: "Soup", image: "https://www.a.example/soup.jpg" });
+  expect(draft.components[0]!.lines).toMatchObject([{ text: "1 onion" }]);
   expect(source).toEqual({ url: "https://www.a.example/soup", site: "a.example" });
 });
 

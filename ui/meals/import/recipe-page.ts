@@ -63,7 +63,8 @@ export function readRecipePage(html: string, address: string): RecipePage {
   const page = new DOMParser().parseFromString(html, "text/html");
   const blocks = [...page.querySelectorAll('script[type="application/ld+json" i]')].flatMap(({ textContent }) => {
     try {
-      return [JSON.parse(textContent ?? "") as unknown];
+      // Many sites break lines within their texts, which no reader of JSON takes.
+      return [JSON.parse((textContent ?? "").replace(/[\u0000-\u001f]+/g, " ")) as unknown];
     } catch {
       return [];
     }
