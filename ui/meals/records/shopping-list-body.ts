@@ -146,14 +146,7 @@ export function renewShoppingList(
   const stored = readSections(body);
   const storedItems = itemsOf(stored);
   const found = new Set<StoredItem>();
-  // Where lines name their recipes, one that names none is somebody's own, and its amount stands nowhere else.
-  const namesRecipes = storedItems.some(({ sources }) => sources.length > 0);
-  const isOwn = (stored: StoredItem, item: ShoppingLine) =>
-    namesRecipes &&
-    item.sources.length > 0 &&
-    stored.sources.length === 0 &&
-    stored.text !== item.text &&
-    parseIngredientLine(stored.text).quantity !== null;
+  const isOwn = ownLinesOf(storedItems);
   let added = 0;
   const renewed = sections.map(({ heading, items }) => ({
     heading,
@@ -190,6 +183,20 @@ export function renewShoppingList(
     addBlock(extra, lines);
   }
   return { body: writeBody(renewed, extra), added, moved };
+}
+
+/**
+ * Tells which lines somebody wants besides what a recipe needs: where lines name their recipes, those with an amount that
+ * name none. Taken for the recipe's, the amount would be lost when the list is made again.
+ */
+function ownLinesOf(items: readonly StoredItem[]): (stored: StoredItem, item: ShoppingLine) => boolean {
+  const namesRecipes = items.some(({ sources }) => sources.length > 0);
+  return (stored, item) =>
+    namesRecipes &&
+    item.sources.length > 0 &&
+    stored.sources.length === 0 &&
+    stored.text !== item.text &&
+    parseIngredientLine(stored.text).quantity !== null;
 }
 
 function itemsOf(sections: readonly StoredSection[]): StoredItem[] {
@@ -237,16 +244,16 @@ export function addToShoppingList(
   join: (before: string, item: ShoppingLine) => string,
 ): string {
   const stored = readSections(body);
+  const isOwn = ownLinesOf(itemsOf(stored));
   for (const { heading, items } of sections) {
     for (const item of items) {
-      const section = stored.find(
-        (candidate) => !isExtra(candidate) && candidate.parts.some((part) => isItemOf(part, item)),
-      );
+      const isPlace = (part: StoredItem | string): part is StoredItem => isItemOf(part, item) && !isOwn(part, item);
+      const section = stored.find((candidate) => !isExtra(candidate) && candidate.parts.some(isPlace));
       if (!section) {
         addItem(aisleSection(stored, heading, aisles), lineText(item));
         continue;
       }
-      const at = section.parts.findIndex((part) => isItemOf(part, item));
+      const at = section.parts.findIndex(isPlace);
       const before = section.parts[at] as StoredItem;
       const text = withRemarks(join(before.text, item), before.text);
       const sources = [...new Set([...before.sources, ...item.sources])];
@@ -261,7 +268,7 @@ export function addToShoppingList(
   );
 }
 
-function isItemOf(part: StoredItem | string, { key, checked }: ShoppingLine): boolean {
+function isItemOf(part: StoredItem | string, { key, checked }: ShoppingLine): part is StoredItem {
   return typeof part === "object" && part.key === key && (checked || !part.checked);
 }
 

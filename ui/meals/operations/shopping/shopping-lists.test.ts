@@ -177,7 +177,7 @@ it("leaves what somebody wants besides as much as it was, when a recipe comes to
   await data.reviseNote(id, "test", (body) => ({
     body: body.replace("## Dairy\n\n", "$&- [ ] 6 eggs\n- [ ] 1 l milk\n"),
   }));
-  await data.planMeal({ date: "2026-05-05", recipeId: "c" });
+  await data.addRecipeToShoppingList(id, "c");
   await data.regenerateShoppingList(id);
   const { content } = (await data.get(id))!;
   expect(content.match(/(?<=^- \[ \] ).*/gm)).toEqual([
