@@ -24,7 +24,7 @@ interface CatchUp {
   readonly checkActive?: ActiveCheck;
 }
 
-/** Compares the index with the whole vault by the files' times, and reads only what differs. */
+/** Compares the index with the whole vault by the files' times and sizes, and reads only what differs. */
 export async function catchUpScan(
   index: IndexInternals,
   fs: IVaultFs,
@@ -80,7 +80,10 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
       batch.folderStructureChanged = true;
     } else if (isIndexed(path) && !isIgnored(path) && admits(path)) {
       seen.add(path);
-      if (store.indexedModifiedAt(path) !== entry.modifiedAt) changed.set(path, { path, stat: entry });
+      // Some programs change a file and give it its old time back.
+      const { size = entry.size } = store.getSourceFingerprint(path) ?? {};
+      const isKnown = store.indexedModifiedAt(path) === entry.modifiedAt && size === entry.size;
+      if (!isKnown) changed.set(path, { path, stat: entry });
     } else if (!isIgnored(path) && admits(path) && store.boards.see(path, entry.modifiedAt)) {
       batch.assetIndexChanged = true;
     }

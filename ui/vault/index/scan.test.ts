@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { sha256Hex } from "../../../shared/json/digest";
 import { createIndexChangeBatch } from "./change-batch";
 import { summarizeNote } from "./note-summary";
@@ -124,6 +125,15 @@ it("takes in what changed while nobody watched, and reads only that", async () =
   expect(index.lookupNoteIdByTitle("Ocean")).toBe("sea");
   expect(index.links.getOutgoingLinks("old")).toEqual([]);
   expect(index.getAssetMeta("img/Map.PNG")).toBeNull();
+});
+
+it("finds a note that another program has changed, but for its time", async () => {
+  const filesOf = (files: Record<string, string>) => new MemoryVaultFs(files, { now: () => 1001 });
+  const { index, fs } = watchTestIndex(filesOf(FILES));
+  await index.scanVault(fs);
+  const changed = watchTestIndex(filesOf({ ...FILES, "Sea.md": noteText("sea", "Ocean") }));
+  await index.catchUpVault(changed.fs);
+  expect([index.getNoteMeta("sea")?.title, changed.reads()]).toEqual(["Ocean", ["Sea.md"]]);
 });
 
 it("keeps what it knows of notes and folders that can't be read, and tries again", async () => {
