@@ -125,6 +125,15 @@ export function isHiddenVaultPath(path: string): boolean {
   return NEVER_SHOWN.test(path);
 }
 
+/**
+ * The file that some cloud services have here in name only: "a/Plan.md" for "a/.Plan.md.icloud", which stands for it while
+ * its content lies elsewhere. Null for all else.
+ */
+export function fileOfStub(path: string): string | null {
+  const [, folder = "", name] = /^(.*\/)?\.([^/]+)\.icloud$/.exec(path) ?? [];
+  return name === undefined ? null : folder + name;
+}
+
 /** Whether a path is the folder or lies below it. Everything lies below the vault's root. */
 export function isInFolder(path: string, folder: string): boolean {
   return folder === "" || path === folder || path.startsWith(`${folder}/`);

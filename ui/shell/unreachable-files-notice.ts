@@ -23,6 +23,11 @@ const REASONS = {
     one: "isn't shown, because it is a link to another place. To have it here, move what it leads to into the vault.",
     many: "files or folders aren't shown, because they are links to other places. To have them here, move what they lead to into the vault.",
   },
+  cloud: {
+    toldKey: "quimbel:files-in-cloud:",
+    one: "isn't shown, because a cloud service has it, but not this device. Download it in your file manager to have it here.",
+    many: "files aren't shown, because a cloud service has them, but not this device. Download them in your file manager to have them here.",
+  },
 };
 
 export interface UnreachableFilesPorts {
@@ -31,13 +36,18 @@ export interface UnreachableFilesPorts {
 }
 
 /**
- * Says once of each file that it isn't shown, because no path leads to its name or because it is a link. The answer is
- * told which there are.
+ * Says once of each file that it isn't shown, because no path leads to its name, it is a link or its content lies
+ * elsewhere. The answer is told which there are.
  */
 export function createUnreachableFilesNotice(
   ports: UnreachableFilesPorts,
 ): (paths: readonly string[], why?: keyof typeof REASONS) => void {
-  const found = { name: new Set<string>(), double: new Set<string>(), link: new Set<string>() };
+  const found = {
+    name: new Set<string>(),
+    double: new Set<string>(),
+    link: new Set<string>(),
+    cloud: new Set<string>(),
+  };
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const tell = (why: keyof typeof REASONS) => {
@@ -64,6 +74,7 @@ export function createUnreachableFilesNotice(
       tell("name");
       tell("double");
       tell("link");
+      tell("cloud");
     }, SETTLE_MS);
   };
 }

@@ -1,5 +1,5 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
-import { fileNameOf, folderOf } from "../../../shared/fs/paths";
+import { fileNameOf, fileOfStub, folderOf } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
 import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
@@ -362,17 +362,14 @@ export async function lookAtFile(
   }
 }
 
-/** What stands for a file whose content lies with a cloud service for now, such as ".Plan.md.icloud" for "Plan.md". */
-const STUB = /^(.*\/)?\.([^/]+)\.icloud$/;
-
 /** Where links are in a folder, or what stands for a file just as they do. */
 async function linksIn(fs: Pick<IVaultFs, "list">, folder: string): Promise<ReadonlySet<string> | null> {
   const links = new Set<string>();
   try {
     for await (const { path, symbolicLink } of fs.list(folder, { includeSymbolicLinks: true })) {
       if (symbolicLink) links.add(path);
-      const [, place = "", name] = STUB.exec(path) ?? [];
-      if (name !== undefined) links.add(place + name);
+      const inCloud = fileOfStub(path);
+      if (inCloud !== null) links.add(inCloud);
     }
     return links;
   } catch (error) {

@@ -1,7 +1,7 @@
 import { unpackReadings } from "../../../shared/bridge/packed-readings";
 import type { VaultFileBridge } from "../../../shared/bridge/vault";
 import { isVaultFolderGoneError, readCancelledError } from "../../../shared/fs/errors";
-import { isHiddenVaultPath, isPortableVaultPath } from "../../../shared/fs/paths";
+import { fileOfStub, isHiddenVaultPath, isPortableVaultPath } from "../../../shared/fs/paths";
 import type {
   FileReading,
   IVaultFs,
@@ -35,8 +35,14 @@ export class DesktopVaultFs implements IVaultFs {
   constructor(
     private readonly identity: string,
     bridge: VaultFileBridge = getDesktopVaultBridge(),
-    /** Hears of the entries that are left out of a listing because no path leads to them, or because they are links. */
-    private readonly onUnreachable: (paths: readonly string[], why: "name" | "double" | "link") => void = () => {},
+    /**
+     * Hears of the entries that are left out of a listing because no path leads to them, because they are links, or because
+     * their content lies with a cloud service.
+     */
+    private readonly onUnreachable: (
+      paths: readonly string[],
+      why: "name" | "double" | "link" | "cloud",
+    ) => void = () => {},
   ) {
     requireVaultIdentity(identity);
     this.session = { identity };
@@ -49,6 +55,8 @@ export class DesktopVaultFs implements IVaultFs {
 
   async *list(folder: string, options?: VaultListOptions): AsyncGenerator<VaultFsEntry> {
     const entries = await this.bridge.list(this.session.identity, folder, { ...options, includeSymbolicLinks: true });
+    const inCloud = entries.flatMap(({ path }) => fileOfStub(path) ?? []).filter((path) => !isHiddenVaultPath(path));
+    if (inCloud.length > 0) this.onUnreachable(inCloud, "cloud");
     yield* this.reachable(options?.includeSymbolicLinks ? entries : this.withoutLinks(entries));
   }
 

@@ -46,28 +46,33 @@ it("knows files although others that it is asked for lie in a closed folder", as
   expect(found).toMatchObject([{ value: { size: 1 } }, { status: "rejected" }, { value: null }]);
 });
 
-it("leaves links out of listings, and tells of those that one would miss", async () => {
+it("leaves links out of listings, and tells of those that one would miss, and of files that lie in a cloud", async () => {
   const link = { kind: "file", size: 0, modifiedAt: 0, symbolicLink: true } as const;
   const entries = [
     { ...link, path: "Photos" },
     { ...link, path: ".cache" },
     { ...link, path: "a.md", symbolicLink: undefined },
   ];
+  const stubs = ["b/.c.md.icloud", ".quimbel/.index.json.icloud"].map((path) => ({ ...entries[2], path }));
   const told: unknown[] = [];
   const bridge = {
     ...createMemoryVaultBridge(new MemoryVaultFs(), IDENTITY),
-    list: async () => entries as VaultFsEntry[],
+    list: async (_: string, folder: string) => (folder === "" ? entries : stubs) as VaultFsEntry[],
   };
   const fs = new DesktopVaultFs(IDENTITY, bridge, (...missed) => void told.push(missed));
-  const list = async (options?: VaultListOptions) => {
+  const list = async (options?: VaultListOptions, folder = "") => {
     const found: string[] = [];
-    for await (const { path } of fs.list("", options)) found.push(path);
+    for await (const { path } of fs.list(folder, options)) found.push(path);
     return found;
   };
   expect(await list({ includeSymbolicLinks: true })).toHaveLength(3);
   expect(told).toEqual([]);
   expect(await list()).toEqual(["a.md"]);
-  expect(told).toEqual([[["Photos"], "link"]]);
+  await list({}, "b");
+  expect(told).toEqual([
+    [["Photos"], "link"],
+    [["b/c.md"], "cloud"],
+  ]);
 });
 
 it("tells of the names that no path leads to, and why", async () => {

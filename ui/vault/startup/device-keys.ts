@@ -39,6 +39,7 @@ export const VAULT_KEY_PREFIXES = [
   "quimbel:unreachable-files:",
   "quimbel:doubled-names:",
   "quimbel:left-out-links:",
+  "quimbel:files-in-cloud:",
 ] as const;
 
 /** A store that can't be read counts as empty: browsers lock it up in some modes. */
