@@ -13,6 +13,7 @@ import { showLastNoteAhead } from "./last-note/show-ahead";
 import { startupProgress } from "./startup/startup-progress";
 import { tellOfUnshared } from "./unshared-notices";
 import { loadAndroidVault, loadBrowserVault, requestVaultFolder } from "./vault-folder";
+import { RecentItems } from "./workspace-renderer/recent-items";
 
 /** The vault of this window. */
 export const windowVault: VaultData = createVaultData({
@@ -29,6 +30,7 @@ export const windowVault: VaultData = createVaultData({
     getGlobalSyncHandle().openFolder(fs);
     void showLastNoteAhead(fs);
   },
+  onNothingFound: tellOfEmptyFolder,
   beforeClose: () => getGlobalSyncHandle().stop(),
   onWorkspaceStatus(status) {
     const sync = getGlobalSyncHandle();
@@ -47,6 +49,23 @@ export const windowVault: VaultData = createVaultData({
     loadImportScopes: async () => (await import("../import/vault/compile-scope")).compileImportScopeQuery,
   }),
 });
+
+/**
+ * Some drives leave an empty folder behind where they were connected. What is written there can't be seen any more once
+ * they are back.
+ */
+function tellOfEmptyFolder(): void {
+  const recent = new RecentItems({ store: localStorage, vaultKey: activeVaultKey });
+  if (recent.loadRecentItems().length === 0) return;
+  showToast({
+    message: "This vault's folder is empty, though you have had notes in it. Is its drive connected?",
+    action: {
+      label: "Try again",
+      onClick: () => void import("./reload-window").then((window) => window.reloadWindow()),
+    },
+    duration: 0,
+  });
+}
 
 /** The files that a notice is about at the moment: wikilinks and paths fail one after the other. */
 const toldOf = new Set<string>();

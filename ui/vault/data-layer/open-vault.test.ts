@@ -1,4 +1,4 @@
-import { afterEach, expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { createStartupTracker } from "../../shell/startup/startup-tracker";
 import { AppLifecycleRegistry } from "../startup/app-lifecycle";
@@ -13,7 +13,7 @@ afterEach(async () => {
 });
 
 /** A desktop whose host keeps this folder selected, or none until the person chooses it. */
-function desktop(fs: MemoryVaultFs, selected = true) {
+function desktop(fs: MemoryVaultFs, selected = true, onNothingFound = () => {}) {
   const startup = createStartupTracker();
   const selection = { identity: "vault-1" };
   const watcher = { subscribe: () => () => {} };
@@ -22,6 +22,7 @@ function desktop(fs: MemoryVaultFs, selected = true) {
     window: new EventTarget(),
     lifecycle: new AppLifecycleRegistry(),
     startup,
+    onNothingFound,
     desktopVault: () => ({
       status: async () => (selected ? selection : null),
       select: async () => selection,
@@ -74,4 +75,15 @@ it("answers that there is no vault, and opens one once it is chosen", async () =
   expect(getWorkspaceScope().dataLayer).toBeNull();
   expect(await vault.connectVault()).toEqual({ vaultReady: true });
   expect(getWorkspaceScope().dataLayer?.listAllMeta()).toHaveLength(1);
+});
+
+it("tells that a folder is empty, unless it was so when the vault was open last", async () => {
+  const told = vi.fn();
+  const fs = new MemoryVaultFs();
+  const { vault } = desktop(fs, true, told);
+  await vault.initVaultData();
+  expect(told).toHaveBeenCalledOnce();
+  await vault.closeVault();
+  await desktop(fs.restart(), true, told).vault.initVaultData();
+  expect(told).toHaveBeenCalledOnce();
 });

@@ -35,6 +35,8 @@ export interface VaultDataPorts
   readonly startup: Pick<StartupTracker, "stage" | "work" | "vaultState">;
   /** A vault's files can be read; its data layer, and with it the index, is yet to come. */
   onFilesReady?(fs: VaultStorageConfig["fs"]): void;
+  /** The folder holds no files, nor the index that each vault has which was open before. */
+  onNothingFound?(): void;
   /** Something in somebody else's shared folders isn't shared. */
   onWorkspaceStatus?(status: WorkspaceIssueStatus): void;
   /** Asked anew for every vault. */
@@ -123,7 +125,8 @@ async function openDataLayer(
     onInitializationProgress: (progress) => reportProgress(ports.startup, progress),
     onMaintenanceStatus: (detail) => ports.window.dispatchEvent(new CustomEvent(MAINTENANCE_STATUS, { detail })),
   });
-  await data.init();
+  const { rebuilt } = await data.init();
+  if (rebuilt && index.listIndexedPaths().length === 0) ports.onNothingFound?.();
   return data;
 }
 
