@@ -34,3 +34,12 @@ it.each([0, 1, 500, 5000])("reads %i lines of many scripts, with and without a b
   const broken = Uint8Array.from([...marked, 0xe9]);
   expect([decodeUtf8(broken), decodeNoteText(broken)]).toEqual([null, `${text}\ufffd`]);
 });
+
+it.each([
+  ["Western Windows", [0x47, 0x72, 0xfc, 0xdf, 0x65, 0x20, 0x80, 0x9f], "Grüße €Ÿ"],
+  ["UTF-16", [0xff, 0xfe, 0x47, 0, 0xfc, 0], "Gü"],
+  ["UTF-16 with the high byte first", [0xfe, 0xff, 0, 0x47, 0, 0xfc], "Gü"],
+  ["UTF-8 with a damaged letter", [0x47, 0xc3, 0xbc, 0xc3, 0x65], "Gü\ufffde"],
+])("reads a text in %s", (_, bytes, text) => {
+  expect([decodeUtf8(Uint8Array.from(bytes)), decodeNoteText(Uint8Array.from(bytes))]).toEqual([null, text]);
+});

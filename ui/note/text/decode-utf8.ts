@@ -19,12 +19,27 @@ export function decodeUtf8(bytes: Uint8Array): string | null {
   }
 }
 
-/** The text without its byte-order mark. Bytes that are no UTF-8 become replacement characters. */
+/** The text without its byte-order mark. One that is no UTF-8 reads as `decodeOtherText` tells. */
 export function decodeNoteText(bytes: Uint8Array): string {
-  const text = decodeUtf8(bytes);
-  if (text === null) return new TextDecoder().decode(bytes);
+  const text = decodeUtf8(bytes) ?? decodeOtherText(bytes);
   return text.startsWith("\ufeff") ? text.slice(1) : text;
 }
+
+/**
+ * A text that is no UTF-8, byte-order mark included, as older programs wrote it: people can read and find it. Where only
+ * some letters of UTF-8 are damaged, these become replacement characters.
+ */
+export function decodeOtherText(bytes: Uint8Array): string {
+  const decode = (encoding: string) => new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes);
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode("utf-16le");
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode("utf-16be");
+  const text = decode("utf-8");
+  if (/[^\0-\x7f\ufffd]/.test(text)) return text;
+  return decode("windows-1252").replace(/[\x80-\x9f]/g, (letter) => WINDOWS_LETTERS[letter.charCodeAt(0) - 0x80]!);
+}
+
+/** Those from 0x80 on, which Node's decoder leaves as they are. */
+const WINDOWS_LETTERS = "€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ";
 
 /** The lowest code point that may be written with one, two and three bytes after the first. */
 const LOWEST = [0x80, 0x800, 0x10000];

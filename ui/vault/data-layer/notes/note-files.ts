@@ -1,6 +1,6 @@
 import type { IVaultFs, VaultCondition } from "../../../../shared/fs/types";
 import { writeAndLook } from "../../../../shared/fs/write-and-look";
-import { decodeUtf8 } from "../../../note/text/decode-utf8";
+import { decodeOtherText, decodeUtf8 } from "../../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { NoteFileRead } from "../operations/notes";
@@ -72,7 +72,7 @@ export async function writeNoteBytesVerified(
 
 function decode(bytes: Uint8Array): { readonly text: string; readonly isUtf8: boolean } {
   const text = decodeUtf8(bytes);
-  return { text: text ?? new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes), isUtf8: text !== null };
+  return { text: text ?? decodeOtherText(bytes), isUtf8: text !== null };
 }
 
 function withoutMark(text: string): string {
