@@ -2,8 +2,11 @@
 import { undo } from "@codemirror/commands";
 import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
+import { createTemplates } from "../../../note-actions/templates";
+import { openTestVault } from "../../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { type EditorServices, installEditorServices } from "../../kit/services";
-import { slashCommandConfig } from "../../kit/state-values";
+import { editorSourceNoteId, slashCommandConfig } from "../../kit/state-values";
 import { openMarkedEditor, readMarked } from "../../kit/test-editor";
 import { setBlockFormat } from "./block-formats";
 import { runSlashCommand } from "./slash-actions";
@@ -77,6 +80,19 @@ it("puts the caret where a template wants it", async () => {
   const view = openMarkedEditor("a /template|");
   await insertTemplateAtCaret(view, 2);
   expect(readMarked(view)).toBe("a Dear |,\nbye");
+});
+
+it("never writes a template's properties over those of the note", async () => {
+  const header = (id: string, fields: string) => `---\nid: ${id}\ntitle: ${id}\ntype: task\n${fields}---\n`;
+  const { data } = await openTestVault({
+    "t.md": header("t", "template: true\nstatus: todo\npriority: high\ndue: 2026-01-01\n"),
+    "n.md": header("n", "status: done\ndue: 2026-06-01\n"),
+  });
+  installActiveDataLayer(data);
+  install({ templates: createTemplates(data), pickItem: async (items) => items[0] ?? null });
+  await insertTemplateAtCaret(openMarkedEditor("|", editorSourceNoteId.of("n")), 0);
+  expect(await data.get("n")).toMatchObject({ status: "done", due: "2026-06-01", priority: "high" });
+  installActiveDataLayer(null);
 });
 
 it("takes a format back in one step", async () => {

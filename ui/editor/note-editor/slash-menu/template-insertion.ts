@@ -42,7 +42,7 @@ async function insertTemplate(view: EditorView, templates: TemplateServices, tem
   const noteId = view.state.facet(editorSourceNoteId);
   const data = getWorkspaceScope().dataLayer;
   const note = noteId ? await data?.get(noteId) : null;
-  const existingFields = { ...note?.customProperties, tags: [...(note?.tags ?? [])], private: note?.private ?? false };
+  const existingFields = { ...note?.frontmatter, tags: [...(note?.tags ?? [])], private: note?.private ?? false };
   const title = note?.title ?? "";
   const folder = noteId ? data?.getFile(noteId)?.subdir : undefined;
   const result = await templates.resolveAndApply({ templateId, existingFields, title, folder });
