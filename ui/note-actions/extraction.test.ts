@@ -154,6 +154,12 @@ it("keeps pictures in a text that goes to another folder, by hand or by a templa
   expect((await data.get(targetId))?.content).toContain("![](../trips/img/p.png)");
   const filled = await templates.resolveAndApply({ templateId: "a", title: "Rome", folder: "" });
   expect(filled.body).toBe("Rome ![](trips/img/p.png)");
+  // Notes of a vault's own types are planned first.
+  const creationDraft = { templateStatus: "resolved", body: "![](img/p.png) Rome", cursorOffset: 15 };
+  expect(await templates.resolveAndApply({ templateId: "a", folder: "", creationDraft })).toMatchObject({
+    body: "![](trips/img/p.png) Rome",
+    cursorOffset: 21,
+  });
   await data.shutdown();
 });
 

@@ -176,12 +176,17 @@ export function createTemplates(data: TemplateData): NoteTemplates {
     async resolveAndApply({ templateId, existingFields = {}, title, now, folder, protect = [], creationDraft }) {
       const isFree = ([key]: readonly [string, unknown]) => !protect.includes(key);
       if (creationDraft) {
-        return {
-          applied: creationDraft.templateStatus === "resolved",
-          fields: Object.fromEntries(Object.entries(creationDraft.fields ?? {}).filter(isFree)) as Fields,
-          body: creationDraft.body ?? "",
-          cursorOffset: creationDraft.cursorOffset ?? null,
-        } as AppliedTemplate;
+        const applied = creationDraft.templateStatus === "resolved";
+        const { body = "", cursorOffset = null } = creationDraft;
+        let text = { body, cursorOffset };
+        if (applied && templateId && folder !== undefined) {
+          // Plans hold the template's own addresses of pictures. Others may move the caret's place.
+          const marked = cursorOffset === null ? body : body.slice(0, cursorOffset) + CURSOR + body.slice(cursorOffset);
+          const moved = await data.textInFolder(marked, { from: templateId, folder });
+          text = cursorOffset === null ? { body: moved, cursorOffset } : extractCursorMarker(moved);
+        }
+        const fields = Object.fromEntries(Object.entries(creationDraft.fields ?? {}).filter(isFree));
+        return { applied, fields, ...text } as AppliedTemplate;
       }
       const unchanged = { applied: false, fields: existingFields, body: "", cursorOffset: null } as AppliedTemplate;
       if (!templateId) return unchanged;
