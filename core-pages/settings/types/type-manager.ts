@@ -284,8 +284,9 @@ class TypeManager implements MountedTab {
       confirmText: "Delete definition",
       danger: true,
     });
-    if (!isSure) return false;
-    const { [name]: _, ...next } = definitions;
+    if (!isSure || !this.snapshot) return false;
+    // Another device may have added types while the question stood.
+    const { [name]: _, ...next } = this.snapshot.definitions;
     return this.write(
       { next },
       {
