@@ -28,7 +28,7 @@ describe("templates", () => {
     },
     any: { title: "Any", content: "", frontmatter: { type: "note" }, customProperties: { template: true } },
     text: { title: "Text", content: "", frontmatter: {}, customProperties: { template: "true" } },
-    letter: { title: "Letter", content: "Dear", frontmatter: {}, customProperties: { template: true } },
+    letter: { title: "Letter", content: "Dear\r\n{{cursor}}", frontmatter: {}, customProperties: { template: true } },
   };
   const data: TemplateData = {
     listFiles: () => Object.entries(notes).map(([id, { customProperties }]) => ({ id, custom: customProperties })),
@@ -55,6 +55,11 @@ describe("templates", () => {
       fields: { title: "Monday", type: "meeting", status: "", tags: ["mine", "work"], room: "Monday room" },
       body: "# Monday\n and {{cursor}}",
       cursorOffset: 9,
+    });
+    // Other programs end lines with two signs, of which the caret knows one.
+    expect(await templates.resolveAndApply({ templateId: "letter" })).toMatchObject({
+      body: "Dear\n",
+      cursorOffset: 5,
     });
   });
 

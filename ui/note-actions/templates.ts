@@ -2,6 +2,7 @@ import { compareNames } from "../../shared/name-order";
 import type { AppliedTemplate, TemplateItem, TemplateServices } from "../editor/kit/contracts/slash-services";
 import type { FrontmatterValue } from "../note/text/records";
 import type { LinkOperations } from "../vault/data-layer/operations/links";
+import { liveBodyText } from "../vault/live/file-bytes";
 import { expandTemplatePlaceholders } from "./records/placeholders";
 
 type Fields = { readonly [key: string]: FrontmatterValue | undefined };
@@ -115,7 +116,8 @@ export function createTemplates(data: TemplateData): NoteTemplates {
       const isKept = Object.hasOwn(custom, key) || preservePresence || isSet(value);
       if (isKept && !OWN_KEYS.includes(key)) frontmatter[key] = Array.isArray(value) ? [...value] : value;
     }
-    return { body: note.content, frontmatter, targetType: textOrNull(custom["target-type"]) };
+    // Editors count a line end as one sign, and so must the caret's place.
+    return { body: liveBodyText(note.content), frontmatter, targetType: textOrNull(custom["target-type"]) };
   }
 
   async function applyTemplate(
