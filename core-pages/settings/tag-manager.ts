@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { compareNames } from "../../shared/name-order";
 import { Slices } from "../../shared/slices";
@@ -6,12 +7,18 @@ import { enhanceColorInput } from "../../ui/editor/properties/color-picker";
 import type { TagRegistry } from "../../ui/note/tags/records";
 import type { TagRegistryCache } from "../../ui/note/tags/tag-registry-cache";
 import { tagToken } from "../../ui/note/text/inline-tags";
-import { renameTagInNotes, tagNameOf, tagNameProblem } from "../../ui/note-actions/vault-renames/rename-tag";
+import {
+  renameTagInNotes,
+  tagNameOf,
+  tagNameProblem,
+  viewsWithTag,
+} from "../../ui/note-actions/vault-renames/rename-tag";
 import { getVaultTags } from "../../ui/shell/editor-services";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
 import { showConfirmDialog, showPromptDialog } from "../../ui/shell/kit/dialogs";
 import { joinTabStops } from "../../ui/shell/kit/joined-stops";
+import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import { showToast } from "../../ui/shell/kit/toast";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
@@ -258,21 +265,29 @@ class TagManager implements MountedTab {
     const data = openVaultData();
     if (!data || !noteIds) return;
     const count = noteIds.length;
-    const typed = await showPromptDialog({
-      heading: `Rename tag "${tag}"`,
-      message:
-        `This will update ${count.toLocaleString()} ${count === 1 ? "note" : "notes"}.` +
-        (inlineCount > 0 ? ` Includes renaming inline #${tag} in ${inlineCount.toLocaleString()} note bodies.` : "") +
-        (count > 50 ? " This may take a moment for large vaults." : ""),
-      defaultValue: tag,
-      confirmText: "Rename",
-      validate: (text) => tagNameProblem(tagNameOf(text), tag),
-      warn: (text) => {
-        const name = tagNameOf(text);
-        const isKnown = name !== tag && this.rows.some((row) => row.tag === name);
-        return isKnown ? "There is such a tag already: the two become one." : "";
-      },
-    });
+    const inViews = (views: number) =>
+      views > 0 ? ` ${countOf(views, "Saved View")} will go on asking for “${tag}” until you change that there.` : "";
+    const savedViews = data.listSavedViews().catch(() => []);
+    const typed = await openWhenLoaded(savedViews, (views) =>
+      showPromptDialog({
+        heading: `Rename tag "${tag}"`,
+        message:
+          `This will update ${count.toLocaleString()} ${count === 1 ? "note" : "notes"}.` +
+          (inlineCount > 0
+            ? ` Includes renaming inline ${tagToken(tag)} in ${inlineCount.toLocaleString()} note bodies.`
+            : "") +
+          (count > 50 ? " This may take a moment for large vaults." : "") +
+          inViews(viewsWithTag(views, tag).length),
+        defaultValue: tag,
+        confirmText: "Rename",
+        validate: (text) => tagNameProblem(tagNameOf(text), tag),
+        warn: (text) => {
+          const name = tagNameOf(text);
+          const isKnown = name !== tag && this.rows.some((row) => row.tag === name);
+          return isKnown ? "There is such a tag already: the two become one." : "";
+        },
+      }),
+    );
     const to = tagNameOf(typed ?? "");
     if (to === "" || to === tag) return;
     this.isRenaming = true;

@@ -1,5 +1,8 @@
 import { isInlineTagName, renameInlineTag, withoutHash } from "../../note/text/inline-tags";
 import type { FrontmatterValue } from "../../note/text/records";
+import { collectPositiveTagsAndMentions } from "../../search/language/inspect";
+import { parseSearchQuery } from "../../search/language/parse";
+import type { SavedViewRecord } from "../../search/records/saved-views";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NoteRevision } from "../../vault/data-layer/operations/notes";
 import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";
@@ -16,6 +19,24 @@ export function tagNameProblem(name: string, from: string): string {
     return from.startsWith("@") ? "A mention begins with “@”." : "A tag can't begin with “@”.";
   }
   return isInlineTagName(name) ? "" : "Use letters, digits, “-”, “_” and “/”, and not digits alone.";
+}
+
+/** The Saved Views that ask for a tag. They don't follow its new name, and would find nothing under the old. */
+export function viewsWithTag<View extends Pick<SavedViewRecord, "config">>(
+  views: readonly View[],
+  tag: string,
+): readonly View[] {
+  const asksFor = (query: string) => {
+    const { tags, mentions } = collectPositiveTagsAndMentions(parseSearchQuery(query).expression);
+    return [...tags, ...mentions.map((name) => `@${name}`)].includes(tag);
+  };
+  return views.filter(
+    ({ config }) =>
+      [config.query, ...config.views.map(({ filterQuery }) => filterQuery)].some(asksFor) ||
+      config.views
+        .flatMap(({ filter }) => filter)
+        .some(({ property, value }) => property === "tags" && [value].flat().map(withoutHash).includes(tag)),
+  );
 }
 
 /** Gives a tag another name in the properties and the text of notes. */

@@ -4,7 +4,7 @@ import { normalizeSearchConfig } from "../../search/records/search-config";
 import type { DataLayerInternals } from "../../vault/data-layer/internals";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { calculationsWithProperty, propertyRenameProblem, renameProperty, viewsWithProperty } from "./rename-property";
-import { renameTagInNotes, tagNameProblem } from "./rename-tag";
+import { renameTagInNotes, tagNameProblem, viewsWithTag } from "./rename-tag";
 import { keptRenames } from "./unfinished-renames";
 
 const note = (id: string, header: string, body = "") => `---\nid: ${id}\ntitle: ${id}\n${header}---\n${body}`;
@@ -126,4 +126,15 @@ it("knows the properties that are worked out from one", () => {
   };
   expect(calculationsWithProperty(definitions, "price")).toEqual(["Total", "spent", "theirs", "most"]);
   expect(calculationsWithProperty(definitions, "shop")).toEqual(["spent", "theirs", "most"]);
+});
+
+it("knows the Saved Views that would ask for a tag in vain", () => {
+  const views = [
+    { query: "type:note tag:work", views: [] },
+    { query: "#work OR x", views: [] },
+    { query: "type:note", views: [{ filter: [{ property: "tags", operator: "contains any", value: ["#work"] }] }] },
+    { query: "tag:workshop work tag:work/x @work", views: [] },
+  ].map((config) => ({ config: normalizeSearchConfig(config) }));
+  expect(viewsWithTag(views, "work")).toEqual(views.slice(0, 3));
+  expect(viewsWithTag(views, "@work")).toEqual(views.slice(3));
 });
