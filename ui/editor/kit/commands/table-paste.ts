@@ -9,7 +9,7 @@ const LIST_MARKER = /^\s*(?:[·•◦▪‣§o*+–-]|(?:\d+|[a-z]|[ivx]+)[.)])\
 /** Turns rows of a spreadsheet into a Markdown table. Everything else stays as it is, line ends included. */
 export function tableFromTabSeparatedText(text: string): string {
   if (!text.includes("\t")) return text;
-  const lines = text.split(/\r?\n/);
+  const lines = text.replace(QUOTED_CELL, readQuotedCell).split(/\r?\n/);
   const result: string[] = [];
   let fence: Fence | null = null;
   let hasTable = false;
@@ -33,6 +33,14 @@ export function tableFromTabSeparatedText(text: string): string {
     at += 1;
   }
   return hasTable ? result.join("\n") : text;
+}
+
+/** Spreadsheets put a cell of several lines into quotes, and then double its own. */
+const QUOTED_CELL = /(^|\t)"([^"]*(?:""[^"]*)*)"(?=\t|$)/gm;
+
+function readQuotedCell(written: string, before: string, cell: string): string {
+  if (!/\n|""/.test(cell)) return written;
+  return before + cell.replaceAll('""', '"').replace(/\r?\n/g, "<br>");
 }
 
 /** The rows from a line on that have as many cells as it. A line without a tab is no row. */

@@ -278,6 +278,8 @@ it.each([
   ["1.\tfirst\nii)\tdeeper", "1.\tfirst\nii)\tdeeper"],
   ["a\tb\r\nc", "a\tb\r\nc"],
   ["```\na\tb\nc\td\n```", "```\na\tb\nc\td\n```"],
+  ['a\t"b\r\nc ""d"""\r\n"e"\tf\r\n', '| a | b<br>c "d" |\n| --- | --- |\n| "e" | f |\n'],
+  ['\t"a\n\tb"\nc', '\t"a\n\tb"\nc'],
 ])("makes a table of rows from a spreadsheet: %j", (before, after) => {
   expect(tableFromTabSeparatedText(before)).toBe(after);
 });
