@@ -8,6 +8,7 @@ import type { TagRegistry } from "../../ui/note/tags/records";
 import type { TagRegistryCache } from "../../ui/note/tags/tag-registry-cache";
 import { tagToken } from "../../ui/note/text/inline-tags";
 import {
+  notesToRenameIn,
   renameTagInNotes,
   tagNameOf,
   tagNameProblem,
@@ -299,9 +300,9 @@ class TagManager implements MountedTab {
       if (color && !colourOf(registry, to)) await tags.setTagColour(to, { color, bg: registry[tag]?.bg ?? null });
       // The row may be older than a note that the start has just found.
       const usage = (await tags.collectTagUsage()).get(tag);
-      const users = [...new Set([...noteIds, ...(usage?.noteIds ?? []), ...(usage?.inlineNoteIds ?? [])])];
+      const users = [...noteIds, ...(usage?.noteIds ?? []), ...(usage?.inlineNoteIds ?? [])];
       const result = await withProgress(`Renaming “${tag}” to “${to}”`, (options) =>
-        renameTagInNotes(data, users, { from: tag, to }, options),
+        renameTagInNotes(data, notesToRenameIn(data, users), { from: tag, to }, options),
       );
       const rest = describeRest(result);
       if (rest) showToast({ message: rest, duration: 15_000 });

@@ -39,6 +39,12 @@ export function viewsWithTag<View extends Pick<SavedViewRecord, "config">>(
   );
 }
 
+/** The notes in which a tag may stand: those that are known to use it, and private ones, whose text nobody counts. */
+export function notesToRenameIn(data: Pick<VaultDataLayer, "listFiles">, known: Iterable<string>): readonly string[] {
+  const uncounted = data.listFiles().filter((note) => note.private && !note.locked);
+  return [...new Set([...known, ...uncounted.map(({ id }) => id)])];
+}
+
 /** Gives a tag another name in the properties and the text of notes. */
 export function renameTagInNotes(
   data: Pick<VaultDataLayer, "reviseNote">,

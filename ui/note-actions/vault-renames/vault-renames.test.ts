@@ -4,7 +4,7 @@ import { normalizeSearchConfig } from "../../search/records/search-config";
 import type { DataLayerInternals } from "../../vault/data-layer/internals";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { calculationsWithProperty, propertyRenameProblem, renameProperty, viewsWithProperty } from "./rename-property";
-import { renameTagInNotes, tagNameProblem, viewsWithTag } from "./rename-tag";
+import { notesToRenameIn, renameTagInNotes, tagNameProblem, viewsWithTag } from "./rename-tag";
 import { keptRenames } from "./unfinished-renames";
 
 const note = (id: string, header: string, body = "") => `---\nid: ${id}\ntitle: ${id}\n${header}---\n${body}`;
@@ -16,15 +16,17 @@ it("renames a tag in lists and text, and nothing that only looks like it", async
     "B.md": note("b", 'tags: "#work, home"\n'),
     "C.md": note("c", "tags: [workshop]\n", "No `#work` here\n"),
     "Theirs.md": "---\ntags: [work]\nown: 1\n---\nAt #work\n",
+    "Diary.md": note("d", "private: true\n", "Tired of #work\n"),
   });
   const before = await text("C.md");
   const result = await renameTagInNotes(
     data,
-    ["a", "b", "c", "gone", "bare:Theirs.md"],
+    notesToRenameIn(data, ["a", "b", "c", "gone", "bare:Theirs.md"]),
     { from: "work", to: "job" },
     {},
   );
-  expect(result).toMatchObject({ changed: 3, failedIds: ["gone"], isStopped: false });
+  expect(result).toMatchObject({ changed: 4, failedIds: ["gone"], isStopped: false });
+  expect(await text("Diary.md")).toContain("Tired of #job\n");
   const a = (await text("A.md"))!;
   expect((await data.get("a"))?.tags).toEqual(["job", "home"]);
   expect(a).toContain("#job (#job). #workshop #work/x #Work `#work`\n```\n#work\n```\nEnd #job\n");
