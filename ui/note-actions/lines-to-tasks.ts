@@ -19,7 +19,7 @@ export interface TaskLine {
   /** Mentions keep their "@". */
   readonly tags: readonly string[];
   readonly done: boolean;
-  /** The words with their links, which a title can't hold. Only where there are some. */
+  /** The whole line, where a title can't hold what it says: links, times, addresses. */
   readonly text?: string;
 }
 
@@ -36,6 +36,8 @@ const TAG = /(^|[\s(,;:])([#@])([\p{L}\p{N}_/.-]+)/gu;
 const WITH_LINK = /\[\[|\]\(/;
 /** These can't stand in the name of a file, or mean something in a link. */
 const NOT_IN_TITLES = /[/\\:*?"<>|[\]^]/g;
+/** Without them, "10:30", "1/2" and web addresses say something else. */
+const SIGN_WITHIN_WORD = /[\p{L}\p{N}][/\\:*?"<>|^]+[\p{L}\p{N}]/u;
 
 /** The lines of a text that can be tasks: not headings, quotes or code, and not those that only link somewhere. */
 export function parseTaskLines(text: string): TaskLine[] {
@@ -68,7 +70,7 @@ export function parseTaskLines(text: string): TaskLine[] {
       .replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, "");
     if (title === "") continue;
     const prefix = marker ? `${indent}${marker} ` : indent;
-    const text = hasLink ? { text: rest.trim() } : {};
+    const text = hasLink || SIGN_WITHIN_WORD.test(words) ? { text: rest.trim() } : {};
     tasks.push({ index, prefix, title, tags: [...tags], done: box?.toLowerCase() === "x", ...text });
   }
   return tasks;
