@@ -177,7 +177,8 @@ code
 \`\`\`
 * [[Link]] and [more](a/b.md#c)
 - "Why": see https://a.test/b?c
-- "Why": *because*?`;
+- "Why": *because*?
+- Milk <!--^=k3jx81ab-->`;
   expect(parseTaskLines(text)).toEqual([
     { index: 0, prefix: "- ", title: "Call about", tags: ["@ann", "work/plan"], done: true },
     { index: 1, prefix: "  2) ", title: "a bc #", tags: [], done: false, text: "a: b/c #." },
@@ -192,5 +193,6 @@ code
       text: '"Why": see https://a.test/b?c',
     },
     { index: 13, prefix: "- ", title: "Why because", tags: [], done: false },
+    { index: 14, prefix: "- ", title: "Milk", tags: [], done: false, anchor: " <!--^=k3jx81ab-->" },
   ]);
 });

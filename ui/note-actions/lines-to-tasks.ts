@@ -2,6 +2,7 @@ import type { EditorView } from "@codemirror/view";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
+import { withoutAnchors } from "../editor/kit/preview/inline-text";
 import { trackRange } from "../editor/kit/tracked-range";
 import { headingPlainText } from "../note/text/heading-plain-text";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
@@ -21,6 +22,8 @@ export interface TaskLine {
   readonly done: boolean;
   /** The whole line, where a title can't hold what it says: links, times, addresses. */
   readonly text?: string;
+  /** The hidden marks at the line's end, by which links find it. */
+  readonly anchor?: string;
 }
 
 export type LinesToTasksResult =
@@ -43,7 +46,8 @@ const SIGN_WITHIN_WORD = /[\p{L}\p{N}][/\\:*?"<>|^]+[\p{L}\p{N}]/u;
 export function parseTaskLines(text: string): TaskLine[] {
   const tasks: TaskLine[] = [];
   let fence: string | null = null;
-  for (const [index, line] of text.split("\n").entries()) {
+  for (const [index, written] of text.split("\n").entries()) {
+    const line = withoutAnchors(written);
     const sign = FENCE.exec(line)?.[1]?.[0];
     if (sign) {
       if (fence === null) fence = sign;
@@ -70,8 +74,17 @@ export function parseTaskLines(text: string): TaskLine[] {
       .replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, "");
     if (title === "") continue;
     const prefix = marker ? `${indent}${marker} ` : indent;
+    const anchor = written.startsWith(line) ? written.slice(line.length) : "";
     const text = hasLink || SIGN_WITHIN_WORD.test(words) ? { text: rest.trim() } : {};
-    tasks.push({ index, prefix, title, tags: [...tags], done: box?.toLowerCase() === "x", ...text });
+    tasks.push({
+      index,
+      prefix,
+      title,
+      tags: [...tags],
+      done: box?.toLowerCase() === "x",
+      ...text,
+      ...(anchor && { anchor }),
+    });
   }
   return tasks;
 }
@@ -108,7 +121,9 @@ export async function convertLinesToTasks(
       const id = ids[index]!;
       return linkInnerForNote(data.getFile(id) ?? { id, title, subdir: "" });
     });
-    for (const [at, { index, prefix }] of tasks.entries()) lines[index] = `${prefix}[[${links[at]}]]`;
+    for (const [at, { index, prefix, anchor = "" }] of tasks.entries()) {
+      lines[index] = `${prefix}[[${links[at]}]]${anchor}`;
+    }
     const insert = lines.join("\n");
     view.dispatch({
       changes: { ...now, insert },
