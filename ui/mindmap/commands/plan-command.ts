@@ -71,26 +71,53 @@ function planDelete(source: MindmapSourceModel, { source: evidence }: CommandOf<
   if ("reason" in resolved) return refuse(source, resolved.reason);
   const { heading } = resolved;
   const range = movableSection(source, heading);
-  const { lines, join } = takeTextLines(source.content);
-  const left = lines.toSpliced(range.lineStart, range.lineEnd - range.lineStart);
-  // The blank line that set the last section apart has nothing to part any more.
-  if (left.length === range.lineStart && !isBlankLine(lines.at(-1))) {
-    if (isBlankLine(left.at(-1))) left.pop();
-  }
-  const content = join(left);
-  const kept = source.headings.filter((other) => !isWithin(other, range));
-  const after = readAgain(source, content, kept.map(unmoved), range);
+  const { kept, after } = withoutSections(source, [range]);
   if ("reason" in after) return refuse(source, after.reason);
   const next = neighbourOf(source, heading, kept);
-  const isBare = source.content.slice(heading.bodyRange.from, range.to).trim() === "";
   return {
     changed: true,
     reason: null,
-    content,
+    content: after.content,
     mapping: { kind: "delete", deleted: headingReference(heading, range) },
     focusTarget: next && headingReference(after.headings[kept.indexOf(next)]!),
-    requiresConfirmation: !isBare,
+    requiresConfirmation: hasTextBelow(source, heading),
   };
+}
+
+/** Whether words would go with a heading, its own aside. */
+export function hasTextBelow(source: MindmapSourceModel, heading: MindmapHeadingRecord): boolean {
+  return source.content.slice(heading.bodyRange.from, movableSection(source, heading).to).trim() !== "";
+}
+
+/**
+ * Deletes several sections, none of which lies in another. Null when that can't be done in one go: deleted one by one, each
+ * tells why.
+ */
+export function planSectionDeletions(
+  source: MindmapSourceModel,
+  headings: readonly MindmapHeadingRecord[],
+): { readonly content: string; readonly mapping: MindmapArrangement } | null {
+  if (source.status !== "ready") return null;
+  const ranges = headings.map((heading) => movableSection(source, heading));
+  const { kept, after } = withoutSections(source, ranges);
+  if ("reason" in after) return null;
+  const places = new Array<number>(source.headings.length).fill(-1);
+  kept.forEach(({ sourceIndex }, place) => {
+    places[sourceIndex] = place;
+  });
+  return { content: after.content, mapping: { kind: "arrange", places } };
+}
+
+/** The text without some sections, read again, and the headings that are left. */
+function withoutSections(source: MindmapSourceModel, ranges: readonly SourceRange[]) {
+  const { lines, join } = takeTextLines(source.content);
+  const isDeleted = new Uint8Array(lines.length);
+  for (const { lineStart, lineEnd } of ranges) isDeleted.fill(1, lineStart, lineEnd);
+  const left = lines.filter((_, line) => isDeleted[line] === 0);
+  // The blank line that set the last section apart has nothing to part any more.
+  if (isDeleted.at(-1) === 1 && !isBlankLine(lines.at(-1)) && isBlankLine(left.at(-1))) left.pop();
+  const kept = source.headings.filter(({ lineStart }) => isDeleted[lineStart] === 0);
+  return { kept, after: readAgain(source, join(left), kept.map(unmoved), ranges) };
 }
 
 /** What is selected once a heading is gone: the next one beside it, the one before, or the one above. */
@@ -224,7 +251,7 @@ function readAgain(
   before: MindmapSourceModel,
   content: string,
   expected: readonly ExpectedHeading[],
-  deleted: Pick<SourceRange, "lineStart" | "lineEnd"> = { lineStart: 0, lineEnd: 0 },
+  deleted: readonly SourceRange[] = [],
 ): MindmapSourceModel | { readonly reason: string } {
   // The revision is that of the text the command was planned on: the new text gets its own when it is written.
   const after = parseMindmapSource(content, before.revision);
@@ -236,7 +263,7 @@ function readAgain(
       return now.level === level && (!heading || now.sourceText === heading.sourceText);
     });
   if (!isExpected) return { reason: "invalid-postcondition" };
-  const left = before.columnMarkers.filter((marker) => !isWithin(marker, deleted));
+  const left = before.columnMarkers.filter((marker) => !deleted.some((range) => isWithin(marker, range)));
   const textsOf = (markers: MindmapSourceModel["columnMarkers"]) => markers.map(({ text }) => text).sort(compareText);
   const keepsColumns =
     jsonEqual(textsOf(left), textsOf(after.columnMarkers)) &&

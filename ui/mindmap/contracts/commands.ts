@@ -78,9 +78,9 @@ export type MindmapCommandMapping =
   | { readonly kind: "delete"; readonly deleted: HeadingReference }
   | { readonly kind: "move"; readonly source: HeadingReference; readonly result: HeadingReference };
 
-/** What became of the headings when many of them went elsewhere at once. */
+/** What became of the headings when many of them went elsewhere, or away, at once. */
 export interface MindmapArrangement {
   readonly kind: "arrange";
-  /** For each heading of the old text, its place among those of the new one. */
+  /** For each heading of the old text, its place among those of the new one; -1 for one that is gone. */
   readonly places: readonly number[];
 }

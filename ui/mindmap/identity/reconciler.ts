@@ -157,7 +157,8 @@ function pairCommand(
   const indexOf = (list: readonly MindmapHeadingRecord[], key: string) =>
     list.findIndex((heading) => heading.key === key);
   if (mapping.kind === "arrange") {
-    if (mapping.places.length === former.length && headings.length === former.length) known.set(mapping.places);
+    const left = mapping.places.filter((place) => place >= 0).length;
+    if (mapping.places.length === former.length && headings.length === left) known.set(mapping.places);
     return;
   }
   if (mapping.kind === "create") {

@@ -179,6 +179,20 @@ it("deletes several nodes after one question, or none for text alone", async () 
   expect(text()).toBe(BODY);
 });
 
+it("deletes many headings in one write, and the others keep their places", async () => {
+  const body = "# A\n\n# B\n\n## B1\n\n# Same\n\n# Same\n\nkept\n\n# D\n\n## D1";
+  const { map, text, note, idOf } = await openSelected(body, ["A", "B", "D"], { confirm: () => true });
+  const [, kept] = map.getSnapshot().model.nodes.filter(({ label }) => label === "Same");
+  map.selectMany([...["A", "B", "D"].map(idOf), idOf("Same")]);
+  let writes = 0;
+  note.subscribe(() => (writes += 1), { emitCurrent: false });
+  expect(await map.bulkDelete()).toMatchObject({ status: "committed", applied: 4, skipped: 0 });
+  expect([text(), writes]).toEqual(["# Same\n\nkept", 1]);
+  expect(idOf("Same")).toBe(kept!.id);
+  map.undo();
+  expect(text()).toBe(body);
+});
+
 it("keeps what was written when a later write fails, as one step of undo", async () => {
   const { map, text, idOf, note, world } = await openSelected(BODY, ["A", "- x"]);
   const target = { destination: idOf("D"), placement: "after" } as const;

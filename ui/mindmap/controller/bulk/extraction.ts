@@ -1,5 +1,5 @@
 import { movableSection } from "../../commands/column-limits";
-import { planMindmapCommand } from "../../commands/plan-command";
+import { hasTextBelow, planMindmapCommand, planSectionDeletions } from "../../commands/plan-command";
 import type { MindmapCommandPlan } from "../../contracts/commands";
 import type { MindmapBulkOperations } from "../../contracts/controller";
 import { MINDMAP_ROOT_ID } from "../../contracts/ids";
@@ -9,9 +9,9 @@ import { countNodes } from "../../contracts/texts";
 import { blockSubtreeSpan, isMovableBlock, removeLines } from "../../text-blocks/block-moves";
 import { commandResult } from "../commands";
 import { askFirst } from "../heading-commands";
-import { runBulk } from "./run-bulk";
+import { type BulkSteps, runBulk } from "./run-bulk";
 import { type BulkNode, outermostNodes, selectedNodes } from "./selection";
-import { TrackedItems } from "./tracked-items";
+import { type TrackedItem, TrackedItems } from "./tracked-items";
 
 type Extraction = Pick<MindmapBulkOperations, "bulkSelectionText" | "bulkReplaceSelection" | "bulkDelete">;
 
@@ -93,27 +93,54 @@ export function bulkExtraction(map: MindmapControllerInternals): Extraction {
         const refusal = await askFirst(map, request);
         if (refusal) return refusal;
       }
-      return runBulk(map, `Delete ${countNodes(nodes.length)}`, ({ write, skip }) => {
+      return runBulk(map, `Delete ${countNodes(nodes.length)}`, (steps) => {
         const tracked = new TrackedItems(map, nodes);
         map.setState({ selectedId: nodes[0]!.parentId ?? MINDMAP_ROOT_ID });
         // From the end, so that nothing shifts the lines of what is still to go.
-        for (const item of [...tracked.items].reverse()) {
-          const now = tracked.find(item);
-          const heading = now && tracked.headingOf(now, item);
-          const { blocks, block } = now && !heading ? tracked.blockOf(now, item) : {};
-          if (heading) {
-            const deletion = planMindmapCommand(now.source, { type: "delete", source: heading });
-            if (deletion.changed) write(deletion.content, now.revision, deletion.mapping);
-            else skip(deletion.reason);
-          } else if (now && blocks && block && isMovableBlock(block)) {
-            const { start, end } = blockSubtreeSpan(blocks, block);
-            write(removeLines(now.text, start, end), now.revision);
-          } else skip(now ? "unsupported-block" : "stale-revision");
+        for (const run of runsOf(tracked.items).reverse()) {
+          if (run.length > 1 && deleteTogether(tracked, steps, run)) continue;
+          for (const item of run.toReversed()) deleteItem(tracked, steps, item);
         }
         map.setState({ selectionIds: [] });
       });
     },
   };
+}
+
+/** Headings that follow each other without a text between them, and each text by itself. */
+function runsOf(items: readonly TrackedItem[]): TrackedItem[][] {
+  const runs: TrackedItem[][] = [];
+  for (const item of items) {
+    const run = runs.at(-1);
+    if (item.isHeading && run?.[0]?.isHeading) run.push(item);
+    else runs.push([item]);
+  }
+  return runs;
+}
+
+/** Reads and writes the note once for all headings. False when it has to be tried with each. */
+function deleteTogether(tracked: TrackedItems, { write }: BulkSteps, items: readonly TrackedItem[]): boolean {
+  const now = items.every((item) => tracked.find(item)) && tracked.find(items[0]!);
+  if (!now) return false;
+  const headings = items.flatMap((item) => tracked.headingOf(now, item) ?? []);
+  const deletion = headings.length === items.length && planSectionDeletions(now.source, headings);
+  if (!deletion) return false;
+  write(deletion.content, now.revision, deletion.mapping, items.length);
+  return true;
+}
+
+function deleteItem(tracked: TrackedItems, { write, skip }: BulkSteps, item: TrackedItem): void {
+  const now = tracked.find(item);
+  const heading = now && tracked.headingOf(now, item);
+  const { blocks, block } = now && !heading ? tracked.blockOf(now, item) : {};
+  if (heading) {
+    const deletion = planMindmapCommand(now.source, { type: "delete", source: heading });
+    if (deletion.changed) write(deletion.content, now.revision, deletion.mapping);
+    else skip(deletion.reason);
+  } else if (now && blocks && block && isMovableBlock(block)) {
+    const { start, end } = blockSubtreeSpan(blocks, block);
+    write(removeLines(now.text, start, end), now.revision);
+  } else skip(now ? "unsupported-block" : "stale-revision");
 }
 
 /** The first deletion that the person must agree to. One answer counts for all. */
@@ -124,7 +151,7 @@ function planToConfirm(
 ): MindmapCommandPlan | null {
   for (const node of nodes) {
     const resolved = node.kind === "heading" ? map.resolveHeading(node) : null;
-    if (resolved?.kind !== "heading") continue;
+    if (resolved?.kind !== "heading" || !hasTextBelow(source, resolved.heading)) continue;
     const plan = planMindmapCommand(source, { type: "delete", source: resolved.heading });
     if (plan.changed && plan.requiresConfirmation) return plan;
   }
