@@ -106,6 +106,21 @@ it("makes text of a heading, but not of the first", async () => {
 });
 
 it.each([
+  ["words", "# A\na\n## T\nb\n", "# A\na\n\nT\n\nb\n"],
+  ["a list and a rule", "# A\n- a\n## T\n---", "# A\n- a\n\nT\n\n---"],
+  ["nothing that it would join", "# A\n\n## T\n- b", "# A\n\nT\n- b"],
+])("makes a paragraph of its own of a heading beside %s", async (_, body, expected) => {
+  const { map, idOf, text } = await openTestMap(body);
+  const made = map.makeText(idOf("T"));
+  expect(text()).toBe(expected);
+  expect(made.id).toBe(idOf("T"));
+  map.undo();
+  map.selectMany([idOf("T")]);
+  expect(map.bulkConvert("text")).toMatchObject({ applied: 1 });
+  expect([text(), map.getSnapshot().selectionIds]).toEqual([expected, [idOf("T")]]);
+});
+
+it.each([
   ["# A", /^# A <!--mm:\w{8} bg=#aabbcc-->$/],
   ["# A  ", /^# A <!--mm:\w{8} bg=#aabbcc-->$/],
   ["# A <!--mm:ab-->", /^# A <!--mm:ab bg=#aabbcc-->$/],

@@ -1,4 +1,5 @@
 import { newNodeAnchorId } from "../../note/structure/ensure-block-anchor";
+import { usualLineEnd, withLineEnds } from "../../note/text/line-ends";
 import { planMindmapCommand } from "../commands/plan-command";
 import type { MindmapMoveCheck, MindmapMoveCommand, MindmapNodeOperations } from "../contracts/controller";
 import { ANCHOR_PREFIX } from "../contracts/ids";
@@ -71,12 +72,15 @@ export function nodeOperations(map: MindmapControllerInternals): MindmapNodeOper
       if (resolved?.kind !== "heading") return commandResult("failed", { reason: "not-heading" });
       const { sourceIndex, headingRange, lineStart } = resolved.heading;
       if (sourceIndex === 0) return commandResult("failed", { reason: "no-heading-above" });
-      const line = textFromHeading(capture.text.slice(headingRange.from, headingRange.to));
-      if (line === "") return commandResult("failed", { reason: "empty-heading" });
-      const written = writeStep(map, "Make text", capture, replaceRange(capture.text, headingRange, line));
+      const lines = capture.text.split("\n");
+      const heading = capture.text.slice(headingRange.from, headingRange.to);
+      const text = textFromHeading(heading, lines[lineStart - 1], lines[lineStart + 1]);
+      if (text === "") return commandResult("failed", { reason: "empty-heading" });
+      const content = replaceRange(capture.text, headingRange, withLineEnds(text, usualLineEnd(capture.text)));
+      const written = writeStep(map, "Make text", capture, content);
       if (written.refusal) return written.refusal;
       map.closeGroup(written.groupId);
-      const blockId = map.revealTextLine(lineStart);
+      const blockId = map.revealTextLine(text.startsWith("\n") ? lineStart + 1 : lineStart);
       map.publish();
       return commandResult("applied", { id: blockId });
     },

@@ -1,6 +1,8 @@
+import { joins } from "../../editor/kit/commands/block-gaps";
 import { newAnchorOffset } from "../../note/structure/anchor-tokens";
 import { newNodeAnchorId } from "../../note/structure/ensure-block-anchor";
 import { parseAtxHeadingLine, rewriteHeadingLevel } from "../../note/text/headings";
+import { withoutReturn } from "../../note/text/source-lines";
 import { anchorsInLine } from "../source/anchors-in-line";
 
 // Lines are given and returned without their line ends.
@@ -25,8 +27,17 @@ function isHeadingLevel(level: number): boolean {
   return Number.isInteger(level) && level >= 1 && level <= 6;
 }
 
-/** A heading as a line of text. Anchors that links may lead to stay; the map's own, which only headings have, goes. */
-export function textFromHeading(line: string): string {
+/**
+ * A heading as a line of text, with a blank line where it would run into the lines above and below it. "" without words.
+ */
+export function textFromHeading(line: string, above = "", below = ""): string {
+  const text = wordsOfHeading(line);
+  const isParted = (upper: string, lower: string) => joins(withoutReturn(upper), withoutReturn(lower));
+  return (isParted(above, text) ? "\n" : "") + text + (isParted(text, below) ? "\n" : "");
+}
+
+/** Anchors that links may lead to stay; the map's own, which only headings have, goes. */
+function wordsOfHeading(line: string): string {
   let text = parseAtxHeadingLine(line)?.text ?? "";
   for (const { format, token } of anchorsInLine(text)) {
     if (format === "mindmap") text = text.replace(token, "").replace(/(?<! ) {2,}(?=\S)/, " ");

@@ -73,12 +73,12 @@ it("makes headings of text and text of headings", async () => {
   expect(map.bulkConvert("heading", { level: 3 })).toMatchObject({ applied: 3 });
   expect(text()).toContain("### b1\n\n### x\n- y\n### C\n");
   expect(map.bulkConvert("text")).toMatchObject({ applied: 3 });
-  expect(text()).toContain("# B\nb1\n\nx\n- y\nC\n## C1\n");
+  expect(text()).toContain("# B\nb1\n\nx\n- y\n\nC\n## C1\n");
   expect(selected()).toEqual(["b1", "x", "C"]);
   expect(map.bulkTurnInto("numbered")).toMatchObject({ applied: 3, skipped: 0 });
-  expect(text()).toContain("# B\n1. b1\n\n1. x\n- y\n1. C\n");
+  expect(text()).toContain("# B\n1. b1\n\n1. x\n- y\n\n1. C\n");
   expect(map.bulkTurnInto("code")).toMatchObject({ applied: 3, skipped: 0 });
-  expect(text()).toContain("# B\n```\nb1\n```\n\n```\nx\n```\n- y\n```\nC\n```\n");
+  expect(text()).toContain("# B\n```\nb1\n```\n\n```\nx\n```\n- y\n\n```\nC\n```\n");
   expect(selected()).toHaveLength(3);
 });
 
@@ -88,7 +88,7 @@ it("turns headings into text, or gives them another level", async () => {
   expect(text()).toBe("# A\n# B\n### b1\n\n- x\n- y\n# C\n### C1\n### D\n");
   expect(map.bulkTurnInto("task")).toMatchObject({ applied: 0, skipped: 3, reason: "not-text" });
   expect(map.bulkTurnInto("paragraph")).toMatchObject({ applied: 3, skipped: 0 });
-  expect(text()).toBe("# A\n# B\nb1\n\n- x\n- y\n# C\nC1\nD\n");
+  expect(text()).toBe("# A\n# B\nb1\n\n- x\n- y\n# C\nC1\n\nD\n");
 });
 
 it("keeps the selection while an anchor is written for the text that it shows", async () => {
@@ -97,7 +97,7 @@ it("keeps the selection while an anchor is written for the text that it shows", 
   await map.setShowAllText(false);
   map.selectMany([idOf("C1"), idOf("D")]);
   map.bulkConvert("text");
-  await expect.poll(text).toBe("# A\n# B\nb1\n\n- x\n- y\n# C <!--mm:new1-->\nC1\nD\n");
+  await expect.poll(text).toBe("# A\n# B\nb1\n\n- x\n- y\n# C <!--mm:new1-->\nC1\n\nD\n");
   expect(selected()).toEqual(["C1", "D"]);
   await map.setShowAllText(true);
   map.bulkTurnInto("bullet");

@@ -110,6 +110,7 @@ interface NodeLine {
   readonly capture: MindmapCapture;
   /** The line before it, as the command has left it. */
   above(): string;
+  below(): string;
 }
 
 type Rewrite = (line: NodeLine) => string | { readonly reason: string };
@@ -136,7 +137,9 @@ function rewriteLines(
     if (typeof rewritten !== "string") skip(rewritten.reason);
     else if (rewritten !== one.text) {
       const end = lines[one.line]!.endsWith("\r") ? "\r" : "";
-      added.set(one.line, rewritten.split("\n").length - 1);
+      const isLower = rewritten.startsWith("\n");
+      if (isLower) added.set(one.line - 1, (added.get(one.line - 1) ?? 0) + 1);
+      added.set(one.line, rewritten.split("\n").length - (isLower ? 2 : 1));
       lines[one.line] = rewritten.replaceAll("\n", `${end}\n`) + end;
       changed += 1;
     }
@@ -169,9 +172,25 @@ function linesOfNodes(
     const words = heading
       ? headingWords(text)
       : edit && { from: edit.prefix.length, to: edit.prefix.length + edit.to - edit.from };
-    return [{ node, line, text, heading, words, capture, above: () => lines[line - 1] ?? "" }];
+    return [
+      {
+        node,
+        line,
+        text,
+        heading,
+        words,
+        capture,
+        above: () => lineAbove(lines, line),
+        below: () => lines[line + 1] ?? "",
+      },
+    ];
   });
   return found.sort((a, b) => a.line - b.line);
+}
+
+/** The line before another one. A line that was rewritten may be several by now. */
+function lineAbove(lines: readonly string[], line: number): string {
+  return lines[line - 1]?.split("\n").at(-1) ?? "";
 }
 
 /** Puts fences around the words. An anchor behind them would be code too, and the links to it would lead nowhere. */
@@ -193,9 +212,9 @@ const asHeading: Rewrite = ({ text, words, capture, line }) => {
   return headingFromBlock(text, words, clamp(levelAt(capture, line), 1, 6)) ?? { reason: "invalid-level" };
 };
 
-const asText: Rewrite = ({ heading, text }) => {
-  const words = heading && heading.sourceIndex > 0 ? textFromHeading(text) : "";
-  return words === "" ? { reason: "no-heading-above" } : words;
+const asText: Rewrite = ({ heading, text, above, below }) => {
+  const paragraph = heading && heading.sourceIndex > 0 ? textFromHeading(text, above(), below()) : "";
+  return paragraph === "" ? { reason: "no-heading-above" } : paragraph;
 };
 
 /** A heading can get another level, or be a line of text. */
