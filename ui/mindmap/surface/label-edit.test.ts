@@ -33,3 +33,40 @@ it("writes what was typed and closed before the note was ready", async () => {
   await vi.waitFor(() => expect(written).toEqual(["## Milk", "over"]));
   expect(onEnd).toHaveBeenCalledExactlyOnceWith({ refocus: true, action: "child" });
 });
+
+it.each(["before the heading has an anchor", "after another device has deleted the heading"])(
+  "hands out a name that isn't in the note: typed %s",
+  async (when) => {
+    let lose = () => {};
+    const isEarly = when.startsWith("before");
+    const onUnwritten = vi.fn();
+    const ports = {
+      noteId: "a",
+      controller: {
+        beginLabelEdit: () => ({ status: "applied" }),
+        endLabelEdit() {},
+        getSnapshot: () => ({ labelEdit: {} }),
+      },
+      onEnsureAnchor: async () => (isEarly ? Promise.reject(new Error("The mind map is closed.")) : "sea"),
+      onBindLabel: async ({ onLost }: { onLost: () => void }) => {
+        lose = onLost;
+        return { destroy() {} };
+      },
+      onEnding() {},
+      onEnd() {},
+      onUnwritten,
+    };
+    const heading = { id: "h", key: "h", blockId: null, label: "" } as unknown as MindmapHeadingNode;
+    const edit = new LabelEdit(heading, ports as unknown as LabelEditPorts);
+    const parent = document.createElement("div");
+    document.body.append(parent);
+    edit.mount(parent);
+    const view = EditorView.findFromDOM(parent.querySelector<HTMLElement>(".cm-editor")!)!;
+    view.dispatch({ changes: { from: 0, insert: "Milk" }, userEvent: "input.type" });
+    if (!isEarly) {
+      await vi.waitFor(() => expect(lose.name).toBe("onLost"));
+      lose();
+    }
+    await vi.waitFor(() => expect(onUnwritten).toHaveBeenCalledExactlyOnceWith("Milk", expect.any(String)));
+  },
+);

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import type { MindmapController } from "../contracts/controller";
 import { ANCHOR_PREFIX } from "../contracts/ids";
 import type { MindmapHeadingNode } from "../contracts/layout";
@@ -21,7 +22,11 @@ export interface LabelEditPorts extends Pick<MindmapSurfaceProps, "noteId" | "on
   readonly onEnd: (ending: LabelEnding) => void;
   /** The heading can't be written, and the person should know. */
   readonly onFailure: (message: string) => void;
+  /** What was typed is not in the note, and may be nowhere else. */
+  readonly onUnwritten: (text: string, reason: string) => void;
 }
+
+const GONE = "The heading can't be found in the note any more.";
 
 const EMPTY_LINE: HeadingLine = { before: "", label: "", after: "" };
 
@@ -34,6 +39,7 @@ export class LabelEdit implements LabelEditorSurface {
   private blockId: string | null;
   private line: HeadingLine = EMPTY_LINE;
   private label: string;
+  private hasTyped = false;
   private hasTypedEarly = false;
   private editor: NodeEditor | null = null;
   private binding: LabelBinding | null = null;
@@ -127,7 +133,7 @@ export class LabelEdit implements LabelEditorSurface {
     try {
       this.blockId ??= (await onEnsureAnchor?.(this.heading)) || null;
       if (this.isOver) return;
-      if (!this.blockId || !onBindLabel) throw new Error("The heading can't be found in the note any more.");
+      if (!this.blockId || !onBindLabel) throw new Error(GONE);
       this.id = this.heading.blockId ? this.heading.id : ANCHOR_PREFIX + this.blockId;
       const begun = controller.beginLabelEdit(this.id);
       if (begun.status === "failed") throw new Error("The note can't be changed now.");
@@ -139,19 +145,26 @@ export class LabelEdit implements LabelEditorSurface {
         origin: begun.origin,
         onLost: () => {
           this.editor?.setReadOnly(true);
+          // The map's own undo has closed the edit's step before it takes the heading away.
+          if (controller.getSnapshot().labelEdit) this.tellLoss(GONE);
           this.end({ refocus: false });
         },
         onRefused: ({ text }) => onFailure(`The note didn't take this text: ${splitHeadingLine(text).label}`),
       });
       if (this.isOver) binding?.destroy();
-      else if (!binding) throw new Error("The heading can't be found in the note any more.");
+      else if (!binding) throw new Error(GONE);
       else this.connect(binding);
     } catch (error) {
       if (this.isOver) return;
       this.hasTypedEarly = false;
-      onFailure(error instanceof Error ? error.message : String(error));
+      this.tellLoss(messageOf(error));
       this.end({ refocus: true });
     }
+  }
+
+  private tellLoss(reason: string): void {
+    if (this.hasTyped && this.label.trim() !== "") this.ports.onUnwritten(this.label, reason);
+    else this.ports.onFailure(reason);
   }
 
   private connect(binding: LabelBinding): void {
@@ -164,6 +177,7 @@ export class LabelEdit implements LabelEditorSurface {
 
   private hearText(text: string): void {
     this.label = text;
+    this.hasTyped = true;
     if (this.binding) this.write();
     else this.hasTypedEarly = true;
   }

@@ -1,4 +1,6 @@
+import { copyTextAction } from "../../shell/kit/copy-text-action";
 import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
+import { showToast } from "../../shell/kit/toast";
 import type { MindmapCommandResult, MindmapControllerSnapshot } from "../contracts/controller";
 import type { MindmapLayoutNode, MindmapMeasuredSize } from "../contracts/layout";
 import type { MindmapSurfaceProps } from "../contracts/surface";
@@ -256,6 +258,11 @@ export class SurfaceSession {
       ...(onBindLabel && { onBindLabel }),
       ...(onEnsureAnchor && { onEnsureAnchor }),
       onFailure: (message) => this.notify(message),
+      // The map and its notices may be gone by then.
+      onUnwritten: (text, reason) => {
+        const message = `The name “${text}” is not in the note. ${reason}`;
+        showToast({ message, action: copyTextAction(() => text), duration: 0 });
+      },
       onEnding: () => {
         const edited = this.snapshot.model.nodes.find((one) => edit.matches(one));
         if (edited) place = placeOf(this, edited);
