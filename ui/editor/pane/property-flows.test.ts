@@ -2,7 +2,7 @@
 import { expect, it, vi } from "vitest";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { installPropertyServices } from "../../note/properties/services";
-import { editProperty, editPropertyOfCard } from "./property-flows";
+import { addPropertyToNote, editProperty, editPropertyOfCard } from "./property-flows";
 
 it("tells the vault's settings no name that only a locked note has", async () => {
   const store = new PropertyDefinitionStore({
@@ -33,5 +33,36 @@ it("says why what was set up from a card isn't stored, and asks for nothing that
   expect(await editPropertyOfCard("attendees", open)).toBe(false);
   expect(document.body.textContent).toContain("“Attendees” is a built-in property.");
   expect(open).toHaveBeenCalledTimes(1);
+  uninstall();
+});
+
+it("keeps a value that comes from another device while the same property is added by hand", async () => {
+  const store = new PropertyDefinitionStore({
+    getPropertyDefs: async () => ({}),
+    changePropertyDefs: async () => ({}),
+    registerPropertyDefs: async () => [],
+  });
+  const uninstall = installPropertyServices({ store, currentTheme: () => "light" });
+  const setStringProperty = vi.fn(async () => {});
+  const values: Record<string, unknown> = {};
+  const add = (name: string, whileOpen: () => void) =>
+    addPropertyToNote(
+      {
+        data: { setStringProperty, setValues: async () => ({}) },
+        async openPropertyConfigPanel() {
+          whileOpen();
+          return { name, def: { type: "text" } };
+        },
+        setNoteType() {},
+      },
+      "a",
+      values,
+      {},
+      () => {},
+    );
+  expect(await add("place", () => (values["place"] = "Bern"))).toBe("place");
+  expect(await add("mood", () => {})).toBe("mood");
+  expect(setStringProperty.mock.calls).toEqual([["a", "mood", ""]]);
+  expect(values).toEqual({ place: "Bern", mood: "" });
   uninstall();
 });

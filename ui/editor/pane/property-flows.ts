@@ -59,7 +59,8 @@ export async function addPropertyToNote(
   }
   if (!builtin && !(isLocked && isPlainText)) await store.savePropertyDefinition(name, def);
   await chosen.afterStoring?.();
-  if (isComputed(def)) {
+  // Another device may have given the note the same property, with a value, while the person set it up.
+  if (isComputed(def) || Object.hasOwn(values, name)) {
     refresh();
     return name;
   }
