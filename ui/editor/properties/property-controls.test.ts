@@ -144,6 +144,11 @@ it.each<[string, Partial<PropertyFieldSpec>, unknown]>([
   expect(onChange).not.toHaveBeenCalled();
 });
 
+it("shows a reference that another program has written as a link", () => {
+  const { query } = openControl({ type: "reference" }, "[[People/Ann|Ann]]");
+  expect(query(".reference-picker__value").textContent).toBe("Ann");
+});
+
 it("keeps several references when the same are chosen again", async () => {
   const { query, onChange } = openControl({ type: "reference" }, ["a", "b"]);
   press(query(".reference-picker"), "Enter");

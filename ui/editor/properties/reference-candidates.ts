@@ -1,6 +1,7 @@
 import { fileNameOf, splitPath } from "../../../shared/fs/paths";
 import { untilAborted } from "../../../shared/until-aborted";
 import { shortestFolderQualifier } from "../../note/links/wikilinks";
+import { linkedText } from "../../note/text/plain-links";
 import { foldText } from "../../search/fold-text";
 import { listReferenceCandidates } from "../../search/inputs/candidates";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
@@ -75,7 +76,7 @@ export function presentCandidate(value: string, isImage: boolean): ReferenceCand
     return { id: path, title: filename, subdir, filename, path };
   }
   const note = getWorkspaceScope().dataLayer?.getFile(value);
-  const { title = "Missing file", subdir = "", filename = "" } = note ?? {};
+  const { title = linkedText(value) ?? "Missing file", subdir = "", filename = "" } = note ?? {};
   return { id: value, title, subdir, filename };
 }
 

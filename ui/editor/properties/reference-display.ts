@@ -1,7 +1,9 @@
 import { fileNameOf } from "../../../shared/fs/paths";
+import { linkedText } from "../../note/text/plain-links";
 import { buildElement } from "../../shell/kit/build-element";
 import { linkTargetForNote } from "../kit/block-links/link-text";
 import { openLinkData } from "../kit/preview/asset-links";
+import { renderInlineMarkdown } from "../kit/preview/render-markdown";
 import { createTaskLinkToggle, findNoteMeta, setWikilinkTaskState, taskStateOfMeta } from "../kit/preview/task-links";
 import type { HoverWikilink } from "./contracts";
 import { imageValuePath } from "./reference-candidates";
@@ -12,14 +14,15 @@ export interface ReferenceDisplay {
   destroy(): void;
 }
 
-/** The note that a reference names, as a link. */
+/** The note that a reference names, as a link. Other programs write several, and links in place of ids. */
 export function createReferenceDisplay(options: {
   readonly value: unknown;
   readonly onHoverWikilink?: HoverWikilink;
 }): ReferenceDisplay {
   const { value, onHoverWikilink } = options;
   const el = buildElement("span", { class: "reference-display md" });
-  if (typeof value === "string" && value !== "") el.append(createNoteLink(value));
+  const named = [value].flat().filter((one): one is string => typeof one === "string" && one !== "");
+  el.append(...named.flatMap((one, index) => [index > 0 ? ", " : "", createNoteLink(one)]));
   return { el, destroy: installValueInteractions(el, { onHoverWikilink }) };
 }
 
@@ -27,6 +30,7 @@ function createNoteLink(noteId: string): HTMLElement {
   const data = openLinkData();
   const meta = findNoteMeta(data, noteId);
   const kind = { "data-wikilink-kind": "note", "data-wikilink-resolvable": "true" };
+  if (!meta && linkedText(noteId) !== null) return renderInlineMarkdown(buildElement("span"), noteId);
   if (!meta) {
     return buildElement("span", {
       class: "md-wikilink md-wikilink--broken",

@@ -89,7 +89,14 @@ export function propertyFieldSpecFromDefinition(
 }
 
 /** They show one value of several, if any. */
-const FOR_ONE_VALUE: readonly PropertyFieldType[] = ["list-select", "formatted-date", "number", "checkbox"];
+const FOR_ONE_VALUE: readonly PropertyFieldType[] = [
+  "list-select",
+  "formatted-date",
+  "number",
+  "checkbox",
+  "reference",
+  "image",
+];
 
 /** A text field would write a list back as text, and a field for one value would replace several by it. */
 function fieldTypeFor({ type }: PropertyDefinition, value: unknown): PropertyFieldType {

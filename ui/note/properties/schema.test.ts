@@ -177,6 +177,8 @@ describe("the properties of a note", () => {
     ["mood", ["good", "bad"], "list"],
     ["pages", [120], "number"],
     ["pages", [120, 140], "list"],
+    ["readBook", "[[Dune]]", "reference"],
+    ["readBook", ["[[Dune]]", "[[Emma]]"], "list"],
   ])("have room for each value that a note holds: %s, %j", async (key, value, type) => {
     await openVault();
     expect(notePropertyField(key, { frontmatter: { [key]: value } })?.type).toBe(type);

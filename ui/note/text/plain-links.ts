@@ -16,6 +16,12 @@ export function embedOfLine(line: string): string | null {
   return embed?.[0] === text ? (embed[1] ?? embed[3] ?? "") : null;
 }
 
+/** What one reads of a value that is written with a link; null for any other, such as a note's id. */
+export function linkedText(value: unknown): string | null {
+  const text = typeof value === "string" ? withPlainLinks(value) : value;
+  return typeof text === "string" && text !== value ? text : null;
+}
+
 /** A text in which what one reads stands in place of each link. */
 export function withPlainLinks(text: string): string {
   return text.includes("[") ? text.replace(WIKILINK, "$1").replace(MARKDOWN_LINK, "$1") : text;

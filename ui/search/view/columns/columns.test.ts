@@ -54,6 +54,7 @@ it("sorts and groups by what notes hold, defined or not", () => {
 it.each([
   ["custom:Client", { custom: { Client: "ann" } }, "Ann"],
   ["Client", { custom: { Client: "gone" } }, "Missing file"],
+  ["Client", { custom: { Client: ["ann", "[[People/Bo|Bo]]"] } }, "Ann, Bo"],
   ["Paid", { custom: { Paid: "true" } }, "☑"],
   ["Total", { custom: { Price: 2, Rate: 3 } }, "6"],
   ["Undefined", { custom: { Undefined: ["a", 2] } }, "a, 2"],

@@ -8,6 +8,7 @@ import { columnWidthSettings, listOptionsOf } from "../../../note/properties/lis
 import { listedDefinition } from "../../../note/properties/listed-properties";
 import { ownValue } from "../../../note/properties/plain-data";
 import { builtinPropertyDefinition, currentPropertyDefinitions } from "../../../note/properties/services";
+import { linkedText } from "../../../note/text/plain-links";
 import { noteTypeDescendants } from "../../../note/types/family";
 import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
 import { isChecked } from "../../../note/yes-no";
@@ -139,7 +140,10 @@ function customText(value: unknown, definition: PropertyDefinition, data: TitleS
     case "checkbox":
       return isChecked(value) ? "☑" : "☐";
     case "reference":
-      return data?.getFile(String(value))?.title ?? MISSING_VALUE_LABELS.missing;
+      return [value]
+        .flat()
+        .map((one) => data?.getFile(String(one))?.title ?? linkedText(one) ?? MISSING_VALUE_LABELS.missing)
+        .join(", ");
     default:
       return plainText(value);
   }
