@@ -1,4 +1,6 @@
+import { FencedCodeTracker } from "../../note/text/code-blocks";
 import type { TextSpan } from "../../note/text/inline-code";
+import { scanInlineRegions } from "../../note/text/inline-math";
 import type { PropertyToken as NamedProperty } from "../kit/preview/ports";
 
 /** A property that a text names, as `{=status}` or `{="what for"}`. */
@@ -22,6 +24,23 @@ const OPENER = "{=";
 export function propertyTokenText(key: string): string {
   return /[{}"\\]/.test(key) ? `{=${JSON.stringify(key)}}` : `{=${key}}`;
 }
+
+/** A body in which one property has another key wherever it is named. Code, formulas and links stay as they are. */
+export function renamePropertyTokens(body: string, from: string, to: string): string {
+  if (!body.includes(OPENER)) return body;
+  const fences = new FencedCodeTracker();
+  const rename = (line: string) => {
+    if (fences.isCode(line) || !line.includes(OPENER)) return line;
+    const { code, math } = scanInlineRegions(line);
+    const links = Array.from(line.matchAll(LINK), ({ index, 0: link }) => ({ from: index, to: index + link.length }));
+    return scanPropertyTokens(line, { protectedRanges: [...code, ...math, ...links] })
+      .filter(({ key }) => key === from)
+      .reduceRight((text, token) => text.slice(0, token.from) + propertyTokenText(to) + text.slice(token.to), line);
+  };
+  return body.split("\n").map(rename).join("\n");
+}
+
+const LINK = /\[\[[^[\]]*\]\]|\[[^[\]]*\]\([^()]*\)/g;
 
 export function scanPropertyTokens(text: string, options: PropertyTokenOptions = {}): PropertyToken[] {
   if (typeof text !== "string" || !text.includes(OPENER)) return [];

@@ -1,3 +1,4 @@
+import { renamePropertyTokens } from "../../editor/properties/property-tokens";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import type { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { ownValue } from "../../note/properties/plain-data";
@@ -71,8 +72,8 @@ export interface RenamePropertyResult extends ReviseNotesResult {
 }
 
 /**
- * Gives a property another key: first in the catalogue, then in each note that holds it, and at last the old
- * definition goes, once no note needs it any more.
+ * Gives a property another key: first in the catalogue, then in each note that holds it, also where its text shows the
+ * value, and at last the old definition goes, once no note needs it any more.
  */
 export async function renameProperty(
   data: PropertyVault,
@@ -90,13 +91,14 @@ export async function renameProperty(
   const result = await reviseNotes(
     data,
     filesWith(data, from),
-    (_, frontmatter) => {
+    (body, frontmatter) => {
       if (!Object.hasOwn(frontmatter, from)) return null;
       if (Object.hasOwn(frontmatter, to)) {
         conflicts += 1;
         return null;
       }
-      return { fields: { [from]: undefined, [to]: frontmatter[from] } };
+      const text = renamePropertyTokens(body, from, to);
+      return { fields: { [from]: undefined, [to]: frontmatter[from] }, ...(text !== body && { body: text }) };
     },
     { ...options, source: "property-rename" },
   );

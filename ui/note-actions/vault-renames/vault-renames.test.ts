@@ -67,7 +67,7 @@ it("stops between two notes, and tells how far it came", async () => {
 
 it("renames a property with its values, definition and place, and never onto another one", async () => {
   const vault = await openTestVault({
-    "A.md": note("a", "mood: good\ncolour: red\n"),
+    "A.md": note("a", "mood: good\ncolour: red\n", "So {=mood}, {=moody} `{=mood}` [[{=mood}]]\n```\n{=mood}\n```\n"),
     "B.md": note("b", "mood: 0\n"),
   });
   const data = vault.data as DataLayerInternals;
@@ -94,6 +94,7 @@ it("renames a property with its values, definition and place, and never onto ano
   expect(propertyRenameProblem(data, store, { from: "mood", to: "feeling" }, unfinished())).toBe("");
   expect(propertyRenameProblem(data, store, { from: "colour", to: "feeling" }, unfinished())).toContain("already");
   expect((await data.get("a"))?.customProperties).toMatchObject({ feeling: "good", colour: "red" });
+  expect(await vault.text("A.md")).toContain("\nSo {=feeling}, {=moody} `{=mood}` [[{=mood}]]\n```\n{=mood}\n```\n");
   expect((await data.get("b"))?.customProperties).toMatchObject({ mood: 0, feeling: "mine" });
   expect(await data.getPropertyOrder("a")).toEqual(["colour", "feeling", "tags"]);
   expect(writes.mock.calls.filter(([path]) => path.includes("order"))).toHaveLength(1);
