@@ -18,6 +18,9 @@ describe("parseMindmapSource", () => {
       "text",
       "",
       "- # x",
+      "- ```js",
+      "  ```",
+      "  # c",
     );
     const lineEnd = fc.constantFrom("\n", "\r\n");
     fc.assert(

@@ -1,8 +1,8 @@
 import { utf8Length } from "../../../shared/fs/paths";
 import { describeColumnsStructure } from "../../editor/note-editor/blocks/columns-structure";
 import { resemblesColumnMarker } from "../../note/structure/column-format";
-import { closesFence, type Fence, openFence } from "../../note/text/fences";
-import { computeHeadingExtents, parseAtxHeadingLine } from "../../note/text/headings";
+import { type Fence, ITEM_FENCE } from "../../note/text/fences";
+import { classifyMarkdownLine, computeHeadingExtents } from "../../note/text/headings";
 import { ANCHOR_PREFIX } from "../contracts/ids";
 import type {
   MindmapAnchorStatus,
@@ -117,6 +117,9 @@ function scanLines(content: string): ScannedLines {
   const fences: MindmapFenceRange[] = [];
   const anchoredLines: AnchoredLine[] = [];
   let open: { readonly fence: Fence; readonly from: number; readonly lineStart: number } | null = null;
+  let fence: Fence | null = null;
+  // Where such code ends, any line may tell.
+  const hasItemFences = ITEM_FENCE.test(content);
   let nextComment = content.indexOf("<!--");
   let nextCaret = content.indexOf("^");
   let start = 0;
@@ -126,24 +129,24 @@ function scanLines(content: string): ScannedLines {
     let first = start;
     while (first < start + 3 && content.charCodeAt(first) === SPACE) first += 1;
     const sign = content.charCodeAt(first);
-    const mayMatter = sign === HASH || sign === BACKTICK || sign === TILDE;
+    const mayMatter = hasItemFences || sign === HASH || sign === BACKTICK || sign === TILDE;
     const mayHoldAnchor = (nextComment >= 0 && nextComment < end) || (nextCaret >= 0 && nextCaret < end);
     if (mayMatter || mayHoldAnchor) {
       const hasReturn = lineFeed > start && content.charCodeAt(lineFeed - 1) === RETURN;
       const contentEnd = lineFeed < 0 ? content.length : hasReturn ? lineFeed - 1 : lineFeed;
       const text = content.slice(start, contentEnd);
       const range = { from: start, to: contentEnd, lineStart: line, lineEnd: line + 1 };
-      const opened: Fence | null = open ? null : openFence(text);
-      const heading = open || opened || sign !== HASH ? null : parseAtxHeadingLine(text);
+      const { heading, fenced, opens, closes, openFence } = classifyMarkdownLine(text, fence);
+      fence = openFence;
       if (mayHoldAnchor) {
-        const tokens = open || opened ? [] : anchorsInLine(text);
+        const tokens = fenced ? [] : anchorsInLine(text);
         if (tokens.length > 0) anchoredLines.push({ tokens, headingIndex: heading ? headings.length : null });
         if (nextComment >= 0 && nextComment < end) nextComment = content.indexOf("<!--", end);
         if (nextCaret >= 0 && nextCaret < end) nextCaret = content.indexOf("^", end);
       }
       if (heading) headings.push({ level: heading.level, text: heading.text, lineStart: line, range, end });
-      if (opened) open = { fence: opened, from: start, lineStart: line };
-      else if (open && closesFence(text, open.fence)) {
+      if (opens) open = { fence: openFence!, from: start, lineStart: line };
+      else if (open && closes) {
         fences.push(fenceRange(open, end, line + 1, true));
         open = null;
       }

@@ -4,6 +4,8 @@ import { withoutReturn } from "./source-lines";
 export interface Fence {
   readonly char: "`" | "~";
   readonly length: number;
+  /** How far the text of the list item is indented behind whose sign the code begins. It ends with the item. */
+  readonly indent?: number;
 }
 
 /** The fence that a line opens, or null. */
@@ -14,6 +16,16 @@ export function openFence(line: string): Fence | null {
   // After backticks another one means code within the line.
   if (run[0] === "`" && match[2]!.includes("`")) return null;
   return { char: run[0] as Fence["char"], length: run.length };
+}
+
+/** Begins a line on which code opens behind the sign of a list item. */
+export const ITEM_FENCE = /^ {0,3}(?:[-*+]|\d{1,9}[.)]) {1,4}(?=```|~~~)/m;
+
+/** The fence that a line opens behind the sign of a list item, or null. */
+export function openItemFence(line: string): Fence | null {
+  const indent = ITEM_FENCE.exec(line)?.[0].length;
+  const fence = indent === undefined ? null : openFence(line.slice(indent));
+  return fence && { ...fence, indent: indent! };
 }
 
 export function closesFence(line: string, fence: Fence): boolean {

@@ -1,4 +1,4 @@
-import { closesFence, type Fence, openFence } from "./fences";
+import { closesFence, type Fence, openFence, openItemFence } from "./fences";
 import { withoutReturn } from "./source-lines";
 
 /** A heading line that begins with `#`. Offsets are those within the line. */
@@ -83,15 +83,21 @@ export function rewriteHeadingLevel(line: string, level: number): string | null 
   return heading && line.slice(0, heading.hashFrom) + "#".repeat(level) + line.slice(heading.hashTo);
 }
 
-/** Says what a line is, given the fence that the lines before it left open. */
+/** Says what a line is, given the fence that the lines before it left open. Code within a list item is text of the item. */
 export function classifyMarkdownLine(line: string, fence: Fence | null): MarkdownLineClass {
+  const text = { fenced: false, opens: false, closes: false, heading: null };
+  if (fence?.indent !== undefined) {
+    const isInItem = line.slice(0, fence.indent).trim() === "";
+    if (!isInItem) return classifyMarkdownLine(line, null);
+    return { ...text, openFence: closesFence(line.slice(fence.indent), fence) ? null : fence };
+  }
   if (fence) {
     const closes = closesFence(line, fence);
     return { fenced: true, opens: false, closes, heading: null, openFence: closes ? null : fence };
   }
   const opened = openFence(line);
   if (opened) return { fenced: true, opens: true, closes: false, heading: null, openFence: opened };
-  return { fenced: false, opens: false, closes: false, heading: parseAtxHeadingLine(line), openFence: null };
+  return { ...text, heading: parseAtxHeadingLine(line), openFence: openItemFence(line) };
 }
 
 /** Finds the fenced code and the headings outside it, in a body or in its lines. */
@@ -101,8 +107,10 @@ export function scanFencesAndHeadings(source: string | readonly string[]): Markd
   const fences: FencedRange[] = [];
   const headings: HeadingAtLine[] = [];
   let open: { lineStart: number; fence: Fence } | null = null;
+  let fence: Fence | null = null;
   lines.forEach((line, lineStart) => {
-    const found = classifyMarkdownLine(line, open?.fence ?? null);
+    const found = classifyMarkdownLine(line, fence);
+    fence = found.openFence;
     if (found.fenced) fenced[lineStart] = 1;
     if (found.heading) headings.push({ ...found.heading, lineStart });
     if (found.opens) open = { lineStart, fence: found.openFence! };

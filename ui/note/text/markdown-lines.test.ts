@@ -70,6 +70,16 @@ it("hides headings in fenced code, also when the fence stays open", () => {
   expect([...scan.fenced]).toEqual([0, 1, 1, 1, 1, 1, 1, 1]);
 });
 
+it.each([
+  ["closed", "- ```js\n  # code\n\n  ```\n# A", ["A"], 0],
+  ["below a number", "1. ~~~\n   # code\n   ~~~\n# A", ["A"], 0],
+  ["left open, which ends with the item", "- ```\n  # code\n# A\n```\n# code", ["A"], 1],
+  ["in a line", "- ``` a```\n# A", ["A"], 0],
+])("reads on behind code that begins on a list item's own line: %s", (_, body, texts, fences) => {
+  const scan = scanFencesAndHeadings(body);
+  expect([scan.headings.map(({ text }) => text), scan.fences.length]).toEqual([texts, fences]);
+});
+
 it("knows how far a heading reaches", () => {
   const headings = [1, 2, 2, 1].map((level, index) => ({ level, lineStart: index * 2 }));
   expect(computeHeadingExtents(headings, 9)).toEqual({ bodyEnd: [1, 3, 5, 8], sectionEnd: [5, 3, 5, 8] });

@@ -71,7 +71,7 @@ export function collectFenceSpans({ opens, fenceAfter }: LineClasses): FenceSpan
 }
 
 export function isSameFence(a: Fence | null, b: Fence | null): boolean {
-  return a === b || (a !== null && b !== null && a.char === b.char && a.length === b.length);
+  return a === b || (a !== null && b !== null && a.char === b.char && a.length === b.length && a.indent === b.indent);
 }
 
 /** What the lines are, without their text. */

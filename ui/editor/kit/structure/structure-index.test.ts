@@ -31,7 +31,18 @@ it("takes an unclosed fence to the end of the document", () => {
 });
 
 it("is the same after any edits as if it were built anew", () => {
-  const line = fc.constantFrom("# A", "## B", "text", "", "```", "~~~~", "```js", "  # C", "<!-- quimbel:column ");
+  const line = fc.constantFrom(
+    "# A",
+    "## B",
+    "text",
+    "",
+    "```",
+    "~~~~",
+    "```js",
+    "- ```",
+    "  # C",
+    "<!-- quimbel:column ",
+  );
   const text = fc.array(line, { maxLength: 10 }).map((lines) => lines.join("\n"));
   const edit = fc.record({ at: fc.nat(), remove: fc.nat(12), insert: text });
   fc.assert(
