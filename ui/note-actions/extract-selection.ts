@@ -5,7 +5,7 @@ import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { trackRange } from "../editor/kit/tracked-range";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../editor/records/block-anchors";
 import { withDefinitions } from "../note/links/carried-definitions";
-import { closesFence, type Fence, openFence } from "../note/text/fences";
+import { scanFencesAndHeadings } from "../note/text/headings";
 import type { ExtractionChoice, ExtractionHeading } from "../shell/dialogs/extract-dialog";
 import type { QuickNoteOptions, QuickNoteResult } from "../shell/dialogs/new-note-request";
 import { openWhenLoaded } from "../shell/kit/keep-typing";
@@ -220,14 +220,9 @@ export function insertExtractedText(
 export function parseExtractionHeadings(text: string): ExtractionHeading[] {
   const lines = text.split("\n");
   const found: { level: number; text: string; lineStart: number }[] = [];
-  let fence: Fence | null = null;
+  const { fenced } = scanFencesAndHeadings(lines);
   for (const [lineStart, line] of lines.entries()) {
-    if (fence) {
-      if (closesFence(line, fence)) fence = null;
-      continue;
-    }
-    fence = openFence(line);
-    const match = fence ? null : /^(#{1,6})\s+(.*)$/.exec(line);
+    const match = fenced[lineStart] ? null : /^(#{1,6})\s+(.*)$/.exec(line);
     if (match) found.push({ level: match[1]!.length, text: match[2]!.trim(), lineStart });
   }
   const lastLine = lines.length - 1;

@@ -1,5 +1,6 @@
 import { withoutAnchors } from "../../../ui/editor/kit/preview/inline-text";
-import { closesFence, type Fence, openFence } from "../../../ui/note/text/fences";
+import type { Fence } from "../../../ui/note/text/fences";
+import { classifyMarkdownLine } from "../../../ui/note/text/headings";
 
 /** A note's text as somebody reads it elsewhere: without the marks by which links and mind maps find its blocks. */
 export function outlineText(content: string): string {
@@ -7,12 +8,9 @@ export function outlineText(content: string): string {
   return content
     .split(/\r\n?|\n/)
     .map((line) => {
-      if (fence) {
-        if (closesFence(line, fence)) fence = null;
-        return line;
-      }
-      fence = openFence(line);
-      return fence ? line : withoutAnchors(line);
+      const { fenced, openFence } = classifyMarkdownLine(line, fence);
+      fence = openFence;
+      return fenced ? line : withoutAnchors(line);
     })
     .join("\n")
     .trim();

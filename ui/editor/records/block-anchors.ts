@@ -1,6 +1,6 @@
 import { readJsonText } from "../../../shared/json/bounds";
 import { asPlainObject, cloneJson } from "../../../shared/json/values";
-import { closesFence, openFence } from "../../note/text/fences";
+import { scanFencesAndHeadings } from "../../note/text/headings";
 import { ANCHOR_BODY_BOUNDS, ANCHOR_FENCES } from "./constants";
 import {
   blocksDeepEqual,
@@ -18,21 +18,14 @@ export interface BlockAnchor {
 
 /** The blocks that a text names, in order. A fence that nothing closes hides everything after it. */
 export function findBlockAnchors(text: string): BlockAnchor[] {
-  const lines = text.split("\n");
-  const anchors: BlockAnchor[] = [];
-  for (let index = 0; index < lines.length; index++) {
-    const fence = openFence(lines[index]!);
-    if (!fence) continue;
-    const info = lines[index]!.trim().slice(fence.length).trim();
-    const first = index + 1;
-    index = first;
-    while (index < lines.length && !closesFence(lines[index]!, fence)) index += 1;
-    if (index === lines.length) break;
-    const type = ANCHOR_FENCES.get(info);
-    const body = type === undefined ? null : readBlockAnchorBody(lines.slice(first, index).join("\n"));
-    if (type !== undefined && body) anchors.push({ id: body.id, type });
-  }
-  return anchors;
+  const { lines, fences } = scanFencesAndHeadings(text);
+  return fences.flatMap(({ lineStart, lineEnd, closed, fence }) => {
+    const info = lines[lineStart]!.trim().slice(fence.length).trim();
+    const type = closed ? ANCHOR_FENCES.get(info) : undefined;
+    if (type === undefined) return [];
+    const body = readBlockAnchorBody(lines.slice(lineStart + 1, lineEnd - 1).join("\n"));
+    return body ? [{ id: body.id, type }] : [];
+  });
 }
 
 /** What stands between the fence lines of an anchor, or null when it names no block. */

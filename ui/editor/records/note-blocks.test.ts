@@ -131,6 +131,7 @@ describe("anchors", () => {
     ["plain", anchor("a") + anchor("b", "quimbel-plugin", "~~~~"), ["a", "b"]],
     ["windows line ends", anchor("a").replaceAll("\n", "\r\n"), ["a"]],
     ["inside another fence", `\`\`\`\`\n${anchor("a")}\`\`\`\`\n${anchor("b")}`, ["b"]],
+    ["behind code on an item's own line", `- \`\`\`js\n  code\n  \`\`\`\n${anchor("a")}`, ["a"]],
     ["behind an unclosed fence", `~~~\n${anchor("a")}`, []],
     ["with a further word", anchor("a", "quimbel-search x"), []],
     ["without an id", "```quimbel-search\n{}\n```\n", []],

@@ -1,5 +1,6 @@
 import type { Text } from "@codemirror/state";
-import { closesFence, type Fence, openFence } from "../../../note/text/fences";
+import type { Fence } from "../../../note/text/fences";
+import { classifyMarkdownLine } from "../../../note/text/headings";
 
 /** A line that explains a footnote, and a mark in the text that refers to one. */
 export const FOOTNOTE_DEFINITION = /^ {0,3}\[\^([^\]\s]+)\]:/;
@@ -34,12 +35,9 @@ function* linesWithFootnotes(doc: Text): Generator<{ readonly text: string; read
   let fence: Fence | null = null;
   let line = 0;
   for (const text of doc.iterLines()) {
-    if (fence) {
-      if (closesFence(text, fence)) fence = null;
-    } else {
-      fence = openFence(text);
-      if (!fence && text.includes("[^")) yield { text, line };
-    }
+    const { fenced, openFence } = classifyMarkdownLine(text, fence);
+    fence = openFence;
+    if (!fenced && text.includes("[^")) yield { text, line };
     line += 1;
   }
 }
