@@ -122,8 +122,10 @@ export class EditingSession implements InkEditingSession {
   ): InkSessionState {
     this.assertToken(token);
     if (this.sheet.gesture) throw new Error("Finish the ink gesture before settling");
-    const wrapWidth = this.wrapWidthOf(options.wrapWidth);
     const { content, engine } = this.sheet;
+    // It may have been written in a pane that is wider than this one.
+    const { wrapWidth } = content;
+    if (!content.run?.active) this.wrapWidthOf(options.wrapWidth);
     if (!content.run) return this.state();
     this.assertRoom();
     const { sheet, change, state } = engine.settle(content.sheet, content.run, reason, {
@@ -198,8 +200,10 @@ export class EditingSession implements InkEditingSession {
   private begin(token: InkInputToken, wrapWidth: number | undefined): void {
     this.assertToken(token);
     if (this.sheet.gesture) throw new Error("Ink gesture already active");
-    this.wrapWidthOf(wrapWidth);
     this.assertRoom();
+    // What was written in a pane of another width takes its place there first.
+    if (wrapWidth !== undefined && wrapWidth !== this.sheet.content.wrapWidth) this.sheet.settleRun();
+    this.wrapWidthOf(wrapWidth);
   }
 
   private openGesture(token: InkInputToken, stroke: OpenStrokeCapture | null, gesture: OpenGesture): void {

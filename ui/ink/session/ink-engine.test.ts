@@ -77,6 +77,23 @@ it("keeps a word after a kill that was written beyond the page's own width", asy
   recovered.release();
 });
 
+it("keeps a word where it was written when somebody goes on at once in a narrower pane", async () => {
+  const vault = await openInkVault();
+  await vault.data.createInk(inkRequest());
+  installActiveDataLayer(vault.data);
+  const acquisition = createInkAcquisition({ engine: INK_ENGINE, followDocument: () => () => {} });
+  const open = () => acquisition.acquire(acquisition.capture(ID));
+  const [wide, narrow] = [await open(), await open()];
+  writeWord(wide, 100, 0);
+  writeWord(wide, 700, 0);
+  const written = placesOf(wide.state());
+  writeWord(narrow, 100, 5, 500);
+  await narrow.flush();
+  expect(placesOf(wide.state()).slice(0, 2)).toEqual(written);
+  wide.release();
+  narrow.release();
+});
+
 it("refuses the pen on a full page, and loses nothing of what was written until then", async () => {
   const vault = await openInkVault();
   await vault.data.createInk(inkRequest());

@@ -134,6 +134,23 @@ export class SheetSession {
     this.publish();
   }
 
+  /** Gives the last word its place in the text, which is where the person wrote it and not where it would flow to. */
+  settleRun(): void {
+    const { content, engine, port } = this;
+    if (!content.run?.active || this.gesture) return;
+    const idPrefix = port.allocateCheckpointId();
+    let count = 0;
+    try {
+      const { sheet, change, state } = engine.settle(content.sheet, content.run, "finish", {
+        wrapWidth: content.wrapWidth,
+        allocateId: () => `${idPrefix}:${count++}`,
+      });
+      content.edit(sheet, change, state, content.lastGestureId);
+    } catch (error) {
+      console.warn("Where the last written word belongs could not be settled", error);
+    }
+  }
+
   /** A stroke or gesture is over, and with it what waited for that. */
   gestureEnded(): void {
     this.gesture = null;
@@ -426,23 +443,6 @@ export class SheetSession {
     this.needsReview = false;
     this.error = null;
     this.oldestEdit = null;
-  }
-
-  /** The file shows the last word where the person wrote it, not where it would flow to. */
-  private settleRun(): void {
-    const { content, engine, port } = this;
-    if (!content.run?.active || this.gesture) return;
-    const idPrefix = port.allocateCheckpointId();
-    let count = 0;
-    try {
-      const { sheet, change, state } = engine.settle(content.sheet, content.run, "finish", {
-        wrapWidth: content.wrapWidth,
-        allocateId: () => `${idPrefix}:${count++}`,
-      });
-      content.edit(sheet, change, state, content.lastGestureId);
-    } catch (error) {
-      console.warn("Where the last written word belongs could not be settled", error);
-    }
   }
 
   private scheduleSave(): void {
