@@ -7,6 +7,7 @@ import type {
 } from "../../ui/ink/contracts/recovery-catalogue";
 import { inkCreationMessage } from "../../ui/ink/creation/create-ink-note";
 import { allocateInkDuplicateIds, duplicateInkSheet } from "../../ui/ink/records/duplicate-sheet";
+import { inkSheetId } from "../../ui/ink/records/note-paths";
 import { createRecoveryStore } from "../../ui/ink/recovery/recovery-store";
 import { INK_ENGINE } from "../../ui/ink/session/ink-engine";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
@@ -61,7 +62,11 @@ export function createInkRecoveryCatalogue(ports: RecoveryCataloguePorts): InkRe
 
   return {
     list: () =>
-      withRecovery(async ({ store, isOpen }): Promise<readonly InkPendingSheet[]> => {
+      withRecovery(async ({ store, data, isOpen }): Promise<readonly InkPendingSheet[]> => {
+        const sheetIds = new Set(data.listFilesOfType("ink").map(({ id }) => inkSheetId(id)));
+        await store.takeOver(sheetIds).catch((error) => {
+          console.warn("Unsaved ink of an earlier place of this vault could not be looked for", error);
+        });
         const entries = await store.list();
         return entries.map((entry) => ({ ...entry, open: isOpen(entry.sheetId) }));
       }),

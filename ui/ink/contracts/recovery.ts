@@ -53,6 +53,11 @@ export interface InkRecoveryStore {
   acknowledge(sheetId: string, checkpointId: string, generation: number): Promise<boolean>;
   read(sheetId: string): Promise<InkRecoveryReadResult>;
   list(): Promise<readonly InkRecoveryEntry[]>;
+  /**
+   * Lists from now on also what this device kept of these sheets while their vault had another name, as before its
+   * folder was moved.
+   */
+  takeOver(sheetIds: ReadonlySet<string>): Promise<void>;
   exportEvidence(sheetId: string): Promise<InkCheckpointParts | null>;
   /** Removes a checkpoint that can't be read. */
   discardCorrupt(sheetId: string): Promise<boolean>;

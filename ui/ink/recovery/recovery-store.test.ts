@@ -44,9 +44,9 @@ function checkpoint(changes: readonly InkChange[], given: Partial<InkCheckpointI
 
 let vaults = 0;
 
-function openStore() {
+function openStore(factory = indexedDB) {
   vaults += 1;
-  const options = { key: `vault ${vaults}`, assertActive: () => {}, now: () => 7, ...PORTS };
+  const options = { factory, key: `vault ${vaults}`, assertActive: () => {}, now: () => 7, ...PORTS };
   return { store: createRecoveryStore(options), reopen: () => createRecoveryStore(options) };
 }
 
@@ -76,6 +76,25 @@ it("keeps a checkpoint aside that the new one doesn't follow", async () => {
   expect(await later.read(aside.sheetId)).toMatchObject({ record: { sheet: { page: { lineHeight: 110 } } } });
   expect(await later.acknowledge(aside.sheetId, "one", 1)).toBe(true);
   expect(await later.read("sheet")).toMatchObject({ record: { sheet: { page: { lineHeight: 150 } } } });
+});
+
+it("finds what was kept before the vault's folder was moved, and offers it once", async () => {
+  const device = new IDBFactory();
+  const { store: old } = openStore(device);
+  const { store, reopen } = openStore(device);
+  const { changes, sheet } = edits(110);
+  await old.put(checkpoint(changes), null);
+  await store.takeOver(new Set(["another sheet"]));
+  expect(await store.list()).toEqual([]);
+  await store.takeOver(new Set(["sheet"]));
+  // The page itself stays as it is: the vault may be a copy.
+  expect(await store.read("sheet")).toEqual({ status: "missing" });
+  const [entry] = await reopen().list();
+  expect(await store.read(entry!.sheetId)).toMatchObject({ status: "ready", record: { sheet } });
+  expect(await store.acknowledge(entry!.sheetId, "one", 1)).toBe(true);
+  await store.takeOver(new Set(["sheet"]));
+  expect(await store.list()).toEqual([]);
+  expect(await old.read("sheet")).toMatchObject({ status: "ready", record: { sheet } });
 });
 
 it("encodes only what is new, and the same each time", () => {

@@ -22,6 +22,8 @@ interface StoredCheckpoint {
   /** Keys of parts. */
   readonly base: string;
   readonly changes: readonly string[];
+  /** Another vault has it as well. */
+  readonly isTakenOver?: true;
 }
 
 export interface RecoveryStoreOptions extends InkCheckpointPorts {
@@ -115,6 +117,36 @@ class RecoveryStore implements InkRecoveryStore {
     });
     const readable = await Promise.all(entries.map(async ({ sheetId }) => (await this.read(sheetId)).status));
     return entries.map((entry, index) => (readable[index] === "ready" ? entry : { ...entry, checkpointId: null }));
+  }
+
+  async takeOver(sheetIds: ReadonlySet<string>): Promise<void> {
+    const { key: scope } = this.options;
+    this.options.assertActive();
+    const keys = await this.database.run<IDBValidKey[]>("readonly", (store, resolve) => {
+      const request = store.getAllKeys();
+      request.onsuccess = () => resolve(request.result);
+    });
+    const places = (keys as [string, string][]).filter(
+      ([other, sheetId]) => other !== scope && sheetIds.has(sheetId.split("\0")[0]!),
+    );
+    if (places.length === 0) return;
+    await this.database.run<void>("readwrite", (store) => {
+      for (const place of places) {
+        const request = store.get(place);
+        request.onsuccess = () => {
+          const stored: StoredCheckpoint | undefined = request.result;
+          if (!stored || stored.isTakenOver) return;
+          for (const key of [stored.base, ...stored.changes]) {
+            const part = store.get([place[0], "", key]);
+            part.onsuccess = () => part.result && store.put(part.result, [scope, "", key]);
+          }
+          // Beside what the page's editor keeps: this vault may be a copy, in which nobody wrote that.
+          store.put(stored, [scope, `${stored.sheetId}\0${stored.checkpointId}`]);
+          // For the same reason it stays where it is, but is offered once only.
+          store.put({ ...stored, isTakenOver: true }, place);
+        };
+      }
+    });
   }
 
   async exportEvidence(sheetId: string): Promise<InkCheckpointParts | null> {
