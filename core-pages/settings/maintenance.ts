@@ -29,7 +29,9 @@ export function createRetentionRows(): readonly HTMLElement[] {
   const days = () => readSetting<number>("history.retentionDays");
   const write = (value: string) => {
     const before = days();
-    writeSetting("history.retentionDays", value);
+    // An emptied field asks for nothing, least of all for fewer versions.
+    if (value.trim() === "") return;
+    writeSetting("history.retentionDays", Number(value));
     if (days() !== before) void runSnapshotCleanup();
   };
   const input = createNumberInput(days(), {

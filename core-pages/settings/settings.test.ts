@@ -9,6 +9,7 @@ import type { PageContext } from "../../ui/shell/workspace-renderer/records/page
 import { appSettings } from "../../ui/vault/settings/settings";
 import { appearanceTab } from "./appearance-tab";
 import { createDeepLinksSection } from "./deep-links";
+import { createRetentionRows } from "./maintenance";
 import { mealsTab } from "./meals-tab";
 import { formatFontSizeRem, parseFontSizeRem } from "./ranges";
 import { buildSettingsSearchIndex } from "./search-index";
@@ -197,6 +198,19 @@ it.each([
   select.dispatchEvent(new Event("change"));
   expect(appSettings.getSettingByPath(path)).toEqual(value);
   mounted?.destroy?.();
+});
+
+it("keeps versions for as long as somebody wants", () => {
+  const input = createRetentionRows()[0]!.querySelector("input")!;
+  for (const [typed, days] of [
+    ["365", 365],
+    ["", 365],
+    ["0", 1],
+  ] as const) {
+    input.value = typed;
+    input.dispatchEvent(new Event("change"));
+    expect([input.value, appSettings.getSettingByPath("history.retentionDays")]).toEqual([String(days), days]);
+  }
 });
 
 it("keeps a choice in sight whose note is gone", () => {
