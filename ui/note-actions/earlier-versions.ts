@@ -4,8 +4,9 @@ import { showToast } from "../shell/kit/toast";
 import type { HistoryOperations, HistoryVersion } from "../vault/data-layer/operations/history";
 import { formatHistoryTime, versionSourceLabel } from "./history-text";
 
-/** As many as can be looked through in a menu. */
-const SHOWN_VERSIONS = 20;
+/** So many of the last ones are offered, whenever they were kept. */
+const LATEST_VERSIONS = 20;
+const HOUR_MS = 3_600_000;
 
 /** What a note shows that has no text: its versions stand among those of the note. */
 export interface VersionedBoard {
@@ -32,7 +33,7 @@ export async function openBoardVersions(board: VersionedBoard, anchor: Element):
     showToast({ message: `There is no earlier version of this ${kind} yet.` });
     return;
   }
-  const entries = versions.slice(0, SHOWN_VERSIONS).map((version): MenuEntry => {
+  const entries = offered(versions).map((version): MenuEntry => {
     const why = versionSourceLabel(version.source.slice(`${kind}-`.length));
     return {
       label: formatHistoryTime(version.timestamp),
@@ -41,6 +42,23 @@ export async function openBoardVersions(board: VersionedBoard, anchor: Element):
     };
   });
   openMenu({ anchor, label: "History", entries: [{ heading: `Bring back the ${nameOf(kind)} of` }, ...entries] });
+}
+
+/**
+ * A menu can't be looked through with all of them: an afternoon leaves dozens. Of those before the latest, one stands for
+ * each hour of a day, and one for each day before, so that what was wiped out last week is within reach.
+ */
+function offered(versions: readonly HistoryVersion[]): readonly HistoryVersion[] {
+  const times = versions.map(({ timestamp }) => Date.parse(timestamp));
+  const spans = new Set<string>();
+  return versions.filter((_, index) => {
+    const time = times[index]!;
+    const length = times[0]! - time < 24 * HOUR_MS ? HOUR_MS : 24 * HOUR_MS;
+    const span = `${length}:${Math.floor(time / length)}`;
+    const isFirst = !spans.has(span);
+    spans.add(span);
+    return isFirst || index < LATEST_VERSIONS;
+  });
 }
 
 /** The note of a new drawing has versions of its own, whose names begin alike. */
