@@ -129,6 +129,15 @@ describe("clearing", () => {
     expect(keptTexts().sort()).toEqual(names.slice(1));
   });
 
+  it("leaves a note its last texts, however often a file beside it has changed since", async () => {
+    await useForDays();
+    const write = (name: string) => fs.write(`.quimbel/versions/n42/${name}.md`, bytes(name));
+    await write("2023-01-01T00-00-00.000Z__update");
+    for (const day of ["01", "02", "03", "04"]) await write(`2023-02-${day}T00-00-00.000Z__canvas-canvas`);
+    expect(await pruneHistoryVersions(fs, "n42", { retentionDays: 30, now: START })).toBe(1);
+    expect(keptTexts()).toContain("2023-01-01T00-00-00.000Z__update");
+  });
+
   it("ends with the vault, whatever is still written while it closes", async () => {
     await fs.write(".quimbel/versions/n42/2024-01-01T00-00-00.000Z__old.md", bytes("old"));
     await history.writeHistorySnapshot("n42", "one", "update", { retentionDays: 30 });

@@ -47,6 +47,9 @@ export async function moveHistoryVersions(fs: IVaultFs, from: string, to: string
 /** However old they are. A note that nobody touched for a year may lose its text tomorrow. */
 const VERSIONS_THAT_STAY = 3;
 
+/** The files beside a note have versions among its own. Whoever draws all day must not lose the text for it. */
+const OF_FILE_BESIDE = /^(?:blocks|canvas|drawing|ink|links)-/;
+
 /** Deletes the versions of a note that are older than the retention, but for the last ones; gives how many. */
 export function pruneHistoryVersions(fs: IVaultFs, noteId: string, retention: HistoryRetention): Promise<number> {
   return pruneFolder(fs, historyFolder(noteId), retention);
@@ -76,8 +79,12 @@ async function pruneFolder(fs: IVaultFs, folder: string, retention: HistoryReten
   }
   let deleted = 0;
   const byAge = versions.sort((a, b) => b.parsed.timestamp - a.parsed.timestamp);
-  for (const { path, parsed } of byAge.slice(VERSIONS_THAT_STAY)) {
-    if (parsed.timestamp >= cutOff) continue;
+  const counts = new Map<string, number>();
+  for (const { path, parsed } of byAge) {
+    const [kind = ""] = OF_FILE_BESIDE.exec(parsed.source) ?? [];
+    const count = (counts.get(kind) ?? 0) + 1;
+    counts.set(kind, count);
+    if (count <= VERSIONS_THAT_STAY || parsed.timestamp >= cutOff) continue;
     try {
       await fs.delete(path);
       deleted += 1;

@@ -8,9 +8,10 @@ import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
 import { sameBytes } from "../writing/file-comparison";
 
 type Files = Pick<DataLayerInternals, "fs">;
+type FilesWithHistory = Pick<DataLayerInternals, "fs" | "history" | "_versionRetentionDays">;
 
 /** Brings a note to one place that a crash left between two, with the files beside it. Its text is in History. */
-export async function finishNoteStep(files: Pick<DataLayerInternals, "fs" | "history">, step: NoteStep): Promise<void> {
+export async function finishNoteStep(files: FilesWithHistory, step: NoteStep): Promise<void> {
   const { noteId, from, copied, copy, others = [] } = step;
   if (step.from === step.to) return;
   const beside = ATTACHED_SIDECAR_SUFFIXES.map((suffix) => pathBesideNote(from, suffix));
@@ -44,14 +45,16 @@ export async function finishNoteStep(files: Pick<DataLayerInternals, "fs" | "his
  * move. False when somebody has written into the copy, too.
  */
 async function removeCopy(
-  { fs, history }: Pick<DataLayerInternals, "fs" | "history">,
+  { fs, history, _versionRetentionDays }: FilesWithHistory,
   noteId: string,
   path: string,
   sha256: string,
 ): Promise<boolean> {
   const bytes = await fs.read(path);
   if ((await hashOf(bytes)) !== sha256) return false;
-  await history.writeHistorySnapshot(noteId, decodeNoteText(bytes), "rename");
+  await history.writeHistorySnapshot(noteId, decodeNoteText(bytes), "rename", {
+    retentionDays: _versionRetentionDays(),
+  });
   await fs.delete(path, { replaces: { size: bytes.length, sha256 } });
   return true;
 }
