@@ -167,7 +167,7 @@ function hasPairedParentheses(text: string): boolean {
 }
 
 /** Leaves the path readable, but for what ends a wikilink's target or would be read as something else. */
-function encodeForWikilink(path: string): string {
+export function encodeForWikilink(path: string): string {
   const encoded = path.replace(/[%#?^|[\]\\]|^\s|\s$/g, percentEncode);
   return /^[a-z][a-z\d+.-]*:/i.test(encoded) ? encoded.replace(":", percentEncode) : encoded;
 }

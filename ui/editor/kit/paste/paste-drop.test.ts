@@ -106,9 +106,10 @@ it.each([
 });
 
 it.each([
-  ["bill.pdf", "application/pdf"],
-  ["books.unheardof", ""],
-])("keeps a dropped document as a file, and not its bytes as words: %s", async (name, type) => {
+  ["bill.pdf", "application/pdf", "[[assets/bill.pdf]]"],
+  ["books.unheardof", "", "[[assets/books.unheardof]]"],
+  ["[a] bill #1.pdf", "application/pdf", "[[assets/%5Ba%5D bill %231.pdf|a bill #1.pdf]]"],
+])("keeps a dropped document as a file, and not its bytes as words: %s", async (name, type, link) => {
   const saveAsset = vi.fn(async () => {});
   openEditorVault({ saveAsset, resolveAssetPath: async () => null });
   const view = openMarkedEditor("|", editorPasteDropHandlers());
@@ -117,10 +118,10 @@ it.each([
   const event = new Event("drop", { bubbles: true, cancelable: true });
   Object.assign(event, { dataTransfer: transferOf({}, [bill]) });
   view.contentDOM.dispatchEvent(event);
-  await vi.waitFor(() => expect(readMarked(view)).toBe(`[[assets/${name}]]|`));
+  await vi.waitFor(() => expect(readMarked(view)).toBe(`${link}|`));
   expect(saveAsset).toHaveBeenCalledWith(name, bill);
   const pasted = paste("a |word|", transferOf({}, [bill]));
-  await vi.waitFor(() => expect(readMarked(pasted)).toBe(`a word [[assets/${name}]]|`));
+  await vi.waitFor(() => expect(readMarked(pasted)).toBe(`a word ${link}|`));
 });
 
 it("links to a file that is dragged from its place in a collection", async () => {

@@ -11,6 +11,7 @@ import {
   type VaultDragItem,
 } from "../../../shell/navigation-drawer/records/vault-drag";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import { encodeForWikilink } from "../../../vault/references/repair-plan";
 import { linkInnerForNote } from "../block-links/link-text";
 import type { TextRange } from "../contracts/view-modes";
 import { wordRangeAt } from "../formatting/text-ranges";
@@ -150,7 +151,8 @@ async function insertDraggedItems(view: EditorView, items: readonly VaultDragIte
   const at = place.read()?.from ?? view.state.doc.length;
   place.release();
   const texts = targets.map((target) => {
-    if (target.kind === "asset") return isImageTarget(target.path) ? `![[${target.path}]]` : fileLink(target.path);
+    if (target.kind === "asset")
+      return isImageTarget(target.path) ? `![[${encodeForWikilink(target.path)}]]` : fileLink(target.path);
     return `[[${linkInnerForNote(data!.getFile(target.id)!)}]]`;
   });
   const [first] = targets;
@@ -160,13 +162,16 @@ async function insertDraggedItems(view: EditorView, items: readonly VaultDragIte
 }
 
 function insertFile(view: EditorView, path: string, position: number): void {
-  if (isImageTarget(path)) insertImageEmbed(view, path, position);
+  if (isImageTarget(path)) insertImageEmbed(view, encodeForWikilink(path), position);
   else insertText(view, fileLink(path), position);
 }
 
+/** Signs that mean something in a wikilink would lead it elsewhere, so they only stand in what one reads. */
 function fileLink(path: string): string {
-  // Signs that mean something in a wikilink would lead it elsewhere.
-  return /[[\]|#^]/.test(path) ? markdownLink(fileNameOf(path), encodeURI(path)) : `[[${path}]]`;
+  const target = encodeForWikilink(path);
+  if (target === path) return `[[${path}]]`;
+  const words = fileNameOf(path).replace(/[\s[\]\\|]+/g, " ");
+  return `[[${target}|${words.trim()}]]`;
 }
 
 /** Puts a text between words and links, never into one. */
