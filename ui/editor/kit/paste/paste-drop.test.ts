@@ -124,6 +124,16 @@ it.each([
   await vi.waitFor(() => expect(readMarked(pasted)).toBe(`a word ${link}|`));
 });
 
+it("keeps a text that is dropped together with other files", async () => {
+  openEditorVault({ saveAsset: async () => {}, resolveAssetPath: async () => null });
+  const files = [
+    new File(["%PDF"], "a.pdf", { type: "application/pdf" }),
+    new File(["1,2"], "b.csv", { type: "text/csv" }),
+  ];
+  const view = paste("|", transferOf({}, files));
+  await vi.waitFor(() => expect(readMarked(view)).toBe("[[assets/a.pdf]]\n[[assets/b.csv]]|"));
+});
+
 it("links to a file that is dragged from its place in a collection", async () => {
   const links = [{ id: "l1", target: { kind: "file", path: "books/a.pdf" } }];
   const statFile = async () => ({ kind: "file" });

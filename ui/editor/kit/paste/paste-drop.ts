@@ -120,9 +120,14 @@ async function storeImages(
   }
 }
 
-/** What is neither a picture nor known as a text. Its bytes, read as words, would stand in the note, or nothing at all. */
+/**
+ * What is neither a picture nor known as a text. Its bytes, read as words, would stand in the note, or nothing at all.
+ * Texts are taken in as words only where nothing else comes with them.
+ */
 function documentsFromTransfer({ files }: DataTransfer): File[] {
-  return Array.from(files ?? []).filter(({ type }) => !/^(image|text)\//.test(type));
+  const given = Array.from(files ?? []);
+  if (given.every(({ type }) => type.startsWith("text/"))) return [];
+  return given.filter(({ type }) => !type.startsWith("image/"));
 }
 
 /** Keeps the files with the vault's attachments, and links to them where they were dropped. */
