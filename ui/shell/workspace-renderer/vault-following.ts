@@ -75,6 +75,8 @@ function follow(
       const params = entry.params && rewrite(entry.page, entry.params);
       return params === entry.params ? entry : { ...entry, params };
     });
+    // A tab that is still to be mounted begins with these.
+    if (record.pendingNav) record.pendingNav = rewrite(record.pageId, record.pendingNav);
     if (currentEntry(record) !== shown) moved.push(leafId);
   }
   if (after !== before) w.applyWorkspaceLayout(after);

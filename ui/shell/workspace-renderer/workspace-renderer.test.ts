@@ -164,6 +164,16 @@ describe("the history of a tab", () => {
     await settle();
     expect(contexts.get("pdf new/x.pdf")?.initialParams).toEqual({ pdfPath: "new/x.pdf" });
   });
+
+  it("shows a file where it is now in a tab that nobody has looked at since the start", async () => {
+    workspace.openInNewTab("pdf", { pdfPath: "old/x.pdf" });
+    workspace.openInNewTab("calendar");
+    await start();
+    filesMoved([{ from: "old", to: "new" }]);
+    workspace.openInActiveLeaf("pdf", { pdfPath: "new/x.pdf" });
+    await settle();
+    expect(contexts.get("pdf new/x.pdf")?.initialParams).toEqual({ pdfPath: "new/x.pdf" });
+  });
 });
 
 describe("mounting", () => {
