@@ -13,6 +13,7 @@ import { OwnerShares } from "../sync/share/owner-shares";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { holdActiveNoteOpen } from "./active-note-target";
 import { openWhenLoaded } from "./kit/keep-typing";
+import { storeBeforeClosing } from "./open-documents";
 import { openPlugins, pluginBlockHost } from "./plugins";
 import { createFileReferencesButton } from "./references-panel/show-references";
 import { createVaultReferencePorts } from "./references-panel/vault-ports";
@@ -38,6 +39,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
     installEditorServices({
       tags: () => tags,
       holdActiveNoteOpen,
+      storeBeforeClosing,
       templates,
       pluginBlocks: async () => (await openPlugins()).listMarkdownBlocks(),
       askRegionLayout: () =>

@@ -21,3 +21,16 @@ export function followOpenDocument(flush: () => Promise<unknown>): () => void {
 export async function flushOpenDocuments(): Promise<void> {
   await Promise.all([...documents].map((flush) => flush()));
 }
+
+/**
+ * Keeps the window until a file is stored that somebody has just added, and stands where they wanted it. `flush` saves
+ * what shows it. The answer is that of `work`.
+ */
+export async function storeBeforeClosing<T>(work: Promise<T>, flush?: () => Promise<unknown>): Promise<T> {
+  const release = followOpenDocument(() => work.then(flush));
+  try {
+    return await work;
+  } finally {
+    release();
+  }
+}

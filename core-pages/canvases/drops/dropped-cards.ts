@@ -1,4 +1,5 @@
 import { buildElement } from "../../../ui/shell/kit/build-element";
+import { storeBeforeClosing } from "../../../ui/shell/open-documents";
 import {
   makeAnnotationNode,
   makeItemCardNode,
@@ -46,9 +47,12 @@ export async function addFileCards(
   files: readonly File[],
   position: CanvasPoint,
 ): Promise<void> {
-  const targets = await saveDroppedFiles(files, editor.data);
-  editor.addNodes(
-    targets.map((target, index) => makeItemCardNode(target, dropPosition(position, index))),
-    { select: true },
-  );
+  const store = async () => {
+    const targets = await saveDroppedFiles(files, editor.data);
+    editor.addNodes(
+      targets.map((target, index) => makeItemCardNode(target, dropPosition(position, index))),
+      { select: true },
+    );
+  };
+  await storeBeforeClosing(store(), () => editor.flushSaves());
 }

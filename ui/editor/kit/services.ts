@@ -52,6 +52,8 @@ export interface EditorServices extends SlashServices {
   /** Keeps a note open that is shown only while the pointer is on it. The answer lets it go. */
   readonly holdActiveNoteOpen?: (element: HTMLElement, noteId: string | null) => () => void;
   readonly extraction?: () => Promise<SelectionExtraction>;
+  /** Keeps the window until a file is stored that somebody has just added, and its link written. */
+  readonly storeBeforeClosing?: <T>(work: Promise<T>) => Promise<T>;
   /** Asks for a folder of the vault: "" is its root, null a cancel. */
   readonly pickFolder?: (request: { readonly heading: string; readonly confirmText: string }) => Promise<string | null>;
   /** The folders of the vault that others have, too. */

@@ -2,6 +2,7 @@ import type { EditorView } from "@codemirror/view";
 import { readLineStart } from "../../../note/text/line-start";
 import { insertLate } from "../late-change";
 import { openEditorData } from "../open-vault-data";
+import { editorServices } from "../services";
 import { trackRange } from "../tracked-range";
 import { showImageNameDialog } from "./image-name-dialog";
 import { getExtensionFromMime, imageFilesFromTransfer } from "./transfers";
@@ -9,32 +10,17 @@ import { getExtensionFromMime, imageFilesFromTransfer } from "./transfers";
 /** Where the vault keeps files that are given without a folder. */
 export const ATTACHMENTS_FOLDER = "assets";
 
-/** Null when the person cancels the name. */
-async function saveImage(
-  anchor: HTMLElement | null,
-  file: File,
-  suffix: string,
-  asksForName: boolean,
-): Promise<string | null> {
+async function saveFile(wanted: string, file: File): Promise<string> {
   const data = openEditorData();
   if (!data?.saveAsset) throw new Error("The vault can't store images.");
-  const extension = getExtensionFromMime(file.type);
-  const time = new Date().toISOString().replace(/[:.]/g, "-").slice(0, 19);
-  const baseName = `image-${time}${suffix && `-${suffix}`}`;
-  const wanted = asksForName ? await showImageNameDialog(anchor, baseName, extension) : `${baseName}.${extension}`;
-  if (wanted === null) return null;
   const name = await findFreeName(wanted);
   await data.saveAsset(name, file);
   return name;
 }
 
 /** Stores a picture or another file with the vault's attachments, and gives the name by which notes show it. */
-export async function uploadImageAsset(file: File): Promise<string> {
-  const data = openEditorData();
-  if (!data?.saveAsset) throw new Error("The vault can't store images.");
-  const name = await findFreeName(file.name || `image.${getExtensionFromMime(file.type)}`);
-  await data.saveAsset(name, file);
-  return name;
+export function uploadImageAsset(file: File): Promise<string> {
+  return saveFile(file.name || `image.${getExtensionFromMime(file.type)}`, file);
 }
 
 /** The wanted name, with a number when another file has it: no other picture may be replaced, or shown in its place. */
@@ -62,19 +48,31 @@ export async function insertImageFiles(
   const files = Array.isArray(source.files) ? (source.files as File[]) : imageFilesFromTransfer(source as DataTransfer);
   const { head } = view.state.selection.main;
   const place = trackRange(view, { from: head, to: head });
-  const isSingle = files.length === 1;
+  const time = new Date().toISOString().replace(/[:.]/g, "-").slice(0, 19);
+  const endings = files.map(({ type }) => getExtensionFromMime(type));
+  const wanted =
+    files.length === 1
+      ? [await showImageNameDialog(anchor, `image-${time}`, endings[0]!)]
+      : endings.map((ending, index) => `image-${time}-${index + 1}.${ending}`);
   const names: string[] = [];
-  try {
-    for (const [index, file] of files.entries()) {
-      const name = await saveImage(anchor, file, isSingle ? "" : String(index + 1), isSingle);
-      if (name !== null) names.push(name);
+  const store = async () => {
+    try {
+      for (const [index, name] of wanted.entries()) {
+        if (name !== null) names.push(await saveFile(name, files[index]!));
+      }
+    } finally {
+      const at = place.read()?.from ?? view.state.doc.length;
+      place.release();
+      // All at once, so that one undo takes them back.
+      if (names.length > 0) await insertEmbeds(view, names, at, view.state.selection.main.head === at);
     }
-  } finally {
-    const at = place.read()?.from ?? view.state.doc.length;
-    place.release();
-    // All at once, so that one undo takes them back.
-    if (names.length > 0) await insertEmbeds(view, names, at, view.state.selection.main.head === at);
-  }
+  };
+  await finishBeforeClosing(store());
+}
+
+/** For files that somebody adds and then closes the window: they are to be in the note all the same. */
+export function finishBeforeClosing(storing: Promise<void>): Promise<void> {
+  return editorServices().storeBeforeClosing?.(storing) ?? storing;
 }
 
 /** Shows a picture of the vault on a line of its own. */

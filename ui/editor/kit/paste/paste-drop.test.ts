@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
 import { VAULT_DRAG_TYPE } from "../../../shell/navigation-drawer/records/vault-drag";
+import { flushOpenDocuments, storeBeforeClosing } from "../../../shell/open-documents";
 import { locateTextNear } from "../images/image-embeds";
 import { findImageEmbeds, transclusionTargetOf } from "../images/image-markup";
+import { installEditorServices } from "../services";
 import { editorSourceNoteId } from "../state-values";
 import { openEditorVault, openMarkedEditor, readMarked } from "../test-editor";
 import { insertImageEmbed, insertImageFiles } from "./insert-images";
@@ -122,6 +124,19 @@ it.each([
   expect(saveAsset).toHaveBeenCalledWith(name, bill);
   const pasted = paste("a |word|", transferOf({}, [bill]));
   await vi.waitFor(() => expect(readMarked(pasted)).toBe(`a word ${link}|`));
+});
+
+it("lets the window close only once a dropped film is stored, and its note has the link", async () => {
+  let finish = () => {};
+  const saved = new Promise<void>((resolve) => (finish = resolve));
+  openEditorVault({ saveAsset: () => saved, resolveAssetPath: async () => null });
+  const uninstall = installEditorServices({ storeBeforeClosing });
+  const view = paste("|", transferOf({}, [new File(["x"], "film.mp4", { type: "video/mp4" })]));
+  const closing = flushOpenDocuments().then(() => readMarked(view));
+  await new Promise((resolve) => setTimeout(resolve));
+  finish();
+  expect(await closing).toBe("[[assets/film.mp4]]|");
+  uninstall();
 });
 
 it("keeps a text that is dropped together with other files", async () => {

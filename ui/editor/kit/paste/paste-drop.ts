@@ -21,7 +21,13 @@ import { openEditorData } from "../open-vault-data";
 import { isImageTarget } from "../preview/asset-links";
 import { getStructureIndex } from "../structure/structure-index";
 import { trackRange } from "../tracked-range";
-import { ATTACHMENTS_FOLDER, insertImageEmbed, insertImageFiles, uploadImageAsset } from "./insert-images";
+import {
+  ATTACHMENTS_FOLDER,
+  finishBeforeClosing,
+  insertImageEmbed,
+  insertImageFiles,
+  uploadImageAsset,
+} from "./insert-images";
 import { draggedVaultFilePath, imageFilesFromTransfer } from "./transfers";
 import { resolveVaultDragTargets } from "./vault-drag-targets";
 
@@ -134,14 +140,20 @@ function documentsFromTransfer({ files }: DataTransfer): File[] {
 async function storeDocuments(view: EditorView, files: readonly File[], position: number): Promise<void> {
   const place = trackRange(view, { from: position, to: position });
   const links: string[] = [];
+  const store = async () => {
+    try {
+      for (const file of files) links.push(fileLink(`${ATTACHMENTS_FOLDER}/${await uploadImageAsset(file)}`));
+    } finally {
+      const at = place.read()?.from ?? view.state.doc.length;
+      place.release();
+      if (links.length > 0) await insertText(view, links.join("\n"), at);
+    }
+  };
   try {
-    for (const file of files) links.push(fileLink(`${ATTACHMENTS_FOLDER}/${await uploadImageAsset(file)}`));
+    await finishBeforeClosing(store());
   } catch (error) {
     showToast({ message: `The file could not be saved. ${messageOf(error)}` });
   }
-  const at = place.read()?.from ?? view.state.doc.length;
-  place.release();
-  if (links.length > 0) insertText(view, links.join("\n"), at);
 }
 
 /** Pictures show, and all else becomes links. */
@@ -162,13 +174,13 @@ async function insertDraggedItems(view: EditorView, items: readonly VaultDragIte
   });
   const [first] = targets;
   if (targets.length === 1 && first?.kind === "asset") insertFile(view, first.path, at);
-  else if (texts.length > 0) insertText(view, texts.join("\n"), at);
+  else if (texts.length > 0) void insertText(view, texts.join("\n"), at);
   if (unavailable > 0) showToast({ message: "Some of what was dropped is no longer there." });
 }
 
 function insertFile(view: EditorView, path: string, position: number): void {
   if (isImageTarget(path)) insertImageEmbed(view, encodeForWikilink(path), position);
-  else insertText(view, fileLink(path), position);
+  else void insertText(view, fileLink(path), position);
 }
 
 /** Signs that mean something in a wikilink would lead it elsewhere, so they only stand in what one reads. */
@@ -180,20 +192,21 @@ function fileLink(path: string): string {
 }
 
 /** Puts a text between words and links, never into one. */
-function insertText(view: EditorView, text: string, dropped: number): void {
+async function insertText(view: EditorView, text: string, dropped: number): Promise<void> {
   const position = behindLink(view.state, dropped);
   const word = wordRangeAt(view.state, position);
   const at = word && word.from < position ? word.to : position;
   const isBlank = (sign: string) => sign === "" || /\s/.test(sign);
   const before = isBlank(view.state.sliceDoc(at - 1, at)) ? "" : " ";
   const after = word && at === word.from ? " " : "";
-  void insertLate(view, text, {
+  const written = insertLate(view, text, {
     changes: { from: at, insert: before + text + after },
     selection: { anchor: at + before.length + text.length },
     scrollIntoView: true,
     userEvent: "input.drop",
   });
   view.focus();
+  await written;
 }
 
 function behindLink(state: EditorState, position: number): number {
