@@ -1,5 +1,5 @@
 import type { FetchedImage } from "../../../shared/bridge/native-fetch";
-import { ATTACHMENTS_FOLDER, findFreeName } from "../../../ui/editor/kit/paste/insert-images";
+import { ATTACHMENTS_FOLDER, saveNewFile } from "../../../ui/editor/kit/paste/insert-images";
 import { getExtensionFromMime, imageFilesFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import type { ItemTarget } from "../../../ui/item-card/records/targets";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
@@ -16,15 +16,14 @@ export function droppedFiles(transfer: DataTransfer | null): readonly File[] {
 /** Stores dropped files with the vault's attachments, in their order. None takes the place of one that is there. */
 export async function saveDroppedFiles(
   files: readonly File[],
-  data: Pick<VaultDataLayer, "saveAsset" | "resolveAssetPath" | "ensureId" | "openBoardFile">,
+  data: Pick<VaultDataLayer, "resolveAssetPath" | "ensureId" | "openBoardFile">,
 ): Promise<ItemTarget[]> {
   const targets: ItemTarget[] = [];
   for (const file of files) {
     const isImage = file.type.startsWith("image/");
     const base = baseNameOf(file.name) || `${isImage ? "image" : "file"}-${Date.now()}`;
     const ending = isImage ? `.${getExtensionFromMime(file.type)}` : (/\.[\p{L}\p{N}]+$/u.exec(file.name)?.[0] ?? "");
-    const name = await findFreeName(base + ending);
-    await data.saveAsset(name, file);
+    const name = await saveNewFile(base + ending, file);
     // The whole path, by which the card follows the file when it moves.
     // Notes are no assets to it.
     const path = (await data.resolveAssetPath(name)) ?? `${ATTACHMENTS_FOLDER}/${name}`;

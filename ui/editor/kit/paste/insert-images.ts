@@ -10,28 +10,43 @@ import { getExtensionFromMime, imageFilesFromTransfer } from "./transfers";
 /** Where the vault keeps files that are given without a folder. */
 export const ATTACHMENTS_FOLDER = "assets";
 
-async function saveFile(wanted: string, file: File): Promise<string> {
+/** Where files are being stored. A long film can't be found in the vault yet. */
+const taken = new Set<string>();
+
+/** Stores a file under the wanted name, or one with a number when another file has it, and gives the name. */
+export async function saveNewFile(wanted: string, file: File): Promise<string> {
   const data = openEditorData();
   if (!data?.saveAsset) throw new Error("The vault can't store images.");
-  const name = await findFreeName(wanted);
-  await data.saveAsset(name, file);
-  return name;
+  const { name, place } = await takeFreeName(wanted);
+  try {
+    await data.saveAsset(name, file);
+    return name;
+  } finally {
+    taken.delete(place);
+  }
 }
 
 /** Stores a picture or another file with the vault's attachments, and gives the name by which notes show it. */
 export function uploadImageAsset(file: File): Promise<string> {
-  return saveFile(file.name || `image.${getExtensionFromMime(file.type)}`, file);
+  return saveNewFile(file.name || `image.${getExtensionFromMime(file.type)}`, file);
 }
 
-/** The wanted name, with a number when another file has it: no other picture may be replaced, or shown in its place. */
-export async function findFreeName(wanted: string): Promise<string> {
+/** No other picture may be replaced, or shown in its place. */
+async function takeFreeName(wanted: string): Promise<{ readonly name: string; readonly place: string }> {
   const data = openEditorData();
   const dot = wanted.includes(".") ? wanted.lastIndexOf(".") : wanted.length;
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? wanted : `${wanted.slice(0, dot)}-${number}${wanted.slice(dot)}`;
-    const places = name.includes("/") ? [name] : [name, `${ATTACHMENTS_FOLDER}/${name}`];
-    const found = await Promise.all(places.map((place) => data?.resolveAssetPath?.(place)));
-    if (!found.some(Boolean)) return name;
+    const path = name.includes("/") ? name : `${ATTACHMENTS_FOLDER}/${name}`;
+    const found = await Promise.all([
+      ...[...new Set([name, path])].map((each) => data?.resolveAssetPath?.(each)),
+      // A note is no attachment, and is there all the same.
+      data?.statFile?.(path),
+    ]);
+    const place = path.toLowerCase();
+    if (found.some(Boolean) || taken.has(place)) continue;
+    taken.add(place);
+    return { name, place };
   }
 }
 
@@ -58,7 +73,7 @@ export async function insertImageFiles(
   const store = async () => {
     try {
       for (const [index, name] of wanted.entries()) {
-        if (name !== null) names.push(await saveFile(name, files[index]!));
+        if (name !== null) names.push(await saveNewFile(name, files[index]!));
       }
     } finally {
       const at = place.read()?.from ?? view.state.doc.length;

@@ -7,7 +7,7 @@ import { findImageEmbeds, transclusionTargetOf } from "../images/image-markup";
 import { installEditorServices } from "../services";
 import { editorSourceNoteId } from "../state-values";
 import { openEditorVault, openMarkedEditor, readMarked } from "../test-editor";
-import { insertImageEmbed, insertImageFiles } from "./insert-images";
+import { insertImageEmbed, insertImageFiles, uploadImageAsset } from "./insert-images";
 import { editorPasteDropHandlers, pasteFromClipboard } from "./paste-drop";
 import { imageFilesFromTransfer, imageUrlFromTransfer } from "./transfers";
 import { resolveSavedViewDragWidgets, resolveVaultDragTargets } from "./vault-drag-targets";
@@ -137,6 +137,13 @@ it("lets the window close only once a dropped film is stored, and its note has t
   finish();
   expect(await closing).toBe("[[assets/film.mp4]]|");
   uninstall();
+});
+
+it("takes no name of a note, or of a file that is still being stored", async () => {
+  const statFile = async (path: string) => (path === "assets/Plan.md" ? { kind: "file" } : null);
+  openEditorVault({ saveAsset: async () => {}, resolveAssetPath: async () => null, statFile });
+  const stored = ["film.mp4", "film.mp4", "Plan.md"].map((name) => uploadImageAsset(new File(["x"], name)));
+  expect(await Promise.all(stored)).toEqual(["film.mp4", "film-2.mp4", "Plan-2.md"]);
 });
 
 it("keeps a text that is dropped together with other files", async () => {

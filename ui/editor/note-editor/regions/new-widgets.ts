@@ -1,7 +1,7 @@
 import { classifyMediaUrl } from "../../../note/links/media-url";
 import { openEditorData } from "../../kit/open-vault-data";
 import { showImageNameDialog } from "../../kit/paste/image-name-dialog";
-import { findFreeName } from "../../kit/paste/insert-images";
+import { saveNewFile } from "../../kit/paste/insert-images";
 import { getExtensionFromMime } from "../../kit/paste/transfers";
 import { freshBlockId } from "../../records/ids";
 import type { RegionWidget } from "../../records/regions";
@@ -34,7 +34,5 @@ export async function saveRegionImage(file: File): Promise<RegionWidget | null> 
   const time = new Date().toISOString().replace(/[:.]/g, "-").slice(0, 19);
   const name = await showImageNameDialog(null, `region-${time}`, getExtensionFromMime(file.type));
   if (name === null) return null;
-  const path = await findFreeName(name.includes("/") ? name : `${IMAGES_FOLDER}/${name}`);
-  await data.saveAsset(path, file);
-  return imageWidget(path);
+  return imageWidget(await saveNewFile(name.includes("/") ? name : `${IMAGES_FOLDER}/${name}`, file));
 }
