@@ -1,7 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { createHoverWikilinkCallback } from "../../ui/editor/kit/interactions/link-hover";
-import { insertImageFiles } from "../../ui/editor/kit/paste/insert-images";
-import { imageFilesFromTransfer } from "../../ui/editor/kit/paste/transfers";
+import { insertFiles } from "../../ui/editor/kit/paste/paste-drop";
 import type { NoteEditorView } from "../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../ui/editor/note-editor/create-editor";
 import { journalHeading } from "../../ui/editor/pane/journal-extras";
@@ -73,7 +72,7 @@ export class DayView {
       this.others,
     );
     this.surface = this.createSurface(body, content);
-    this.acceptImages();
+    this.acceptFiles();
   }
 
   get isEditing(): boolean {
@@ -173,9 +172,8 @@ export class DayView {
     });
   }
 
-  /** Pictures may be dropped anywhere on a day, not only where its text is being edited. */
-  private acceptImages(): void {
-    const imagesOf = (event: DragEvent) => (event.dataTransfer ? imageFilesFromTransfer(event.dataTransfer) : []);
+  /** Files may be dropped anywhere on a day, not only where its text is being edited. */
+  private acceptFiles(): void {
     this.element.addEventListener("dragover", (event) => {
       const holdsFiles = event.dataTransfer?.types.includes("Files");
       if (event.defaultPrevented || !holdsFiles || !event.dataTransfer) return;
@@ -183,21 +181,21 @@ export class DayView {
       event.dataTransfer.dropEffect = "copy";
     });
     this.element.addEventListener("drop", (event) => {
-      const files = imagesOf(event);
+      const files = Array.from(event.dataTransfer?.files ?? []);
       const isInEditor = event.target instanceof Element && event.target.closest(".cm-editor") !== null;
       if (event.defaultPrevented || isInEditor || files.length === 0) return;
       event.preventDefault();
-      void this.insertImages(files, event);
+      void this.insertFiles(files, event);
     });
   }
 
-  private async insertImages(files: readonly File[], point: Point): Promise<void> {
+  private async insertFiles(files: readonly File[], point: Point): Promise<void> {
     try {
       await this.activate({ clientX: point.clientX, clientY: point.clientY });
       const view = this.editor?.getView();
-      if (view) await insertImageFiles(view, view.dom, { files });
+      if (view) await insertFiles(view, files);
     } catch (error) {
-      showToast({ message: `The image could not be saved. ${messageOf(error)}` });
+      showToast({ message: `What was dropped could not be saved. ${messageOf(error)}` });
     }
   }
 }

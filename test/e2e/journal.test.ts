@@ -45,6 +45,14 @@ it("opens the journal with the caret in today, and keeps what is written in any 
   await page.locator(`.feed-entry[data-date="${missing}"] .cm-content:focus`).waitFor();
   await page.keyboard.type("Rain");
   await expect.poll(() => read(`Journal — ${missing}.md`)).toContain("Rain");
+
+  // On a day in which nobody writes.
+  await page.getByText("Tired.").evaluate((text) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(["%PDF"], "map.pdf", { type: "application/pdf" }));
+    text.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+  });
+  await expect.poll(() => application.read("days/Walk.md")).toContain("[[assets/map.pdf]]");
 });
 
 it("shows the other note of a day once the first one is deleted, and writes into that", async () => {

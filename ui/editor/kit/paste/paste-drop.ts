@@ -126,6 +126,16 @@ async function storeImages(
   }
 }
 
+/** Stores files, and shows them where the caret is. */
+export async function insertFiles(view: EditorView, files: readonly File[]): Promise<void> {
+  const images = files.filter(isImage);
+  const documents = files.filter((file) => !isImage(file));
+  if (documents.length > 0) await storeDocuments(view, documents, view.state.selection.main.head);
+  if (images.length > 0) await storeImages(view, view.dom, { files: images });
+}
+
+const isImage = ({ type }: File) => type.startsWith("image/");
+
 /**
  * What is neither a picture nor known as a text. Its bytes, read as words, would stand in the note, or nothing at all.
  * Texts are taken in as words only where nothing else comes with them.
@@ -133,7 +143,7 @@ async function storeImages(
 function documentsFromTransfer({ files }: DataTransfer): File[] {
   const given = Array.from(files ?? []);
   if (given.every(({ type }) => type.startsWith("text/"))) return [];
-  return given.filter(({ type }) => !type.startsWith("image/"));
+  return given.filter((file) => !isImage(file));
 }
 
 /** Keeps the files with the vault's attachments, and links to them where they were dropped. */
