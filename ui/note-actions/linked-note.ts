@@ -1,5 +1,6 @@
 import { fileNameOf } from "../../shared/fs/paths";
 import type { NewFileDialogOptions } from "../shell/workspace-renderer/records/page-context";
+import { encodeForWikilink } from "../vault/references/repair-plan";
 
 /** What a new note is made from: a file of the vault that is no note. */
 export interface LinkedNoteSource {
@@ -21,7 +22,7 @@ export function linkedNoteDialogOptions(
   return {
     defaultType,
     ...(defaultType === "task" && { defaultTitle: `Review ${title}` }),
-    ...beginningWith(`${path}${alias && `|${alias}`}`),
+    ...beginningWith(`${encodeForWikilink(path)}${alias && `|${alias}`}`),
   };
 }
 

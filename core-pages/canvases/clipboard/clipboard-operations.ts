@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { asPlainObject } from "../../../shared/json/values";
-import { linkInnerForNote } from "../../../ui/editor/kit/block-links/link-text";
+import { linkInnerForFile, linkInnerForNote } from "../../../ui/editor/kit/block-links/link-text";
 import { imageFilesFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
 import { showToast } from "../../../ui/shell/kit/toast";
@@ -87,7 +87,7 @@ function textOf({ data }: CanvasEditorInternals, node: CanvasNode): string {
   if (typeof text === "string") return text;
   if (typeof url === "string") return url;
   const target = normalizeItemCardTarget(node.props["target"]);
-  if (target?.kind === "asset") return `[[${target.path}]]`;
+  if (target?.kind === "asset") return `[[${linkInnerForFile(target.path)}]]`;
   const meta = target?.kind === "meta" ? data.getFile(target.id) : null;
   return meta ? `[[${linkInnerForNote(meta)}]]` : canvasCardLabel(node);
 }

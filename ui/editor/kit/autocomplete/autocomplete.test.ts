@@ -34,7 +34,10 @@ const notes = [
 function openVault() {
   const vault = {
     listFiles: () => notes,
-    listAssets: async () => [{ path: "in/p.png", subdir: "in", filename: "p.png", extension: "png", lastModified: 0 }],
+    listAssets: async () => [
+      { path: "in/p.png", subdir: "in", filename: "p.png", extension: "png", lastModified: 0 },
+      { path: "in/Bill #1.pdf", subdir: "in", filename: "Bill #1.pdf", extension: "pdf", lastModified: 0 },
+    ],
     resolveAllForTitle: (title: string) => notes.filter((note) => note.title === title),
     getFile: (id: string) => notes.find((note) => note.id === id),
     get: async (id: string) => notes.find((note) => note.id === id) ?? null,
@@ -85,6 +88,15 @@ it("links to the chosen note, told from its namesake by its folder", async () =>
   expect(press(view, "Enter")).toBe("selected");
   expect(readMarked(view)).toBe("Do see [[home/Plan]] |.");
   expect(document.querySelector(".cm-wikilink-menu")).toBeNull();
+});
+
+it("links to a file whose name holds a sign of links", async () => {
+  openVault();
+  const view = openEditor("|");
+  type(view, "[[bill");
+  await vi.waitFor(() => expect(rows(TITLES)[0]).toBe("Bill #1.pdf"));
+  press(view, "Enter");
+  expect(readMarked(view)).toBe("[[Bill %231.pdf|Bill #1.pdf]] |");
 });
 
 it("stays away after Escape until another link begins", async () => {

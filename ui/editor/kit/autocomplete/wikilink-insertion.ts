@@ -3,7 +3,12 @@ import type { EditorView } from "@codemirror/view";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { keepTyping } from "../../../shell/kit/keep-typing";
 import { linkForLine } from "../block-links/link-placement";
-import { buildBlockWikilinkInner, linkInnerForNote, linkTargetForNote } from "../block-links/link-text";
+import {
+  buildBlockWikilinkInner,
+  linkInnerForFile,
+  linkInnerForNote,
+  linkTargetForNote,
+} from "../block-links/link-text";
 import { openLinkVault } from "../block-links/link-vault";
 import type { LinkCandidate } from "../contracts/link-policy";
 import { editorLinkPolicy, editorSourceNoteId } from "../state-values";
@@ -41,7 +46,7 @@ export function insertWikilinkCandidate(
   const isAsset = candidate.kind === "asset";
   const hasPolicy = view.state.facet(editorLinkPolicy) !== null;
   const inner = isAsset
-    ? assetLinkText(candidate, candidates)
+    ? linkInnerForFile(assetLinkText(candidate, candidates))
     : hasPolicy
       ? noteLinkText(view, candidate)
       : linkInnerForNote(candidate);

@@ -1,4 +1,5 @@
-import { joinPath } from "../../../../shared/fs/paths";
+import { assetOpenRoute } from "../../../../shared/asset-viewer-registry/built-in";
+import { fileNameOf, joinPath } from "../../../../shared/fs/paths";
 import { withoutComments } from "../../../../shared/up-to-last";
 import { shortestFolderQualifier } from "../../../note/links/wikilinks";
 import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
@@ -6,6 +7,7 @@ import { cleanHeadingText, parseAtxHeadingLine } from "../../../note/text/headin
 import { withoutLineStart } from "../../../note/text/line-start";
 import { withPlainLinks } from "../../../note/text/plain-links";
 import { fileKeyOf } from "../../../vault/index/path-rules";
+import { encodeForWikilink } from "../../../vault/references/repair-plan";
 import { stripInlineMarkup } from "../formatting/strip-markup";
 import { type LinkVault, openLinkVault } from "./link-vault";
 
@@ -38,6 +40,15 @@ export function linkInnerForNote(record: LinkTargetRecord, data: LinkVault | nul
   const target = linkTargetForNote(record, data);
   const title = record.title ?? record.noteTitle ?? target;
   return `/${target}`.endsWith(`/${title}`) ? target : withAlias(target, cleanLinkAlias(title));
+}
+
+/** The same for a file that is no note. Signs that mean something in a link stand in the words alone. */
+export function linkInnerForFile(path: string): string {
+  const target = encodeForWikilink(path);
+  // A picture would show its name as a caption.
+  return target === path || assetOpenRoute(path) === "image"
+    ? target
+    : withAlias(target, cleanLinkAlias(fileNameOf(path)));
 }
 
 /**

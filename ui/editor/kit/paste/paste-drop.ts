@@ -1,7 +1,6 @@
 import type { EditorState, Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
-import { fileNameOf } from "../../../../shared/fs/paths";
 import { markdownLink } from "../../../../shared/links/markdown-link";
 import { EMBED } from "../../../note/text/plain-links";
 import { showToast } from "../../../shell/kit/toast";
@@ -11,8 +10,7 @@ import {
   type VaultDragItem,
 } from "../../../shell/navigation-drawer/records/vault-drag";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
-import { encodeForWikilink } from "../../../vault/references/repair-plan";
-import { linkInnerForNote } from "../block-links/link-text";
+import { linkInnerForFile, linkInnerForNote } from "../block-links/link-text";
 import type { TextRange } from "../contracts/view-modes";
 import { wordRangeAt } from "../formatting/text-ranges";
 import { insertLate } from "../late-change";
@@ -178,8 +176,7 @@ async function insertDraggedItems(view: EditorView, items: readonly VaultDragIte
   const at = place.read()?.from ?? view.state.doc.length;
   place.release();
   const texts = targets.map((target) => {
-    if (target.kind === "asset")
-      return isImageTarget(target.path) ? `![[${encodeForWikilink(target.path)}]]` : fileLink(target.path);
+    if (target.kind === "asset") return (isImageTarget(target.path) ? "!" : "") + fileLink(target.path);
     return `[[${linkInnerForNote(data!.getFile(target.id)!)}]]`;
   });
   const [first] = targets;
@@ -189,17 +186,11 @@ async function insertDraggedItems(view: EditorView, items: readonly VaultDragIte
 }
 
 function insertFile(view: EditorView, path: string, position: number): void {
-  if (isImageTarget(path)) insertImageEmbed(view, encodeForWikilink(path), position);
+  if (isImageTarget(path)) insertImageEmbed(view, linkInnerForFile(path), position);
   else void insertText(view, fileLink(path), position);
 }
 
-/** Signs that mean something in a wikilink would lead it elsewhere, so they only stand in what one reads. */
-function fileLink(path: string): string {
-  const target = encodeForWikilink(path);
-  if (target === path) return `[[${path}]]`;
-  const words = fileNameOf(path).replace(/[\s[\]\\|]+/g, " ");
-  return `[[${target}|${words.trim()}]]`;
-}
+const fileLink = (path: string) => `[[${linkInnerForFile(path)}]]`;
 
 /** Puts a text between words and links, never into one. */
 async function insertText(view: EditorView, text: string, dropped: number): Promise<void> {
