@@ -19,6 +19,8 @@ import { openEnvelope, sealEnvelope } from "./records/sealed-envelope";
 export const LOCKER_FOLDER = `${VAULT_CONFIG_FOLDER}/locker`;
 const LOCKER_VERSION = 1;
 const KEY_BYTES = 32;
+/** A wrong password is tried on each, which takes half a second or more: no file may hold up the person for hours. */
+const MAX_OTHERS = 7;
 /** A key's id is the name of its file, so it holds nothing that a file system could take otherwise. */
 const KEY_ID = /^[0-9a-f]{8,64}$/;
 
@@ -68,7 +70,8 @@ export function parseLockerRecord(value: unknown): LockerRecord {
   }
   const sealed = parseSealedKey(value);
   if (version > LOCKER_VERSION) throw new LockerError("Locker file was written by a newer version of Quimbel.");
-  return { version, keyId, ...sealed, check, ...(Array.isArray(others) && { others: others.map(parseSealedKey) }) };
+  const sealedToo = Array.isArray(others) && { others: others.slice(0, MAX_OTHERS).map(parseSealedKey) };
+  return { version, keyId, ...sealed, check, ...sealedToo };
 }
 
 function parseSealedKey(value: unknown): SealedKey {
@@ -91,7 +94,7 @@ const sealedKeysOf = (record: LockerRecord): readonly SealedKey[] => [record, ..
 
 /**
  * Joins what two devices have made of one record. Where both have changed the password, each opens the notes until the
- * next change. One that either has replaced doesn't any more. Null where they don't hold the same key.
+ * next change. One that either has replaced doesn't any more. Null where they don't hold the same key, or too many.
  */
 export function joinLockerRecords(base: LockerRecord, ours: LockerRecord, theirs: LockerRecord): LockerRecord | null {
   const { version, keyId, check } = ours;
@@ -102,7 +105,8 @@ export function joinLockerRecords(base: LockerRecord, ours: LockerRecord, theirs
     .filter((sealed) => !holds(base, sealed) || (holds(ours, sealed) && holds(theirs, sealed)))
     .sort((a, b) => compareText(a.wrappedKey, b.wrappedKey))
     .map(({ kdf, wrappedKey }) => ({ kdf, wrappedKey }));
-  return first ? { version, keyId, ...first, check, ...(others.length > 0 && { others }) } : null;
+  if (!first || others.length > MAX_OTHERS) return null;
+  return { version, keyId, ...first, check, ...(others.length > 0 && { others }) };
 }
 
 export async function createLockerRecord(

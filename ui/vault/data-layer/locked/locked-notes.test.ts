@@ -193,6 +193,26 @@ it("opens with either password that two devices have set at the same time, until
   await data.unlockLocker("three");
 });
 
+it("tries a wrong password a few times only, however many the file of a key holds it under", async () => {
+  const first = await open(FILES);
+  await first.data.setupLocker("pass");
+  const path = (await first.paths()).find((file) => file.startsWith(".quimbel/locker/"))!;
+  const record = JSON.parse((await first.text(path))!);
+  const { kdf, wrappedKey } = record;
+  const others = Array.from({ length: 1000 }, () => ({ kdf, wrappedKey }));
+  await first.fs.write(path, new TextEncoder().encode(JSON.stringify({ ...record, others })));
+  let tries = 0;
+  const { data } = await openTestVault(first.fs, {
+    derivePasswordKey(request) {
+      tries += 1;
+      return derivePasswordKey(request);
+    },
+  });
+  await expect(data.unlockLocker("wrong")).rejects.toThrow("doesn't open");
+  expect(tries).toBeLessThan(10);
+  await data.unlockLocker("pass");
+});
+
 it("follows its pictures and links through renames and moves while it was locked", async () => {
   const { data } = await open(FILES);
   await data.setupLocker("pass");
