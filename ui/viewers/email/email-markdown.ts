@@ -28,7 +28,8 @@ export function emailBodyToMarkdown(
 export function wordsOfHtml(html: string): string {
   const text = html
     .replace(/<(style|script|title)\b.*?(?:<\/\1>|$)|<!--.*?(?:-->|$)|\s+/gis, " ")
-    .replace(/<\/?([a-z][^\s/><]*)[^<>]*>/gi, (_, name) => (WITHIN_WORDS.has(name.toLowerCase()) ? "" : "\n"))
+    // A name ends where it must: trying shorter ones would take hours for a long one that no bracket closes.
+    .replace(/<\/?([a-z][^\s/><]*)(?=[\s/>])[^<>]*>/gi, (_, name) => (WITHIN_WORDS.has(name.toLowerCase()) ? "" : "\n"))
     .replaceAll("<", "&lt;");
   return createDocument(text).body.textContent ?? "";
 }

@@ -121,7 +121,7 @@ it("keeps all words of quotes and lists that are nested deeply, with as many sig
 });
 
 it("takes the plain words of a message whose markup would keep it busy for minutes, and lists its pictures", async () => {
-  const html = `<img src="cid:a">${"<blockquote>w<b>&ouml;</b>rd".repeat(20_000)}`;
+  const html = `<img src="cid:a"><${"a".repeat(1_000_000)}${"<blockquote>w<b>&ouml;</b>rd".repeat(20_000)}`;
   const attachments = [{ filename: "a.png", contentId: "<a>", content: new Uint8Array(1) }];
   const { body } = await planEmailNote(
     message({ messageId: "<a@b>", html, text: "Please use another reader.", attachments }),
