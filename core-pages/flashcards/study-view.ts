@@ -58,14 +58,16 @@ export class StudyQuestion {
     if (target.closest(".cm-explain")) return;
     const isControl = target !== this.element && target.closest("button, a, input") !== null;
     const rating = Number(event.key);
-    if (event.key === " " && !isControl) {
-      if (this.isRevealed) this.ports.rate(3);
-      else this.reveal();
-    } else if (this.isRevealed && [1, 2, 3, 4].includes(rating)) {
-      this.ports.rate(rating as FlashcardRating);
-    } else return;
+    const isSpace = event.key === " " && !isControl;
+    const isRating = this.isRevealed && [1, 2, 3, 4].includes(rating);
+    if (!isSpace && !isRating) return;
     event.preventDefault();
     event.stopPropagation();
+    // A key that is held down would answer one card after the other, unseen.
+    if (event.repeat) return;
+    if (isRating) this.ports.rate(rating as FlashcardRating);
+    else if (this.isRevealed) this.ports.rate(3);
+    else this.reveal();
   }
 
   private draw(): void {
