@@ -35,7 +35,7 @@ export function completeTaskOccurrencePlan(
   completedAtDate: DateKey,
 ): TaskOccurrencePlan {
   const { taskId, rule } = task;
-  const due = validDateKey(task.currentDue) ?? rule.start;
+  const due = dueParts(task.currentDue).day ?? rule.start;
   const nextDue = nextTaskDue(rule, due, completedAtDate);
   return {
     // Stores of all devices know occurrences by these ids: their form never changes.
@@ -46,6 +46,13 @@ export function completeTaskOccurrencePlan(
     nextCompletedUntil: due,
   };
 }
+
+/** The day on which a task is due, and the time on the clock that may stand behind it, with the sign between them. */
+export function dueParts(due: unknown): { readonly day: DateKey | null; readonly time: string } {
+  const [, day, time = ""] = DUE.exec(typeof due === "string" ? due : "") ?? [];
+  return { day: validDateKey(day), time };
+}
+const DUE = /^(\d{4}-\d{2}-\d{2})([T ]\d{2}:\d{2}(?::\d{2})?)?$/;
 
 /**
  * When a task is due next once the occurrence due on `due` is done, or null when that was the last one. Occurrences

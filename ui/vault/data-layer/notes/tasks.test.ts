@@ -89,6 +89,21 @@ it("takes a completion back with all that it changed, unless the task has moved 
   expect(await data.listTaskOccurrences("a")).toMatchObject([{ due: "2026-05-01" }]);
 });
 
+it("keeps the time at which a repeating task is due, and moves on also when it is done days ahead", async () => {
+  const done: DoneTaskOccurrence[] = [];
+  const daily = `repeat: ${JSON.stringify({ ...rule, end: { type: "never" } })}`;
+  vault = await openTestVault(
+    { "Water.md": note(`status: todo\ndue: 2999-05-01T17:00\n${daily}`) },
+    { onTaskOccurrenceDone: (occurrence) => void done.push(occurrence) },
+  );
+  const { data } = vault;
+  expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2999-05-02", seriesEnded: false });
+  expect(await data.get("a")).toMatchObject({ due: "2999-05-02T17:00" });
+  await done[0]!.undo();
+  expect(await data.get("a")).toMatchObject({ due: "2999-05-01T17:00" });
+  expect(await data.listTaskOccurrences("a")).toEqual([]);
+});
+
 it("takes sound rules only, and none to end the series", async () => {
   vault = await openTestVault({ "Water.md": note("status: todo") });
   const { data, text } = vault;

@@ -4,7 +4,7 @@ import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/recor
 import { declaredNoteType } from "../../../note/types/type-names";
 import { completionTimestamp } from "../../../routines/records/completion-inputs";
 import { readStoredMap } from "../../../routines/records/read-values";
-import { completeTaskOccurrencePlan } from "../../../routines/records/task-occurrence-plan";
+import { completeTaskOccurrencePlan, dueParts } from "../../../routines/records/task-occurrence-plan";
 import {
   appendTaskOccurrence,
   readTaskOccurrenceStore,
@@ -95,10 +95,12 @@ async function completeOccurrence(
     ...foreignMembers(repeat, rule),
   };
   const remindAt = note.frontmatter[remindAtKey];
+  // What is to be done at five o'clock is so on the next day, too.
+  const writtenDue = nextDue === null ? due : nextDue + dueParts(due).time;
   const fields: NoteFields =
     nextDue === null
       ? { status: "done" }
-      : { status: "todo", due: nextDue, ...(isReminderBefore(remindAt, nextDue) && { [remindAtKey]: undefined }) };
+      : { status: "todo", due: writtenDue, ...(isReminderBefore(remindAt, nextDue) && { [remindAtKey]: undefined }) };
   await writeTask(data, noteId, { ...fields, repeat: storedRule(next) }, source, options, {
     preloadedNote: { meta, path, note },
     // Another date would be another occurrence than the one that was completed.
@@ -115,7 +117,7 @@ async function completeOccurrence(
     source,
     undo: () => {
       const before = { status, due, repeat, ...(remindAt !== undefined && { [remindAtKey]: remindAt }) };
-      const completed = { count: next.count, completedUntil: next.completedUntil, due: nextDue ?? due };
+      const completed = { count: next.count, completedUntil: next.completedUntil, due: writtenDue };
       return data._lockedWrite(noteId, () => undoCompletion(data, noteId, before, completed));
     },
   });
