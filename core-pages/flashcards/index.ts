@@ -61,8 +61,9 @@ class FlashcardsPage {
   ) {
     this.saver = new ReviewSaver(
       async ({ noteId, rating, time }) => {
-        // A card that was deleted meanwhile isn't asked again. Its answer would wait for ever, and keep the window open.
-        if (!data.getFile(noteId)) return;
+        // A card that was deleted meanwhile isn't asked again, and one that may only be read takes no answer. Either
+        // would wait for ever, and keep the window open.
+        if (!data.getFile(noteId) || this.mayOnlyRead) return;
         await data.reviewFlashcard(noteId, rating, { now: time, source: "flashcards-review" });
       },
       (failed) => this.saved(failed),
@@ -93,6 +94,10 @@ class FlashcardsPage {
 
   private get isGone(): boolean {
     return this.leaving.signal.aborted;
+  }
+
+  private get mayOnlyRead(): boolean {
+    return this.data.workspacePolicy.role === "viewer";
   }
 
   private showOverview(): void {
@@ -169,6 +174,7 @@ class FlashcardsPage {
       loader: new CardLoader(queue, this.data),
     };
     this.view = "review";
+    if (this.mayOnlyRead) showToast({ message: "You can only read these cards, so your answers aren't kept." });
     this.ask();
   }
 

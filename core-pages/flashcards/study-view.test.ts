@@ -1,6 +1,12 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { flushOpenDocuments } from "../../ui/shell/open-documents";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { openTestVault } from "../../ui/vault/data-layer/test-vault";
+import { createSharedWorkspacePolicy } from "../../ui/vault/data-layer/workspace/workspace-policies";
+import { installActiveDataLayer } from "../../ui/vault/data-layer/workspace-scope";
 import type { StudyCard } from "./card-loader";
+import { mount } from "./index";
 import { StudyQuestion, type StudyViewPorts } from "./study-view";
 
 it("answers a card once for each press, however long the key is held", () => {
@@ -15,4 +21,39 @@ it("answers a card once for each press, however long the key is held", () => {
   expect(rate).not.toHaveBeenCalled();
   press(" ");
   expect(rate.mock.calls).toEqual([[3]]);
+});
+
+// The window has it, but not every Node that runs the tests.
+Map.groupBy ??= <K, T>(items: Iterable<T>, keyOf: (item: T, index: number) => K) => {
+  const groups = new Map<K, T[]>();
+  for (const [at, item] of [...items].entries()) {
+    const key = keyOf(item, at);
+    groups.set(key, [...(groups.get(key) ?? []), item]);
+  }
+  return groups;
+};
+
+it("tells whoever may only read cards that answers aren't kept, and lets them leave", async () => {
+  const { data, text } = await openTestVault({ "Ours/a.md": "---\nid: a\ntype: flashcard\nfront: q\nback: a\n---\n" });
+  installActiveDataLayer(data);
+  const roots = [{ rootScopeId: "r", localMountPath: "Ours" }];
+  data.setWorkspacePolicy(
+    createSharedWorkspacePolicy({ originVaultId: "v", role: "viewer", controlGeneration: 1, roots }),
+  );
+  const container = document.body.appendChild(document.createElement("div"));
+  const page = mount(container, { setTitle() {}, setContext() {} } as unknown as PageContext);
+  const press = async (label: string) => {
+    const isIt = (button: HTMLElement) => button.textContent?.startsWith(label);
+    (await vi.waitUntil(() => [...document.querySelectorAll("button")].find(isIt))).click();
+  };
+  for (const label of ["Review all", "Start", "Reveal", "Good"]) await press(label);
+  await vi.waitUntil(
+    () => container.textContent?.includes("Session complete") && !/Saving/.test(container.textContent),
+  );
+  expect(document.body.textContent).toContain("your answers aren't kept");
+  await flushOpenDocuments();
+  expect(await text("Ours/a.md")).not.toContain("Reviews");
+  page.destroy?.();
+  installActiveDataLayer(null);
+  await data.shutdown();
 });
