@@ -41,6 +41,18 @@ it("shows each reminder once at its time, and takes back those that left the pla
   expect(vi.getTimerCount()).toBe(0);
 });
 
+it("shows a reminder that came due in a sleep, also when the window has noticed first", () => {
+  const { sync, log } = openScheduler();
+  sync([
+    ["a", 2000],
+    ["done elsewhere", 2000],
+  ]);
+  vi.setSystemTime(5000);
+  sync([], ["a"]);
+  sync([], ["a"]);
+  expect(log).toEqual(["show a 2000"]);
+});
+
 it("refuses what isn't a plan, and keeps the one it has", async () => {
   let handler: (event: unknown, ...args: unknown[]) => Promise<unknown> = async () => {};
   const channels = {

@@ -52,8 +52,10 @@ export function createReminderNotificationScheduler({
         notification.close();
         shown.delete(noteId);
       }
-      // The interface may still list what was shown a moment ago.
-      upcoming = plan.upcoming.filter(({ noteId, at }) => shown.get(noteId)?.at !== at);
+      // After a sleep the interface may notice first that a time has come, and lists it no longer.
+      const missed = upcoming.filter(({ noteId, at }) => at <= now() && plan.due.includes(noteId));
+      // It may also still list what was shown a moment ago.
+      upcoming = [...missed, ...plan.upcoming.filter(({ noteId, at }) => shown.get(noteId)?.at !== at)];
       check();
     },
     check,
