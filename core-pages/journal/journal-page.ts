@@ -250,8 +250,21 @@ export class JournalPage {
       if (this.isDestroyed) return;
       this.takeEntries();
     }
-    if (!(await this.reveal(date)) || this.isDestroyed) return;
-    await this.days.get(date)?.activate(undefined, mayFocus);
+    const isShown = await this.reveal(date);
+    if (this.isDestroyed) return;
+    if (isShown) await this.days.get(date)?.activate(undefined, mayFocus);
+    else this.leadToLocked(date);
+  }
+
+  /** The feed leaves out what is locked. Whoever asks for such a day can open its note. */
+  private leadToLocked(date: string): void {
+    const noteId = this.entries.find((entry) => entry.date === date)?.id;
+    if (!noteId || !this.data.getFile(noteId)?.locked) return;
+    this.dropProblem();
+    this.dropProblem = showToast({
+      message: `${dayLabel(date)} is locked.`,
+      action: { label: "Open", onClick: () => this.ctx.navigate("notes", { noteId }) },
+    });
   }
 
   /** Who comes back after the night goes on in the new day. Who writes past midnight stays in the old one. */

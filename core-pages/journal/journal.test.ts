@@ -1,6 +1,10 @@
 // @vitest-environment happy-dom
 import { describe, expect, it, vi } from "vitest";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { openTestVault } from "../../ui/vault/data-layer/test-vault";
 import { dayLabel, daysBetween } from "./days";
+import { JournalPage } from "./journal-page";
 import { layoutScrubberMarks } from "./scrubber-marks";
 import { type FeedObserver, WindowedFeed, type WindowedFeedOptions } from "./windowed-feed";
 
@@ -36,6 +40,21 @@ it.each([
   const labels = marks.filter(({ kind }) => kind !== "tick");
   expect(labels.map(({ text }) => text).slice(0, 7)).toEqual(expected);
   expect(labels.every(({ top }, at) => at === 0 || top - labels[at - 1]!.top >= 22)).toBe(true);
+});
+
+it("leads to the note of a day that is locked, which the feed leaves out", async () => {
+  const locked = "---\nid: j\ntype: journal\ntitle: Journal — 2026-03-05\nlocked: 1\nlockedKey: k\n---\nSealed\n";
+  const { data, paths } = await openTestVault({ "Day.md": locked });
+  const navigate = vi.fn();
+  const container = document.body.appendChild(document.createElement("div"));
+  const page = new JournalPage(container, { navigate } as unknown as PageContext, data as unknown as VaultDataLayer);
+  await page.start({ date: "2026-03-05" });
+  expect(document.querySelector(".quimbel-toast")?.textContent).toContain("Thu 5 Mar 2026 is locked.");
+  document.querySelector<HTMLElement>(".quimbel-toast-action")!.click();
+  expect(navigate).toHaveBeenCalledWith("notes", { noteId: "j" });
+  expect((await paths()).filter((path) => path.endsWith(".md"))).toEqual(["Day.md"]);
+  page.destroy();
+  await data.shutdown();
 });
 
 describe("the feed", () => {
