@@ -5,13 +5,13 @@ import type { SyncStatus } from "../records/sync-status";
 import { heldFiles } from "./held-files";
 import type { SyncViewContext } from "./view-context";
 
-function show(status: () => SyncStatus) {
+function show(status: () => SyncStatus, isOwnVault?: boolean) {
   let draw = () => {};
   const follow = (show: () => void) => {
     draw = show;
     show();
   };
-  const held = heldFiles({ controller: { status }, follow } as unknown as SyncViewContext);
+  const held = heldFiles({ controller: { status }, follow } as unknown as SyncViewContext, isOwnVault);
   return { held, draw };
 }
 
@@ -27,6 +27,13 @@ it("names the files of shared folders that the others don't get, but no note tha
   expect(held.hidden).toBe(false);
   expect(held.textContent).toContain("1 file in shared folders stays with you. The others don't see it.");
   expect([...held.querySelectorAll("li")].map((row) => row.textContent)).toEqual(["Plans/Secret.md — private"]);
+});
+
+it("says whose account has to make room", () => {
+  const status: SyncStatus = { kind: "online", blockedUploads: [{ path: "Sea.png", reason: "storage-full" }] };
+  expect(show(() => status).held.textContent).toContain("Your account is full, so 1 file waits");
+  const { held } = show(() => status, false);
+  expect(held.textContent).toContain("The account of this folder’s owner is full, so 1 file waits");
 });
 
 it("keeps the focus on a file's button while others come beside it", async () => {

@@ -40,11 +40,11 @@ interface HeldFiles {
 }
 
 /** The files that sync can't bring to the other devices, or from them, by name. Nothing while there are none. */
-export function heldFiles({ controller, follow }: SyncViewContext): HTMLElement {
+export function heldFiles({ controller, follow }: SyncViewContext, isOwnVault = true): HTMLElement {
   const element = buildElement("div", { class: "sync-held", hidden: true });
   let shown = "[]";
   follow(() => {
-    const groups = groupsOf(controller.status(), controller);
+    const groups = groupsOf(controller.status(), controller, isOwnVault);
     const next = JSON.stringify(groups);
     // The same again would take a button away under the pointer, and the answer beside it.
     if (next === shown) return;
@@ -57,7 +57,7 @@ export function heldFiles({ controller, follow }: SyncViewContext): HTMLElement 
 
 type Renames = Pick<VaultDataLayer, "renameVaultFile" | "renameFolder">;
 
-function groupsOf(status: SyncStatus, controller: SyncController): readonly HeldFiles[] {
+function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: boolean): readonly HeldFiles[] {
   const { nonPortablePaths = [], unrepresentablePaths = [], blockedUploads = [], quarantinedRevisions = [] } = status;
   const { conflicts = [], withheldFiles = [], takenNames = [], unreadablePaths = [] } = status;
   // A note without an id gets one, and goes then.
@@ -145,7 +145,10 @@ function groupsOf(status: SyncStatus, controller: SyncController): readonly Held
     },
     {
       paths: full,
-      text: `Your account is full, so ${count(full, "1 file waits", "files wait")} on this device. Delete what you no longer need, and sync goes on by itself.`,
+      // A shared folder takes its owner's room, whoever writes in it.
+      text: isOwnVault
+        ? `Your account is full, so ${count(full, "1 file waits", "files wait")} on this device. Delete what you no longer need, and sync goes on by itself.`
+        : `The account of this folder’s owner is full, so ${count(full, "1 file waits", "files wait")} on this device. Once they have made room, sync goes on by itself.`,
       forAll,
     },
     {

@@ -59,7 +59,7 @@ export function sharedFolderView(
       "Sync — shared with you",
       row,
       failure,
-      heldFiles(context),
+      heldFiles(context, false),
       createSettingsRow(
         "A copy of your own",
         "Its files go into a folder that you choose, where nothing is overwritten.",
