@@ -10,7 +10,7 @@ import type { EstablishedWorkspace, VaultFolderChoice } from "../vault/startup/v
 import type { SyncStatus } from "./records/sync-status";
 import { markSyncBindingDisconnected } from "./runner/binding-file";
 import { writeSyncMeta } from "./runner/sync-meta";
-import type { SharesHere } from "./screens/share/invite-dialog";
+import type { FolderHere, SharesHere } from "./screens/share/invite-dialog";
 import { ShareGenerationKeyStore } from "./share/generation-keys";
 import { removeLocalCopyFiles } from "./share/local-copy";
 import { readSharedWorkspaceMetadata } from "./share/workspace-metadata";
@@ -21,10 +21,10 @@ import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
 /** The folders of this device that hold what others share. */
 export const sharesHere: SharesHere = {
   async folders() {
-    const found = new Map<string, string>();
-    for (const [folder, shareSpaceId] of await listSyncedFolders()) {
+    const found = new Map<string, FolderHere>();
+    for (const [key, { vaultId, vaultName }] of await listSyncedFolders()) {
       // The one that was open last, where a share has several.
-      if (!found.has(shareSpaceId)) found.set(shareSpaceId, folder);
+      if (!found.has(vaultId)) found.set(vaultId, { key, name: vaultName });
     }
     return found;
   },

@@ -23,7 +23,7 @@ import { FileSyncRunner, type RunnerWindow } from "./runner/file-sync-runner";
 import { OwnedShares } from "./runner/owned-shares";
 import { sharedContext, sharedStatus } from "./runner/shared-status";
 import { createSyncController, type SyncController, unavailableWorkspace } from "./runner/sync-controller";
-import { readSyncMeta } from "./runner/sync-meta";
+import { readSyncMeta, type SyncMeta } from "./runner/sync-meta";
 import { VaultFlows } from "./runner/vault-flows";
 import { createRuntimeLiveness, getRuntimeTabSessionId, holdName } from "./runtime-identity";
 import { PackingThread, startPackingWorker } from "./safety/packing-thread";
@@ -77,12 +77,12 @@ export async function publishFolderWorkspace(fs: IVaultFs): Promise<void> {
 }
 
 /** The vaults and shares with which the folders of this device sync, by the folders' keys. The last one opened comes first. */
-export async function listSyncedFolders(): Promise<ReadonlyMap<string, string>> {
+export async function listSyncedFolders(): Promise<ReadonlyMap<string, SyncMeta>> {
   const recent = (await getRecentVaults()?.listRecent()) ?? [];
-  const found = new Map<string, string>();
+  const found = new Map<string, SyncMeta>();
   for (const { identity } of recent) {
     const meta = await readSyncMeta(device, identity);
-    if (meta) found.set(identity, meta.vaultId);
+    if (meta) found.set(identity, meta);
   }
   return found;
 }
@@ -108,7 +108,7 @@ export async function openFolderController(): Promise<SyncController> {
       folderKey,
       createRunner: (options) => new FileSyncRunner(options, runnerWindow(identity)),
       isUsedElsewhere: async (vaultId) =>
-        [...(await listSyncedFolders())].some(([folder, used]) => folder !== folderKey && used === vaultId),
+        [...(await listSyncedFolders())].some(([folder, used]) => folder !== folderKey && used.vaultId === vaultId),
       publishWorkspace: setActiveWorkspaceContext,
       holdInput: () => quiesceForVaultSwitch(),
     },

@@ -19,10 +19,17 @@ export interface JoinedFolder {
   readonly display: SharedWorkspaceSetup;
 }
 
+/** The place of a share on this device. */
+export interface FolderHere {
+  readonly key: string;
+  /** Of what is shared, as it was when it came here. */
+  readonly name: string | null;
+}
+
 /** What others share, as far as this device has it. */
 export interface SharesHere {
   /** The folders by the ids of their shares. */
-  folders(): Promise<ReadonlyMap<string, string>>;
+  folders(): Promise<ReadonlyMap<string, FolderHere>>;
   /** The share that this window shows. */
   current(): { readonly shareSpaceId: string; readonly unsentEdits: number } | null;
   /** Starts the window anew with a folder. */

@@ -7,7 +7,7 @@ import { createModalShell, type ModalShellHandle } from "../../../shell/kit/moda
 import { showToast } from "../../../shell/kit/toast";
 import type { SharingKeyStatus } from "../../share/account-sharing-key";
 import type { SharedOffer } from "../../share/recipient-sharing-manager";
-import { type InviteContext, openShareInviteModal } from "./invite-dialog";
+import { type FolderHere, type InviteContext, openShareInviteModal } from "./invite-dialog";
 import { ROLES } from "./roles";
 import "../dialogs.css";
 import "./share.css";
@@ -109,16 +109,16 @@ class SharedWithMe {
     return row(`${ownerEmail} shared ${folderName ?? "a folder"}`, [message, ROLES[role]], accept, decline);
   }
 
-  private membershipRow({ shareSpaceId, ownerEmail, callerRole }: ShareSpace, folder: string | undefined): HTMLElement {
+  private membershipRow({ shareSpaceId, ownerEmail, callerRole }: ShareSpace, folder?: FolderHere): HTMLElement {
     const isOpen = this.context.here.current()?.shareSpaceId === shareSpaceId;
-    const isHere = folder !== undefined && !this.missing.has(folder);
+    const isHere = folder !== undefined && !this.missing.has(folder.key);
     const attributes = { "data-share": shareSpaceId };
     const open = createButton({
       label: isHere ? "Open" : "Add to this device",
       small: true,
       attributes,
       disabled: isOpen,
-      onClick: () => (isHere ? this.openFolder(folder) : this.open({ shareSpaceId })),
+      onClick: () => (isHere ? this.openFolder(folder.key) : this.open({ shareSpaceId })),
     });
     const leave = createButton({
       label: "Leave",
@@ -127,7 +127,10 @@ class SharedWithMe {
       attributes,
       onClick: () => this.leave(shareSpaceId, isOpen, isHere),
     });
-    const notes = [callerRole !== "owner" && ROLES[callerRole], isOpen && "Open now"].filter(Boolean).join(" · ");
+    // One person may share several folders, and only one of them is to be left.
+    const notes = [folder?.name, callerRole !== "owner" && ROLES[callerRole], isOpen && "Open now"]
+      .filter(Boolean)
+      .join(" · ");
     return row(`Shared by ${ownerEmail}`, [notes], open, leave);
   }
 

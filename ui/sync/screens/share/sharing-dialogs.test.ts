@@ -9,7 +9,7 @@ import { ownerToolsOf } from "../../runner/owner-tools";
 import { OWNER_SHARES_PATH } from "../../share/owner-shares";
 import type { SharedWorkspaceSetup } from "../../share/workspace-setup";
 import { type FolderSharing, openFolderShareDialog } from "./folder-share-dialog";
-import { type InviteContext, openShareInviteModal } from "./invite-dialog";
+import { type FolderHere, type InviteContext, openShareInviteModal } from "./invite-dialog";
 import { openSharedWithMeDialog } from "./shared-with-me";
 import type { StopProgress } from "./stop-progress";
 
@@ -79,7 +79,7 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   document.body.replaceChildren();
   const fs = new MemoryVaultFs();
   const steps: unknown[] = [];
-  const folders = new Map<string, string>();
+  const folders = new Map<string, FolderHere>();
   const context = {
     ...{ client: rita.client, session: rita.session, recipient: rita.manager },
     canChooseFolder: true,
@@ -104,8 +104,9 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   await vi.waitFor(() => expect(steps).toEqual([["olga@example.org", "Projects"], "open", "reload"]));
   expect(await fs.stat("Projects")).toMatchObject({ kind: "dir" });
   const [shareSpaceId] = Object.keys((await shares.read()).spaces);
-  folders.set(shareSpaceId!, "folder");
+  folders.set(shareSpaceId!, { key: "folder", name: "Projects" });
   openSharedWithMeDialog(context);
+  await vi.waitFor(() => expect(texts()).toContain("Shared by olga@example.orgProjects · Can edit"));
   await press("Open");
   await vi.waitFor(() => expect(steps.at(-1)).toBe("folder"));
 
