@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
-import type { SyncStatus } from "./records/sync-status";
+import type { ShareHealth, SyncStatus } from "./records/sync-status";
 import { createRuntimeLiveness, selectRuntimeTabSessionId } from "./runtime-identity";
 import { summarizeSyncStatus } from "./sync-diagnostics";
 import { recentSyncFailures, recordSyncFailure } from "./sync-measurements";
@@ -41,6 +41,15 @@ it.each([
   [undefined, "off"],
 ])("tells a folder that waits for somebody from one that isn't to sync: %s", (reason, word) => {
   expect(syncStatusWord({ kind: "idle", ...(reason !== undefined && { reason }) })).toBe(word);
+});
+
+it("tells the owner of a shared folder that it waits for them, but not that it changes", () => {
+  const word = (health: ShareHealth) =>
+    syncStatusWord({ kind: "online", shares: { plans: "online", recipes: health } });
+  for (const health of ["needs-password", "paused", "no-room", "folder-gone"] as const) {
+    expect(word(health)).toBe("attention");
+  }
+  for (const health of ["online", "syncing", "replacing-key", "offline"] as const) expect(word(health)).toBe("synced");
 });
 
 it("tells the window a word and the whole status, and keeps that for latecomers", () => {

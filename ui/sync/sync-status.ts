@@ -1,4 +1,10 @@
-import { READING_PHASE, type SyncConflictSummary, type SyncStartup, type SyncStatus } from "./records/sync-status";
+import {
+  READING_PHASE,
+  type ShareHealth,
+  type SyncConflictSummary,
+  type SyncStartup,
+  type SyncStatus,
+} from "./records/sync-status";
 
 /** The state of sync in a word, as buttons and badges tell it. */
 export type SyncStatusWord =
@@ -30,7 +36,7 @@ export interface SyncStateSummary {
 }
 
 export function syncStatusWord(status: SyncStatus): SyncStatusWord {
-  if (isOutOfRoom(status)) return "attention";
+  if (isOutOfRoom(status) || hasShareToSettle(status)) return "attention";
   switch (status.kind) {
     case "idle":
       if (status.reason === "missing-key") return "needs-passphrase";
@@ -65,6 +71,14 @@ export function hasHeldFiles(status: SyncStatus): boolean {
 /** Sync could go on, if this device had any room left. */
 export function isOutOfRoom({ kind, isOutOfRoom }: SyncStatus): boolean {
   return isOutOfRoom === true && (kind === "syncing" || kind === "online");
+}
+
+const TO_SETTLE: readonly ShareHealth[] = ["needs-password", "paused", "no-room", "folder-gone"];
+
+/** A folder that others have, too, waits for its owner. Settings → Sharing says for what. */
+export function hasShareToSettle({ kind, shares = {} }: SyncStatus): boolean {
+  const isConnected = kind === "syncing" || kind === "online";
+  return isConnected && Object.values(shares).some((health) => TO_SETTLE.includes(health));
 }
 
 /** The account has the folder's vault no more: somebody deleted it. */

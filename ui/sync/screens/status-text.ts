@@ -1,11 +1,12 @@
 import type { SyncBindingErrorCode } from "../records/sync-binding";
 import type { SyncStatus } from "../records/sync-status";
 import { describeSyncStartProgress } from "../start-progress";
-import { hasHeldFiles, isOutOfRoom, isReadingFiles, syncStatusProgress } from "../sync-status";
+import { hasHeldFiles, hasShareToSettle, isOutOfRoom, isReadingFiles, syncStatusProgress } from "../sync-status";
 
 /** How sync goes, in a sentence or two. */
 export function describeSyncStatus(status: SyncStatus): string {
   if (isOutOfRoom(status)) return "This device’s disk is full. Make room, and sync goes on by itself.";
+  if (hasShareToSettle(status)) return "A folder that you share waits for you. Settings → Sharing says why.";
   switch (status.kind) {
     case "idle":
       return status.reason === "missing-key"
