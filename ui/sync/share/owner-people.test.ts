@@ -211,6 +211,19 @@ it("wraps nothing for a key that the owner hasn't confirmed", async () => {
   expect(await rotation.runToCompletion(shareSpaceId)).toMatchObject({ status: "active" });
 });
 
+it("names those whose invitation waits because they have another key than the owner knows", async () => {
+  const { core, rita, laptop, shareSpaceId, invite } = await shareRecipes();
+  const { people } = laptop;
+  await invite(rita.email);
+  core.sharingKeys.markLost((await rita.session.getSession())!.userId);
+  await rita.manager.key.replace(PASSWORD);
+  expect(await people.deliverPendingInvites(shareSpaceId)).toEqual([rita.email]);
+  const invitee = await people.resolveInvitee(shareSpaceId, rita.email);
+  await people.createInvite({ shareSpaceId, invitee, role: "editor", acknowledgeFingerprint: true });
+  expect(await people.deliverPendingInvites(shareSpaceId)).toEqual([]);
+  expect(await rita.manager.listOffers()).toHaveLength(1);
+});
+
 it("lets no server exchange the key of a share for one of its own", async () => {
   const { core, rita, shareSpaceId, invite } = await shareRecipes();
   await invite(rita.email);

@@ -122,9 +122,11 @@ export class OwnerPeople {
 
   /**
    * Invites those who have waited and have a sharing key by now. One who can't be invited holds up nobody. The server
-   * says who waits, but only people whom the owner named get a key.
+   * says who waits, but only people whom the owner named get a key. Gives the addresses of those who have another key than
+   * the owner knows: they wait until the owner names them again.
    */
-  async deliverPendingInvites(shareSpaceId: string): Promise<void> {
+  async deliverPendingInvites(shareSpaceId: string): Promise<readonly string[]> {
+    const withNewKey: string[] = [];
     const { pendingInvites } = await this.call((shares, token) => shares.listPendingShareInvites(token, shareSpaceId));
     for (const { email: address, role, pendingInviteId } of pendingInvites) {
       const email = normalizeEmail(address);
@@ -132,7 +134,10 @@ export class OwnerPeople {
       if (!known) continue;
       try {
         const invitee = await this.resolveInvitee(shareSpaceId, email);
-        if (invitee.keyChanged) continue;
+        if (invitee.keyChanged) {
+          withNewKey.push(address);
+          continue;
+        }
         await this.createInvite({ shareSpaceId, invitee, role, message: known.message });
       } catch (error) {
         // Nobody else could be invited either.
@@ -141,6 +146,7 @@ export class OwnerPeople {
         await this.call((shares, token) => shares.deletePendingShareInvite(token, shareSpaceId, pendingInviteId));
       }
     }
+    return withNewKey;
   }
 
   async revokeInvite({ shareSpaceId, inviteId, inviteeEmail }: ShareSpaceInvite): Promise<void> {

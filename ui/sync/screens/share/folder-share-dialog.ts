@@ -83,6 +83,7 @@ class FolderShareDialog {
   private shareSpaceId: string | null = null;
   private nextLook: ReturnType<typeof setTimeout> | undefined;
   private isKeyReplaced = false;
+  private withNewKey: readonly string[] = [];
   /** Why nobody can be added now. */
   private readonly obstacles = new Set<Obstacle>();
   private readonly name: string;
@@ -173,13 +174,16 @@ class FolderShareDialog {
   private async loadPeople(shareSpaceId: string): Promise<SharePeople> {
     const { people } = this.sharing;
     // Whoever has set up sharing since gets the invitation now.
-    await people.deliverPendingInvites(shareSpaceId).catch((error) => console.warn("[sync]", error));
+    this.withNewKey = await people.deliverPendingInvites(shareSpaceId).catch((error) => {
+      console.warn("[sync]", error);
+      return [];
+    });
     return people.load(shareSpaceId);
   }
 
   private show(people: SharePeople | null): void {
     if (this.shell.isClosed()) return;
-    const rows = people ? peopleList(people, this.changes()) : [];
+    const rows = people ? peopleList(people, this.changes(), this.withNewKey) : [];
     const nobody = buildElement("li", { class: "share-nobody", text: "Only you have access." });
     this.list.replaceChildren(...(rows.length > 0 ? rows : [nobody]));
     if (people) this.follow(people);

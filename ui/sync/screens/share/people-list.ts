@@ -16,6 +16,8 @@ export interface PeopleChanges {
 export function peopleList(
   { members, pendingInvites, invites }: SharePeople,
   changes: PeopleChanges,
+  /** Those who wait for the owner to confirm their key. */
+  withNewKey: readonly string[],
 ): readonly HTMLElement[] {
   const { people, run } = changes;
   const cancel = (email: string, work: () => Promise<unknown>) =>
@@ -30,7 +32,7 @@ export function peopleList(
     ...pendingInvites.map((invite) =>
       shareRow(
         invite.email,
-        `${ROLES[invite.role]} · Waiting for them to set up`,
+        `${ROLES[invite.role]} · ${withNewKey.includes(invite.email) ? "Has a new key. Add them again to confirm it" : "Waiting for them to set up"}`,
         cancel(invite.email, () => people.cancelPendingInvite(invite)),
       ),
     ),
