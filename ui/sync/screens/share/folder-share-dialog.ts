@@ -194,9 +194,7 @@ class FolderShareDialog {
     const isActive = people.keyState.status === "active";
     if (!isActive) {
       this.isKeyReplaced = true;
-      this.progress.textContent = this.password
-        ? "Someone no longer has access. Enter your account password under Settings → Sharing, and the share gets a new key."
-        : "Someone no longer has access. The share is getting a new key, which takes a few seconds; changes wait and then sync.";
+      this.progress.textContent = this.describeKeyChange(people);
     } else if (this.isKeyReplaced) {
       this.isKeyReplaced = false;
       this.progress.textContent = "Keys active. Publishing uses the current accepted key generation.";
@@ -214,6 +212,16 @@ class FolderShareDialog {
       else this.show(now);
     };
     this.nextLook = setTimeout(() => void look(), isActive ? PEOPLE_LOOK_MS : KEY_LOOK_MS);
+  }
+
+  private describeKeyChange({ members }: SharePeople): string {
+    // It stays so for some seconds after the owner has confirmed it.
+    if (members.some(({ role, keyStale }) => role !== "owner" && keyStale === true)) {
+      return "Someone has a new key. Once you have confirmed it, the share gets a new one, too, which takes a few seconds.";
+    }
+    return this.password
+      ? "Someone no longer has access. Enter your account password under Settings → Sharing, and the share gets a new key."
+      : "Someone no longer has access. The share is getting a new key, which takes a few seconds; changes wait and then sync.";
   }
 
   /** The account's password opens the key with which folders are shared, once on each device. */

@@ -144,6 +144,30 @@ it("adds nobody to a folder while the server is away", async () => {
   expect(texts()).not.toContain("Waiting for sync…");
 });
 
+it("asks the owner to confirm a member's new key, for which the folder waits", async () => {
+  const root = { sourcePath: "Projects", name: "Projects", route: "shared" };
+  const spaces = { share: { name: "Projects", roots: { root }, people: {} } };
+  const rita = { email: "rita@example.org", role: "editor", keyStale: true };
+  const lists = { members: [rita], invites: [], pendingInvites: [] };
+  const people = {
+    deliverPendingInvites: async () => [],
+    load: async () => ({ keyState: { status: "rotation-required" }, ...lists }),
+  };
+  openFolderShareDialog(
+    {
+      ...{ people, trash: () => null, key: { canOpenWithoutPassword: async () => true } },
+      shares: { read: async () => ({ spaces, trustedKeys: {} }) },
+      followStopping(_: string, listener: (progress: StopProgress) => void) {
+        listener({ isOffline: false, blockers: [] });
+        return () => {};
+      },
+    } as unknown as FolderSharing,
+    "Projects",
+  );
+  await vi.waitFor(() => expect(texts()).toContain("Someone has a new key. Once you have confirmed it"));
+  expect(texts()).not.toContain("no longer has access");
+});
+
 it("asks for the password once when an invitation leads to signing in", async () => {
   const core = createTestCore();
   const rita = await TestAccount.create(core, "rita");
