@@ -86,9 +86,9 @@ async function takeShareKey(password: string | null): Promise<void> {
   }
 }
 
-/** What the owner of the open vault does with its shared folders; null for a vault that doesn't sync. */
+/** What the owner of the open vault does with its shared folders; null for one that doesn't sync, or is somebody else's. */
 export async function openOwnedFolders() {
-  const vaultId = getGlobalSyncHandle().syncedFolder()?.vaultId;
+  const vaultId = isOthersFolder() ? undefined : getGlobalSyncHandle().syncedFolder()?.vaultId;
   const account = getDeviceAccount();
   if (!vaultId || !(await account.session.getSession())) return null;
   const data = requireVaultData();
@@ -128,6 +128,7 @@ export function followShareHealth(listener: (shares: Readonly<Record<string, Sha
 
 /** Shows who has a folder, and lets others in. */
 export async function shareFolder(folder: string): Promise<void> {
+  if (isOthersFolder()) throw new Error("Only the owner of this folder can share it with others.");
   const sharing = await openOwnedFolders();
   if (!sharing) {
     showToast({ message: "Sign in and sync this vault to share folders.", action: SYNC_SETTINGS });
@@ -137,4 +138,8 @@ export async function shareFolder(folder: string): Promise<void> {
     throw new Error("This is your personal Inbox folder, which can’t be shared.");
   }
   openFolderShareDialog(sharing, folder);
+}
+
+function isOthersFolder(): boolean {
+  return getGlobalSyncHandle().workspaceStatus().kind === "shared-workspace";
 }
