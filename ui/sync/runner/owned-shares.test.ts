@@ -217,6 +217,20 @@ it("follows a shared folder that another program or device renames, but shares n
   expect(await folder()).toBe("Work");
 });
 
+it("lets no shared folder be moved into another one, whose people would get its files", async () => {
+  const { data, fs, share, engines } = await openVault(createTestCore(), {
+    "Recipes/Soup.md": noteText("soup", "Soup", "hot"),
+    "Team/Plan.md": noteText("plan", "Plan", "one"),
+    "Family/Trip.md": noteText("trip", "Trip", "sea"),
+  });
+  await share({ sourcePath: "Recipes", name: "Recipes" });
+  await share({ sourcePath: "Team", name: "Team" });
+  await expect.poll(() => engines().length).toBe(2);
+  await data.moveFolder("Recipes", "Family");
+  await expect(data.moveFolder("Family", "Team")).rejects.toMatchObject({ code: "share-in-share" });
+  expect(Object.keys(fs.texts())).toContain("Family/Recipes/Soup.md");
+});
+
 it("invites somebody by itself once they have set up sharing", async () => {
   vi.useFakeTimers({ toFake: ["setInterval"] });
   endings.push(() => vi.useRealTimers());

@@ -1,4 +1,5 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { isInFolder } from "../../../shared/fs/paths";
 import { ownValue } from "../../note/properties/plain-data";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { AccountError, isAccountError } from "../account/account-error";
@@ -91,7 +92,11 @@ export class OwnedShares implements RunningShares {
       () => clearTimeout(this.linksTimer),
       data.followFileOperations({
         name: "shared-folders",
-        plan: async ({ moves }) => (moves.some(({ from, to }) => from !== to) ? {} : null),
+        plan: async ({ moves }) => {
+          if (!moves.some(({ from, to }) => from !== to)) return null;
+          this.keepApart((path) => pathAfterMoves(path, moves));
+          return {};
+        },
         // Nobody meant to share what else is there.
         planAfter: async ({ moves }) => (moves.some(({ isMerged }) => isMerged) ? null : {}),
         apply: async ({ moves }) => void (await shares.moveFolders((path) => pathAfterMoves(path, moves))),
@@ -158,6 +163,17 @@ export class OwnedShares implements RunningShares {
     // While its key is being replaced, the share takes nothing from here.
     const isSettled = keyStatus === "rotating" ? progress.pendingRemote === 0 : endpoint.isSettled;
     return isSettled && stopBlockers(progress).length === 0;
+  }
+
+  /** Two shares that carry the same files would answer each other for ever. `pathAfter` gives a path after a move. */
+  private keepApart(pathAfter: (path: string) => string): void {
+    const folders = Object.values(this.entries).flatMap(({ roots }) =>
+      Object.values(roots).map(({ sourcePath: now }) => ({ now, later: pathAfter(now) })),
+    );
+    const isNewlyInside = folders.some((one) =>
+      folders.some((other) => one !== other && isInFolder(one.later, other.later) && !isInFolder(one.now, other.now)),
+    );
+    if (isNewlyInside) throw new OwnerSharingError("share-in-share");
   }
 
   suspend(): void {

@@ -1,6 +1,8 @@
 const MESSAGES = {
   "already-shared":
     "Another device has shared this folder meanwhile, or one inside or around it. Open “Share…” again to see who has it.",
+  "share-in-share":
+    "This would put a shared folder into another one, whose people would get its files, too. Stop sharing one of them first.",
   "invitee-unavailable": "This person hasn’t set up sharing yet.",
   "key-changed": "This person’s sharing key has changed. Compare the security codes before you go on.",
   "member-key-unconfirmed":
