@@ -5,7 +5,7 @@ import { UnreadableEntries } from "../../vault/index/unreadable-entries";
 import { FileTree } from "./file-tree";
 import { movableInto, moveInto } from "./moves";
 import { type PanelActionPorts, PanelActions } from "./panel-actions";
-import type { PanelItem } from "./panel-items";
+import type { FolderItem, PanelItem } from "./panel-items";
 import { TestPanelVault } from "./test-panel-vault";
 
 let vault: TestPanelVault;
@@ -71,6 +71,11 @@ it("marks the folders that others have, too, if the vault syncs", async () => {
   vi.spyOn(getGlobalSyncHandle(), "syncedFolder").mockReturnValue({ vaultId: "v1", localStateId: "here" });
   tree.open(vault.port, "vault");
   await vi.waitFor(() => expect(marked()).toEqual([null, "Shared with others"]));
+  const deleteFolder = vi.fn();
+  const actions = new PanelActions({ tree, vault: () => ({ deleteFolder }) } as unknown as PanelActionPorts);
+  await actions.deleteFolder({ path: "b" } as FolderItem);
+  expect(deleteFolder).not.toHaveBeenCalled();
+  expect(document.body.textContent).toContain("“b” is shared.");
   vault.setShared([]);
   await vi.waitFor(() => expect(marked()).toEqual([null, null]));
 });

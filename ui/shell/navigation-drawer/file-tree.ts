@@ -304,6 +304,11 @@ export class FileTree {
     this.render();
   }
 
+  /** The folder itself, or one in it, if its owner shares that with others. */
+  sharedWithin(folder: string): string | undefined {
+    return this.sharedFolders.within(folder);
+  }
+
   /** A folder has another path, or none any more: what is kept for it follows. */
   folderMoved(from: string, to: string | null): void {
     followFolder(this.state, from, to);

@@ -395,6 +395,12 @@ export class PanelActions {
   /** Only an empty folder can be deleted, so there is nothing to ask, but for one that merely looks empty. */
   async deleteFolder(folder: FolderItem): Promise<void> {
     const { tree, vault } = this.ports;
+    const shared = tree.sharedWithin(folder.path);
+    if (shared !== undefined) {
+      // It would be back at once: the others still have it.
+      const message = `“${splitPath(shared).filename}” is shared. Choose “Share…” in its menu, and stop sharing it first.`;
+      return void showToast({ message });
+    }
     try {
       try {
         await vault()?.deleteFolder(folder.path);

@@ -1,3 +1,4 @@
+import { isInFolder } from "../../../shared/fs/paths";
 import { OWNER_SHARES_PATH, OwnerShares } from "../../sync/share/owner-shares";
 import { getGlobalSyncHandle } from "../../sync/sync-handle";
 import type { PanelVault } from "./panel-vault";
@@ -22,6 +23,11 @@ export class SharedFolders {
   /** A vault that doesn't sync here may come from a stranger, and shares nothing, whatever it says. */
   has(path: string): boolean {
     return this.isSynced && this.paths.has(path);
+  }
+
+  /** The folder itself, or one in it, if others have that. */
+  within(folder: string): string | undefined {
+    return [...this.paths].find((path) => this.has(path) && isInFolder(path, folder));
   }
 
   open(vault: PanelVault | null): void {
