@@ -260,8 +260,9 @@ class FolderShareDialog {
       this.message.value = "";
     } finally {
       this.progress.textContent = "";
+      // The folder may be shared by now, also if nobody could be added.
+      await this.load();
     }
-    await this.load();
     // The password's field had the focus, and is gone.
     if (document.activeElement === document.body) this.email.focus();
   }

@@ -144,6 +144,38 @@ it("adds nobody to a folder while the server is away", async () => {
   expect(texts()).not.toContain("Waiting for sync…");
 });
 
+it("offers to stop sharing a folder again when the first person couldn't be added", async () => {
+  const spaces: Record<string, unknown> = {};
+  const lists = { members: [{ email: "olga@example.org", role: "owner" }], invites: [], pendingInvites: [] };
+  const people = {
+    resolveInvitee: async () => Promise.reject(new Error("This person is in the share already.")),
+    deliverPendingInvites: async () => [],
+    load: async () => ({ keyState: { status: "active" }, ...lists }),
+  };
+  openFolderShareDialog(
+    {
+      ...{ people, trash: () => null, key: { canOpenWithoutPassword: async () => true } },
+      shares: { read: async () => ({ spaces, trustedKeys: {} }) },
+      preview: async () => ({ noteCount: 1, assetCount: 0, bytes: 1, heldBack: [] }),
+      async create(sourcePath: string, name: string) {
+        spaces["share"] = { name, roots: { root: { sourcePath, name, route: "shared" } }, people: {} };
+        return "share";
+      },
+      followStopping(_: string, listener: (progress: StopProgress) => void) {
+        listener({ isOffline: false, blockers: [] });
+        return () => {};
+      },
+    } as unknown as FolderSharing,
+    "Projects",
+  );
+  field("Add a person").value = "olga@example.org";
+  await press("Add");
+  await press("Share");
+  await vi.waitFor(() => expect(texts()).toContain("This person is in the share already."));
+  const stop = [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Stop sharing");
+  expect(stop!.hidden).toBe(false);
+});
+
 it("asks the owner to confirm a member's new key, for which the folder waits", async () => {
   const root = { sourcePath: "Projects", name: "Projects", route: "shared" };
   const spaces = { share: { name: "Projects", roots: { root }, people: {} } };
