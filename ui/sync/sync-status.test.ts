@@ -37,6 +37,9 @@ it.each([
 
 it.each([
   ["signed-out", "disconnected"],
+  ["stale-generation", "disconnected"],
+  ["rotation-pending", "reconnecting"],
+  ["revoked", "off"],
   ["missing-key", "needs-passphrase"],
   [undefined, "off"],
 ])("tells a folder that waits for somebody from one that isn't to sync: %s", (reason, word) => {

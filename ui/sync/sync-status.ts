@@ -35,13 +35,23 @@ export interface SyncStateSummary {
   readonly conflicts: readonly SyncConflictSummary[];
 }
 
+/** Why a folder that is to sync doesn't. */
+const AT_REST: Readonly<Record<string, SyncStatusWord>> = {
+  // A new password signs all devices out, and nobody is at this one then.
+  "signed-out": "disconnected",
+  "account-mismatch": "disconnected",
+  "authorization-error": "disconnected",
+  "stale-generation": "disconnected",
+  // It goes on by itself once the owner's device has given the shared folder its new key.
+  "rotation-pending": "reconnecting",
+};
+
 export function syncStatusWord(status: SyncStatus): SyncStatusWord {
   if (isOutOfRoom(status) || hasShareToSettle(status)) return "attention";
   switch (status.kind) {
     case "idle":
       if (status.reason === "missing-key") return "needs-passphrase";
-      // A new password signs all devices out, and nobody is at this one then.
-      return status.reason === "signed-out" ? "disconnected" : "off";
+      return AT_REST[status.reason ?? ""] ?? "off";
     case "initializing":
     case "scanning":
       return "connecting";
