@@ -2,6 +2,7 @@ import type { Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import type { EditorKitOptions } from "../contracts/kit-options";
 import { bindEditorKeys } from "../editor-keys";
+import { copiedMarks } from "./copied-marks";
 import { copyWithoutContext } from "./copied-text";
 import { toggleHeadingLevel } from "./heading-levels";
 import { indentSelection, listAwareIndentation, outdentSelection } from "./indentation";
@@ -44,5 +45,6 @@ export function blockCommands({ blockMarkdown }: EditorKitOptions): Extension {
     pasteItems,
     pasteLines,
     copyWithoutContext,
+    copiedMarks,
   ];
 }

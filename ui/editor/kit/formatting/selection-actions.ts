@@ -7,6 +7,7 @@ import { showPromptDialog } from "../../../shell/kit/dialogs";
 import { openWhenLoaded } from "../../../shell/kit/keep-typing";
 import { showToast } from "../../../shell/kit/toast";
 import { cleanLinkAlias } from "../block-links/link-text";
+import { hideMarks } from "../commands/copied-marks";
 import { selectedMarkdownWithLinks } from "../commands/inline-text";
 import type { TextRange } from "../contracts/view-modes";
 import { openHighlightColorPicker } from "../highlights/color-picker";
@@ -44,7 +45,7 @@ export async function copySelectionText(view: EditorView): Promise<boolean> {
   const { from, to, empty } = view.state.selection.main;
   if (empty) return false;
   try {
-    await writeClipboard(selectedMarkdownWithLinks(view.state, from, to));
+    await writeClipboard(hideMarks(selectedMarkdownWithLinks(view.state, from, to)));
     return true;
   } catch (error) {
     showToast({ message: `Could not copy: ${messageOf(error)}` });
