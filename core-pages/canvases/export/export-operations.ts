@@ -6,6 +6,7 @@ import { exportTextFile } from "../../../ui/import/file-export";
 import { showToast } from "../../../ui/shell/kit/toast";
 import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import { NoteLockedError } from "../../../ui/vault/data-layer/notes/note-files";
 import { cardNoteId } from "../arrange/sort-keys";
 import type { ArrangeOperations, CanvasEditorInternals } from "../contracts/editor";
 import {
@@ -28,6 +29,7 @@ export function createExportOperations(editor: CanvasEditorInternals): Pick<Arra
       try {
         const read = await runWithConcurrency(cards, NOTE_READS, (card) => exportItem(editor.data, card));
         const items = read.flatMap((outcome) => (outcome.status === "fulfilled" ? (outcome.value ?? []) : []));
+        const unread = items.filter(({ isUnread }) => isUnread).length;
         if (items.length === 0) {
           showToast({ message: "There are no note or link cards to export." });
           return;
@@ -51,7 +53,8 @@ export function createExportOperations(editor: CanvasEditorInternals): Pick<Arra
         const exported = isWhole
           ? countOf(items.length, "card")
           : `the first ${MAX_EXPORTED_CARDS} of ${items.length} cards`;
-        showToast({ message: `Exported ${exported}.` });
+        const missing = unread === 0 ? "" : ` The text of ${countOf(unread, "note")} is missing: it could not be read.`;
+        showToast({ message: `Exported ${exported}.${missing}` });
       } catch (error) {
         if (error instanceof Error && error.name === "AbortError") return;
         showToast({ message: `Export failed: ${messageOf(error)}` });
@@ -60,14 +63,25 @@ export function createExportOperations(editor: CanvasEditorInternals): Pick<Arra
   };
 }
 
-async function exportItem(data: VaultDataLayer, card: CanvasNode): Promise<CanvasExportItem | null> {
+interface ReadItem extends CanvasExportItem {
+  /** The note is there and isn't locked, but its text can't be read now. */
+  readonly isUnread?: boolean;
+}
+
+async function exportItem(data: VaultDataLayer, card: CanvasNode): Promise<ReadItem | null> {
   const noteId = cardNoteId(card);
   if (noteId !== null) {
     // A note that is gone or locked still has its place in the outline.
-    const note = await data.get(noteId).catch(() => null);
+    let isLocked = false;
+    const note = await data.get(noteId).catch((error: unknown) => {
+      isLocked = error instanceof NoteLockedError;
+      return null;
+    });
+    const file = data.getFile(noteId);
     return {
-      title: note?.title || data.getFile(noteId)?.title || "",
+      title: note?.title || file?.title || "",
       content: note?.content ?? "",
+      isUnread: !note && !isLocked && Boolean(file),
     };
   }
   const { title, url } = card.props;

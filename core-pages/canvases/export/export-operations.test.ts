@@ -1,0 +1,31 @@
+// @vitest-environment happy-dom
+import { expect, it, onTestFinished } from "vitest";
+import { registerFileExportAdapter } from "../../../ui/import/file-export";
+import { normalizeCanvas } from "../../../ui/vault/canvas/records/normalize";
+import { NoteLockedError } from "../../../ui/vault/data-layer/notes/note-files";
+import type { CanvasEditorInternals } from "../contracts/editor";
+import { createExportOperations } from "./export-operations";
+
+it("tells of notes whose text is missing, but not of locked ones or those that are gone", async () => {
+  const ids = ["read", "unread", "locked", "gone"];
+  const { nodes } = normalizeCanvas({
+    nodes: ids.map((id) => ({ id, type: "note", x: 0, y: 0, props: { target: { kind: "meta", id } } })),
+  });
+  const data = {
+    async get(id: string) {
+      if (id === "locked") throw new NoteLockedError();
+      return id === "read" ? { title: id, content: "Words" } : null;
+    },
+    getFile: (id: string) => (id === "gone" ? null : { title: id }),
+  };
+  const saved: string[] = [];
+  const saveText = ({ text }: { text: string }) => {
+    saved.push(text);
+    return "saved" as const;
+  };
+  onTestFinished(registerFileExportAdapter({ saveText }));
+  const editor = { data, canvasNodes: () => nodes } as unknown as CanvasEditorInternals;
+  await createExportOperations(editor).exportCanvasCards(ids, "markdown");
+  expect(saved[0]).toContain("# read\n\nWords\n\n# unread");
+  expect(document.body.textContent).toContain("Exported 4 cards. The text of 1 note is missing: it could not be read.");
+});
