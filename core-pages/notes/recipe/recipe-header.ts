@@ -310,11 +310,13 @@ export class RecipeHeader {
     try {
       const chosen = await showShoppingListPicker(data.listShoppingLists());
       if (!chosen || this.isDestroyed) return;
-      const { servings } = this;
+      const { servings, scaleBy } = this;
       const week = weekOfDateKey(localDateKey(Date.now()), getSettings().general.weekStart);
       const id = chosen === "new" ? await data.generateShoppingList({ ...week, mealIds: [] }, ORIGIN) : chosen;
       await data.addRecipeToShoppingList(id, noteId, servings, ORIGIN);
-      this.announce("Added to the shopping list.", () => this.openNote(id));
+      const isUnscaled = scaleBy !== null && servings === null;
+      const amounts = isUnscaled ? " Its amounts are not scaled: the recipe has no servings." : "";
+      this.announce(`Added to the shopping list.${amounts}`, () => this.openNote(id));
     } catch (error) {
       showToast({ message: messageOf(error) || "The recipe could not be added." });
     }
