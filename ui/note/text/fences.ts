@@ -28,7 +28,12 @@ export function openItemFence(line: string): Fence | null {
   return fence && { ...fence, indent: indent! };
 }
 
+/** Whether a line below an open fence still lies in the list item whose code it is. All other code goes on anyway. */
+export function isInFence(line: string, { indent = 0 }: Fence): boolean {
+  return line.slice(0, indent).trim() === "";
+}
+
 export function closesFence(line: string, fence: Fence): boolean {
-  const match = /^ {0,3}(`{3,}|~{3,})[ \t]*$/.exec(withoutReturn(line));
+  const match = /^ {0,3}(`{3,}|~{3,})[ \t]*$/.exec(withoutReturn(line.slice(fence.indent ?? 0)));
   return match !== null && match[1]![0] === fence.char && match[1]!.length >= fence.length;
 }

@@ -1,4 +1,4 @@
-import { closesFence, type Fence, openFence, openItemFence } from "./fences";
+import { closesFence, type Fence, isInFence, openFence, openItemFence } from "./fences";
 import { withoutReturn } from "./source-lines";
 
 /** A heading line that begins with `#`. Offsets are those within the line. */
@@ -87,9 +87,8 @@ export function rewriteHeadingLevel(line: string, level: number): string | null 
 export function classifyMarkdownLine(line: string, fence: Fence | null): MarkdownLineClass {
   const text = { fenced: false, opens: false, closes: false, heading: null };
   if (fence?.indent !== undefined) {
-    const isInItem = line.slice(0, fence.indent).trim() === "";
-    if (!isInItem) return classifyMarkdownLine(line, null);
-    return { ...text, openFence: closesFence(line.slice(fence.indent), fence) ? null : fence };
+    if (!isInFence(line, fence)) return classifyMarkdownLine(line, null);
+    return { ...text, openFence: closesFence(line, fence) ? null : fence };
   }
   if (fence) {
     const closes = closesFence(line, fence);

@@ -1,4 +1,4 @@
-import { closesFence, type Fence, openFence } from "../../note/text/fences";
+import { closesFence, type Fence, isInFence, openFence, openItemFence } from "../../note/text/fences";
 import { readLineStart } from "../../note/text/line-start";
 import { EMBED, MARKDOWN_LINK } from "../../note/text/plain-links";
 import { PREVIEW_LENGTH, PREVIEW_SCAN_CHARS } from "./limits";
@@ -14,11 +14,11 @@ export function buildPreviewText(body: string, maxChars: number = PREVIEW_LENGTH
   let inMath = false;
   let startsBlock = true;
   for (const line of text.split(/\r?\n/)) {
-    if (fence) {
+    if (fence && isInFence(line, fence)) {
       if (closesFence(line, fence)) fence = null;
       continue;
     }
-    fence = openFence(line);
+    fence = openFence(line) ?? openItemFence(line);
     const togglesMath = !fence && line.trim() === "$$";
     if (togglesMath) inMath = !inMath;
     if (fence || togglesMath || (!inMath && (line.trim() === "" || SKIPPED_LINE.test(line)))) {

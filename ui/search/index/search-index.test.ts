@@ -3,6 +3,7 @@ import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import { createIndexChangeBatch } from "../../vault/index/change-batch";
 import type { SearchTextStore } from "./ports";
+import { buildPreviewText } from "./preview-text";
 import { loadNotePreviewTexts } from "./previews";
 import type { SearchDocument } from "./records";
 import { SearchIndex } from "./search-index";
@@ -129,4 +130,5 @@ it("gives the first words of notes, of private ones only when asked", async () =
   expect(await loadNotePreviewTexts([privateId], { includePrivate: true }, index)).toEqual({
     [privateId]: "Between us",
   });
+  expect(buildPreviewText("- ```js\n  code\n  ```\nWords\n- ```\n  open\n\nbelow")).toBe("Words · below");
 });

@@ -1,7 +1,7 @@
 import { sha256Hex } from "../../../shared/json/digest";
 import { compareText } from "../../../shared/json/values";
 import { CLASH_MARKER_TEXT, writeClashMarker } from "../../editor/records/clash-blocks";
-import { closesFence, type Fence, openFence } from "../../note/text/fences";
+import { closesFence, type Fence, isInFence, openFence, openItemFence } from "../../note/text/fences";
 import type { TextPart } from "./reconcile-text";
 
 export interface ClashAuthors {
@@ -118,6 +118,6 @@ function addLine(version: Version, line: string): void {
 
 function blockAfter(block: Block, line: string): Block {
   if (block === "clash") return line.startsWith(`${MARKER_START}end`) ? null : block;
-  if (block) return closesFence(line, block) ? null : block;
-  return line.startsWith(`${MARKER_START}start`) ? "clash" : openFence(line);
+  if (block && isInFence(line, block)) return closesFence(line, block) ? null : block;
+  return line.startsWith(`${MARKER_START}start`) ? "clash" : (openFence(line) ?? openItemFence(line));
 }

@@ -8,6 +8,8 @@ function outline(text: string): string[] {
 it.each([
   ["blank lines each stand alone", "\n\na", ["blank 0-1", "blank 1-2", "paragraph 2-3"]],
   ["an open fence runs to the end", "```js\na\n\n# b", ["code 0-4"]],
+  ["code on an item's own line ends with it", "- a\n- ```js\n  b\n  ```\n# c", ["list 0-1", "code 1-4", "heading 4-5"]],
+  ["open code of an item ends with it, too", "- ```js\n  b\n\nc", ["code 0-3", "paragraph 3-4"]],
   ["a formula that never closes is text", "$$\na\n\nb", ["paragraph 0-2", "blank 2-3", "paragraph 3-4"]],
   ["a formula over lines", "$$\na\n$$\nb", ["math 0-3", "paragraph 3-4"]],
   ["signs together make a rule, apart a list", "---\n- - -", ["hr 0-1", "list 1-2"]],

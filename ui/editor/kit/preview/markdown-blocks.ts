@@ -1,6 +1,6 @@
 import { resemblesColumnMarker } from "../../../note/structure/column-format";
 import { type ColumnsRegion, parseColumnsDocument } from "../../../note/structure/columns-document";
-import { closesFence, openFence } from "../../../note/text/fences";
+import { closesFence, isInFence, openFence, openItemFence } from "../../../note/text/fences";
 import { classifyDisplayMathLine, matchDisplayMathOpener } from "../../../note/text/inline-math";
 import { isDrawableTable, splitTableRow } from "../markdown/table-row";
 
@@ -167,7 +167,7 @@ class BlockParser {
     let at = this.at;
     return this.run((next) => {
       at += 1;
-      if (!LIST_ITEM.test(next)) return false;
+      if (!LIST_ITEM.test(next) || openItemFence(next)) return false;
       return indentOf(next) > outermost || (at <= limit && (!isTaskList || TASK.test(next)));
     });
   }
@@ -183,13 +183,18 @@ class BlockParser {
   }
 
   private code(line: string): CodeBlock | null {
-    const fence = openFence(line);
+    const fence = openFence(line) ?? openItemFence(line);
     if (!fence) return null;
-    const info = line.trimStart().slice(fence.length).trim();
+    const { indent = 0 } = fence;
+    const info = line.slice(indent).trimStart().slice(fence.length).trim();
+    const isWithin = (at: number) => at < this.lines.length && isInFence(this.lines[at]!, fence);
     let end = this.at + 1;
-    while (end < this.lines.length && !closesFence(this.lines[end]!, fence)) end += 1;
-    const content = this.lines.slice(this.at + 1, end).join("\n");
-    const count = Math.min(end + 1, this.lines.length) - this.at;
+    while (isWithin(end) && !closesFence(this.lines[end]!, fence)) end += 1;
+    const content = this.lines
+      .slice(this.at + 1, end)
+      .map((next) => next.slice(indent))
+      .join("\n");
+    const count = (isWithin(end) ? end + 1 : end) - this.at;
     return this.take(count, { type: "code", lang: /^\S*/.exec(info)![0], info, content });
   }
 
