@@ -3,6 +3,7 @@ import { jsonEqual } from "../../shared/json/values";
 import { ratingStars } from "../../ui/meals/dialogs/meal-labels";
 import type { MealCard, MealDay, MealWeekModel } from "../../ui/meals/dialogs/week-model";
 import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
+import { commandKey } from "../../ui/shell/kit/command-key";
 import { createIcon, type IconName } from "../../ui/shell/kit/icons";
 import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import "./meal-grid.css";
@@ -307,7 +308,7 @@ class MealGrid implements MealGridHandle {
     if (event.target !== event.currentTarget) return;
     const { options } = this;
     const isCommand = event.ctrlKey || event.metaKey;
-    const key = event.key.toLowerCase();
+    const key = commandKey(event);
     if (isCommand && event.shiftKey && key.startsWith("arrow")) this.moveByKey(card, place, key);
     else if (isCommand && key === "o") options.onOpenMeal(card);
     else if (isCommand || event.altKey) return;

@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from "react";
 import { clamp } from "../../../shared/clamp";
+import { commandKey } from "../../../ui/shell/kit/command-key";
 import { keepTyping } from "../../../ui/shell/kit/keep-typing";
 import { shellActions } from "../../../ui/shell/workspace-renderer/records/shell-actions";
 import type { CanvasEditorInternals } from "../contracts/editor";
@@ -40,7 +41,7 @@ type Command = (editor: CanvasEditorInternals) => void;
 
 function commandOf(event: KeyboardEvent): Command | null {
   const hasModifier = event.ctrlKey || event.metaKey;
-  const key = event.key.toLowerCase();
+  const key = commandKey(event);
   if (!hasModifier) return event.altKey || event.shiftKey ? null : (PLAIN[key] ?? commandOfLetter(key));
   if (key === "z") return event.shiftKey ? redo : undo;
   return event.shiftKey || event.altKey ? null : (WITH_MODIFIER[key] ?? null);

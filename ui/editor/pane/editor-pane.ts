@@ -8,6 +8,7 @@ import { noteFontPropertyKey } from "../../note/types/builtins";
 import { itemTypePresentation } from "../../note/types/presentation";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { buildElement } from "../../shell/kit/build-element";
+import { commandKey } from "../../shell/kit/command-key";
 import { createButton } from "../../shell/kit/controls";
 import { claimFocus } from "../../shell/kit/focus";
 import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
@@ -787,7 +788,7 @@ class NotePane implements EditorPane {
 
   private readonly handleKey = (event: KeyboardEvent): void => {
     const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
-    const isFind = (ctrlKey || metaKey) && !shiftKey && !altKey && key.toLowerCase() === "f";
+    const isFind = (ctrlKey || metaKey) && !shiftKey && !altKey && commandKey(event) === "f";
     const isClose = key === "Escape" && this.find.isOpen && !ctrlKey && !metaKey && !altKey && !hasOpenKeyLayer();
     if (!isFind && !isClose) return;
     event.preventDefault();

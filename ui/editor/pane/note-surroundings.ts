@@ -1,5 +1,6 @@
 import { runScopeHandlers } from "@codemirror/view";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
+import { commandKey } from "../../shell/kit/command-key";
 import { createIconButton } from "../../shell/kit/controls";
 import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
 import type { NoteEditorView } from "../note-editor/contracts";
@@ -156,7 +157,7 @@ export class NoteSurroundings {
 
   /** Headings that were moved in the contents go back from there, too. */
   private undoFromContents(event: KeyboardEvent): boolean {
-    const isUndo = (event.ctrlKey || event.metaKey) && !event.altKey && /^[zy]$/i.test(event.key);
+    const isUndo = (event.ctrlKey || event.metaKey) && !event.altKey && /^[zy]$/.test(commandKey(event));
     const editor = this.ports.getEditor();
     if (!isUndo || !this.contents || !editor || !runScopeHandlers(editor.getView(), event, "editor")) return false;
     event.preventDefault();

@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { commandKey } from "../../shell/kit/command-key";
 import type { MindmapController } from "../contracts/controller";
 import { ANCHOR_PREFIX } from "../contracts/ids";
 import type { MindmapHeadingNode } from "../contracts/layout";
@@ -198,8 +199,8 @@ export class LabelEdit implements LabelEditorSurface {
       return true;
     };
     const isCommand = event.ctrlKey || event.metaKey;
-    if (isCommand && key.toLowerCase() === "z") return take(() => this.step(shiftKey ? "redo" : "undo"));
-    if (isCommand && key.toLowerCase() === "y") return take(() => this.step("redo"));
+    if (isCommand && commandKey(event) === "z") return take(() => this.step(shiftKey ? "redo" : "undo"));
+    if (isCommand && commandKey(event) === "y") return take(() => this.step("redo"));
     if (isCommand) return false;
     switch (key) {
       case "Enter": {

@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { commandKey } from "../../shell/kit/command-key";
 import { copyTextToClipboard } from "../../shell/kit/copy-text";
 import { keepTyping } from "../../shell/kit/keep-typing";
 import type { MindmapArrow } from "../contracts/controller";
@@ -97,7 +98,7 @@ function openPalette(session: SurfaceSession): void {
 function runCommandKey(session: SurfaceSession, event: KeyboardEvent): boolean {
   const { controller } = session;
   const node = session.selected;
-  switch (event.key.toLowerCase()) {
+  switch (commandKey(event)) {
     case "z":
       return done(() => stepBack(session, event.shiftKey ? "redo" : "undo"));
     case "y":

@@ -15,6 +15,7 @@ import {
   parseColumnsDocument,
 } from "../../note/structure/columns-document";
 import { diffTextToEdits } from "../../note/text/diff-text";
+import { commandKey } from "../../shell/kit/command-key";
 import { mergeBodies } from "../../shell/note-session/merge-bodies";
 import { type ColumnPlace, isOnEdgeRow, neighbourLine } from "./caret-movement";
 import { findColumn, type MovePlanResult, planMoveIntoColumn, planMoveToParent } from "./column-moves";
@@ -572,9 +573,10 @@ class Controller implements ColumnsController {
   }
 
   /** Columns and the text around them are one note, and have one history. */
-  private undoByKey(record: ColumnEditorRecord, { key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  private undoByKey(record: ColumnEditorRecord, event: KeyboardEvent): boolean {
+    const { ctrlKey, metaKey, altKey, shiftKey } = event;
     if (!(ctrlKey || metaKey) || altKey) return false;
-    const letter = key.toLowerCase();
+    const letter = commandKey(event);
     if (letter === "z") return this.runHistory(record, shiftKey ? "redo" : "undo");
     return letter === "y" && !shiftKey && this.runHistory(record, "redo");
   }

@@ -22,7 +22,10 @@ export const BOOTSTRAP_SCRIPT = `
       const { get } = Object.getOwnPropertyDescriptor(type.prototype, name);
       return (event) => apply(get, event, []);
     };
-    const [codeOf, keyOf, isRepeated] = ["code", "key", "repeat"].map((name) => readerOf(KeyboardEvent, name));
+    const [codeOf, keyCodeOf, keyOf, isRepeated] = ["code", "keyCode", "key", "repeat"].map((name) =>
+      readerOf(KeyboardEvent, name),
+    );
+    const { fromCharCode } = String;
     const [hasCtrl, hasAlt, hasShift, hasMeta] = ["ctrl", "alt", "shift", "meta"].map((name) =>
       readerOf(KeyboardEvent, name + "Key"),
     );
@@ -39,7 +42,9 @@ export const BOOTSTRAP_SCRIPT = `
     addEventListener("keydown", (event) => {
       // What an input method composes, or AltGr writes, is text.
       if (!event.isTrusted || wasHandled(event) || isComposing(event) || isHeld(event, "AltGraph")) return;
-      const code = codeOf(event);
+      // A letter is the one of the keyboard's layout, as for keys pressed outside of the cage.
+      const keyCode = keyCodeOf(event);
+      const code = keyCode >= 65 && keyCode <= 90 ? "Key" + fromCharCode(keyCode) : codeOf(event);
       const ctrlKey = hasCtrl(event);
       const altKey = hasAlt(event);
       const shiftKey = hasShift(event);

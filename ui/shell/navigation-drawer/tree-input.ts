@@ -1,4 +1,5 @@
 import { splitPath } from "../../../shared/fs/paths";
+import { commandKey } from "../kit/command-key";
 import { isCanvas } from "./canvas-outline/outline-items";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
@@ -152,7 +153,7 @@ export function listenToTree({
     }
     if (mod) {
       if (key === " " && isSelectable(row.item)) tree.toggleSelected(row);
-      else if (key === "a") tree.selectAll(row);
+      else if (commandKey(event) === "a") tree.selectAll(row);
       else return false;
       return true;
     }

@@ -1,7 +1,10 @@
+import { latinLetterOf } from "../kit/command-key";
+
 /** A key combination as it is stored: modifiers in a fixed order, then the key, joined by "+", as in "Mod+Shift+F". */
 export type KeyCombo = string;
 
-export type KeyPress = Pick<KeyboardEvent, "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
+export type KeyPress = Pick<KeyboardEvent, "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey"> &
+  Partial<Pick<KeyboardEvent, "keyCode">>;
 
 /** The modifiers, in the order in which a combination lists them. "Mod" is Cmd on macOS and Ctrl elsewhere. */
 const MODIFIERS = ["Mod", "Ctrl", "Alt", "Shift"] as const;
@@ -32,11 +35,12 @@ const NAMED_KEYS = new Set([
 const CHARACTER_KEY = /^[A-Z0-9`\\[\],=\-.';/]$/;
 
 /**
- * The combination of a key press, or null for a press that makes none, such as a modifier alone. It goes by the
- * key's place, because Alt changes the character on macOS.
+ * The combination of a key press, or null for a press that makes none, such as a modifier alone. Letters are those of
+ * the keyboard's layout, or undo would close tabs on a French one. All other keys go by their place, because Alt
+ * changes the character on macOS.
  */
 export function shortcutComboFromEvent(event: KeyPress): KeyCombo | null {
-  const key = keyOfCode(event.code);
+  const key = latinLetterOf(event) ?? keyOfCode(event.code);
   if (!key) return null;
   const { ctrlKey, metaKey, altKey, shiftKey } = event;
   const held = {

@@ -44,6 +44,15 @@ describe("combinations", () => {
   });
 
   it.each([
+    ["undo on a French keyboard", "KeyW", 90, "Mod+Z"],
+    ["closing a tab there", "KeyZ", 87, "Mod+W"],
+    ["a key that an input method has taken", "KeyK", 229, "Mod+K"],
+    ["a figure", "Digit1", 49, "Mod+1"],
+  ])("go by the keyboard's own letters: %s", (_, code, keyCode, combo) => {
+    expect(shortcutComboFromEvent(press(code, "c", { keyCode }))).toBe(combo);
+  });
+
+  it.each([
     ["Mod+1", ["Digit1 ctrlKey", "Digit1 metaKey", "Numpad1 ctrlKey"], ["Digit1", "Digit1 ctrlKey altKey"]],
     ["Ctrl+Alt+T", ["KeyT ctrlKey altKey"], ["KeyT ctrlKey"]],
     ["Shift+F6", ["F6 shiftKey"], ["F6"]],

@@ -1,4 +1,5 @@
 import { buildElement } from "../../../shell/kit/build-element";
+import { commandKey } from "../../../shell/kit/command-key";
 import type { SearchViewDefinition } from "../../records/search-config";
 import { resolveListPresentation } from "../../records/view-options";
 import type { ViewRow } from "../../view/contract/columns";
@@ -360,7 +361,7 @@ class List {
     const item = this.itemAt(target);
     if (!item || event.altKey || (target as Element).closest("input, textarea, select, [contenteditable]")) return;
     if (event.ctrlKey || event.metaKey) {
-      if (key.toLowerCase() !== "a" || event.shiftKey || !this.isMulti) return;
+      if (commandKey(event) !== "a" || event.shiftKey || !this.isMulti) return;
       event.preventDefault();
       const order = this.order();
       this.select({ ids: new Set(order), primary: idOf(item), anchor: order[0] ?? null }, item);

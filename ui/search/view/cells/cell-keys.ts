@@ -1,4 +1,5 @@
 import { followFirstLink } from "../../../editor/properties/value-interactions";
+import { commandKey } from "../../../shell/kit/command-key";
 import type { SearchView } from "../contract/view";
 
 const CELL = ".quimbel-search-data-row [data-col-key]";
@@ -87,13 +88,10 @@ function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, ev
       return goTo(isCommand ? 0 : rowAt, 0);
     case "End":
       return goTo(isCommand ? rows.length - 1 : rowAt, keys.length - 1);
-    case "a":
-    case "A":
-      if (!isCommand || event.shiftKey || !view.can.select) return false;
+    default:
+      if (commandKey(event) !== "a" || !isCommand || event.shiftKey || !view.can.select) return false;
       parts.selection?.setSelection(rows);
       return true;
-    default:
-      return false;
   }
 }
 
