@@ -29,8 +29,8 @@ export function createRetentionRows(): readonly HTMLElement[] {
   const days = () => readSetting<number>("history.retentionDays");
   const write = (value: string) => {
     const before = days();
-    // An emptied field asks for nothing, least of all for fewer versions.
-    if (value.trim() === "") return;
+    // An emptied field or a zero is no wish to lose the versions of all days but the last.
+    if (!(Number(value) >= VERSION_HISTORY_RETENTION_DAYS_MIN)) return;
     writeSetting("history.retentionDays", Number(value));
     if (days() !== before) void runSnapshotCleanup();
   };

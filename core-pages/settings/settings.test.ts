@@ -205,7 +205,8 @@ it("keeps versions for as long as somebody wants", () => {
   for (const [typed, days] of [
     ["365", 365],
     ["", 365],
-    ["0", 1],
+    ["0", 365],
+    ["30", 30],
   ] as const) {
     input.value = typed;
     input.dispatchEvent(new Event("change"));
