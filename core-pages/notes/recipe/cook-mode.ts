@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import type { RecipeView } from "../../../ui/meals/contracts/recipe-view";
+import { commandKey } from "../../../ui/shell/kit/command-key";
 import { rememberFocus } from "../../../ui/shell/kit/focus-place";
 import { showToast } from "../../../ui/shell/kit/toast";
 import type { PinStore } from "./cook-pins";
@@ -271,7 +272,7 @@ export class CookMode {
     if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return;
     if (target.matches('input, textarea, [contenteditable="true"]')) return;
     if (event.key === " " && target.closest("button")) return;
-    const act = this.actionOf(event.key.length === 1 ? event.key.toLowerCase() : event.key);
+    const act = this.actionOf(event.key.length === 1 ? commandKey(event) : event.key);
     if (!act) return;
     event.preventDefault();
     event.stopPropagation();

@@ -1,3 +1,4 @@
+import { commandKey } from "../../shell/kit/command-key";
 import type { InkEditCommandName } from "../contracts/edit-controller";
 import type { InkToolName } from "../contracts/tools";
 import { INK_TOOLS } from "./tools";
@@ -34,7 +35,7 @@ const SELECTION_KEYS: Readonly<Record<string, InkEditCommandName>> = {
 };
 
 export function commandForKey(event: InkKey, hasSelection: boolean): InkEditCommandName | null {
-  const key = event.key.toLowerCase();
+  const key = commandKey(event);
   const isMod = event.ctrlKey || event.metaKey;
   if (key === "escape") return hasSelection ? "clear-selection" : null;
   if (isMod) return MOD_KEYS[`${event.shiftKey ? "mod+shift" : "mod"} ${key}`] ?? null;
@@ -45,7 +46,7 @@ export function commandForKey(event: InkKey, hasSelection: boolean): InkEditComm
 
 export function toolForKey(event: InkKey): InkToolName | null {
   if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return null;
-  return INK_TOOLS.find(({ shortcut }) => shortcut.toLowerCase() === event.key.toLowerCase())?.name ?? null;
+  return INK_TOOLS.find(({ shortcut }) => shortcut.toLowerCase() === commandKey(event))?.name ?? null;
 }
 
 /** Shift decides before Alt: Enter with both starts a paragraph, as with Shift alone. */

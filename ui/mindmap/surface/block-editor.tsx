@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from "react";
+import { commandKey } from "../../shell/kit/command-key";
 import type { MindmapControllerSnapshot } from "../contracts/controller";
 import { NodeEditor } from "./node-editor";
 import { useSurface } from "./surface-context";
@@ -70,8 +71,9 @@ function runBlockKey(session: SurfaceSession, event: KeyboardEvent, caret: numbe
   const { key, shiftKey } = event;
   if (event.ctrlKey || event.metaKey) {
     if (key === "Enter") return take(end);
-    const step = key.toLowerCase() === "y" || (key.toLowerCase() === "z" && shiftKey) ? "redo" : "undo";
-    if (!["z", "y"].includes(key.toLowerCase())) return false;
+    const letter = commandKey(event);
+    const step = letter === "y" || (letter === "z" && shiftKey) ? "redo" : "undo";
+    if (!["z", "y"].includes(letter)) return false;
     return take(() => {
       controller[step]();
       session.selectNearest();

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
+import { commandKey } from "../../shell/kit/command-key";
 import type { MindmapControllerSnapshot } from "../contracts/controller";
 import type { MindmapSurfaceProps } from "../contracts/surface";
 import { MindmapMinimap } from "../minimap/minimap";
@@ -148,7 +149,7 @@ function hearKey(session: SurfaceSession, gestures: FrameGestures, event: Keyboa
   if (event.defaultPrevented || event.nativeEvent.isComposing) return;
   if (!isMapKey(event)) {
     const isInToolbar = event.target instanceof Element && !event.target.closest(".cm-editor");
-    const isUndo = (event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key);
+    const isUndo = (event.ctrlKey || event.metaKey) && /^[zy]$/.test(commandKey(event));
     if (!isInToolbar || !(isUndo || event.key === "Escape")) return;
     event.preventDefault();
     event.stopPropagation();

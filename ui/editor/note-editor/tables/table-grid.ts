@@ -2,6 +2,7 @@ import type { Text } from "@codemirror/state";
 import { type EditorView, type KeyBinding, runScopeHandlers } from "@codemirror/view";
 import { diffTextToEdits } from "../../../note/text/diff-text";
 import { buildElement } from "../../../shell/kit/build-element";
+import { commandKey } from "../../../shell/kit/command-key";
 import { copyTextAction } from "../../../shell/kit/copy-text-action";
 import { hasOpenKeyLayer } from "../../../shell/kit/key-layers";
 import { showToast } from "../../../shell/kit/toast";
@@ -467,7 +468,7 @@ export class TableGrid {
   /** Where the cell has nothing left to undo, the note undoes its last step. */
   private undoInNote(event: KeyboardEvent): boolean {
     const address = this.currentAddress();
-    if (!address || !(event.ctrlKey || event.metaKey) || !/^[zy]$/i.test(event.key)) return false;
+    if (!address || !(event.ctrlKey || event.metaKey) || !/^[zy]$/.test(commandKey(event))) return false;
     this.finish();
     runScopeHandlers(this.view, event, "editor");
     const row = Math.min(address.row, this.rowCount - 1);
