@@ -16,7 +16,8 @@ export const keyboardTab: SettingsTabContent = {
     const registry = shellActions.shortcutRegistry as ShortcutRegistry | undefined;
     if (!registry) return;
     const draw = () => {
-      const focused = (document.activeElement as HTMLElement | null)?.dataset.action;
+      const row = document.activeElement?.closest(".settings-shortcut");
+      const focused = row?.querySelector<HTMLElement>("[data-action]")?.dataset.action;
       panel.replaceChildren(...createSections(registry));
       if (focused) panel.querySelector<HTMLElement>(`[data-action="${CSS.escape(focused)}"]`)?.focus();
     };
@@ -69,7 +70,8 @@ function createRow({ id, label, combo, locked }: ShortcutEntry): HTMLElement {
     kind: combo ? "secondary" : "quiet",
     disabled: locked,
     onClick: () => shellActions.editShortcut?.(id),
-    attributes: { "aria-label": `Shortcut for ${label}: ${keys}. Change`, "data-action": id },
+    // By its id, whoever comes back from the dialog finds it under its new keys.
+    attributes: { id: `keys-of-${id}`, "aria-label": `Shortcut for ${label}: ${keys}. Change`, "data-action": id },
   });
   const clear = createIconButton({
     label: `Remove shortcut for ${label}`,

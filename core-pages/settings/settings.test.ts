@@ -5,10 +5,14 @@ import { createChipList } from "../../ui/shell/settings/chip-list";
 import { createColorInput } from "../../ui/shell/settings/color-input";
 import { createSettingsRow, createSettingsSection, describePickedNote } from "../../ui/shell/settings/controls";
 import { SETTINGS_TABS } from "../../ui/shell/settings/settings-tabs";
+import { showShortcutDialog } from "../../ui/shell/shortcuts/shortcut-dialog";
+import { ShortcutRegistry } from "../../ui/shell/shortcuts/shortcut-registry";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import { appSettings } from "../../ui/vault/settings/settings";
 import { appearanceTab } from "./appearance-tab";
 import { createDeepLinksSection } from "./deep-links";
+import { keyboardTab } from "./keyboard-tab";
 import { createRetentionRows } from "./maintenance";
 import { mealsTab } from "./meals-tab";
 import { formatFontSizeRem, parseFontSizeRem } from "./ranges";
@@ -232,4 +236,33 @@ it("reads a font size back as it was stored", () => {
   expect([parseFontSizeRem(""), parseFontSizeRem("16px"), parseFontSizeRem(formatFontSizeRem(1.1))]).toEqual([
     0.95, 1, 1.1,
   ]);
+});
+
+it("stays at the shortcut that one has changed or removed", async () => {
+  const shortcutRegistry = new ShortcutRegistry();
+  for (const id of ["one", "two"]) {
+    shortcutRegistry.register({ id, label: id, source: "user", defaultCombo: id === "one" ? "Alt+1" : "Alt+2" });
+  }
+  Object.assign(shellActions, {
+    shortcutRegistry,
+    shortcutsApi: { clear: async (id: string) => shortcutRegistry.assign(id, null) },
+  });
+  const panel = document.body.appendChild(buildElement("div"));
+  const tab = await keyboardTab.mount(panel, {} as Parameters<typeof keyboardTab.mount>[1], {});
+  const focused = () => (document.activeElement as HTMLElement).dataset.action;
+  panel.querySelector<HTMLElement>('[data-action="two"]')!.focus();
+  const changed = showShortcutDialog({ registry: shortcutRegistry, actionId: "two" });
+  const press = (init: KeyboardEventInit) =>
+    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true, cancelable: true, ...init }));
+  press({ key: "9", code: "Digit9", altKey: true });
+  press({ key: "Enter", code: "Enter" });
+  expect((await changed)?.combo).toBe("Alt+9");
+  expect(focused()).toBe("two");
+
+  const remove = panel.querySelector<HTMLElement>('[aria-label="Remove shortcut for two"]')!;
+  remove.focus();
+  remove.click();
+  expect([focused(), shortcutRegistry.getCombo("two")]).toEqual(["two", null]);
+  (tab as MountedTab).destroy?.();
+  Object.assign(shellActions, { shortcutRegistry: undefined, shortcutsApi: undefined });
 });
