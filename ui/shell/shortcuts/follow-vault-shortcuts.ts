@@ -3,6 +3,7 @@ import { SHORTCUTS_PATH } from "../../vault/data-layer/vault-files";
 import { type ShortcutDocument, vaultShortcutOverrideStore } from "../../vault/settings/shortcut-overrides";
 import type { DeviceStore } from "../../vault/startup/device-keys";
 import { showToast } from "../kit/toast";
+import { tellOfUnusableFile } from "../unusable-file-notice";
 import { keepOverridesOnDevice, ShortcutOverrideStore } from "./shortcut-override-store";
 import type { ShortcutRegistry } from "./shortcut-registry";
 
@@ -30,8 +31,9 @@ export function keepShortcuts(
       if (start === starts) stop = end;
       else end();
     } catch (error) {
-      console.warn("[shell] synced shortcut overrides unavailable; keeping them on this device:", error);
-      if (start === starts) stop = keepOverridesOnDevice(registry, device);
+      if (start !== starts) return;
+      stop = keepOverridesOnDevice(registry, device);
+      tellOfUnusableFile(SHORTCUTS_PATH, "shortcuts that you changed may be missing", error);
     }
   };
 }

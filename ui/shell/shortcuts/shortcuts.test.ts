@@ -230,6 +230,17 @@ it("keeps changed shortcuts in the vault, and takes in those of another device t
   expect(others).toEqual(["Alt+N", "Mod+Shift+L", "Mod+Shift+F"]);
 });
 
+it("tells whose changed shortcuts lie in a damaged file, and leaves that as it is", async () => {
+  const damaged = '{"new-note":"Mod+E"';
+  const { data, text } = await openTestVault({ [SHORTCUTS_PATH]: damaged });
+  const registry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
+  await keepShortcuts(registry, localStorage)(data);
+  expect(document.body.textContent).toContain("shortcuts that you changed may be missing");
+  registry.assign("new-note", "Mod+J");
+  expect([registry.getCombo("new-note"), await text(SHORTCUTS_PATH)]).toEqual(["Mod+J", damaged]);
+  localStorage.clear();
+});
+
 describe("shortcuts of favourites", () => {
   const setUp = (favourites: ShortcutFavourite[]) => {
     const registry = new ShortcutRegistry(DEFAULT_SHORTCUTS);

@@ -22,17 +22,16 @@ function isShortcutCombination(combination: unknown): combination is string {
   return typeof combination === "string" && COMBINATION.test(combination);
 }
 
-/** The overrides in a vault's document. What is none is left out, and so is a document that is none. */
+/**
+ * The overrides in a vault's document, without what is none. A damaged document fails: as an empty one it would be
+ * written over with the next change, and all others be lost.
+ */
 function readShortcutOverrides(document: Uint8Array | string | null): ShortcutOverrides {
+  const text = typeof document === "string" ? document : new TextDecoder().decode(document ?? undefined);
+  const parsed: unknown = text.trim() === "" ? {} : JSON.parse(text);
+  if (!isPlainObject(parsed)) throw new Error("The shortcuts are no JSON object.");
   const overrides = new Map<string, string | null>();
-  if (document === null) return overrides;
-  let parsed: unknown;
-  try {
-    parsed = JSON.parse(typeof document === "string" ? document : new TextDecoder().decode(document));
-  } catch {
-    return overrides;
-  }
-  for (const [id, combination] of Object.entries(isPlainObject(parsed) ? parsed : {})) {
+  for (const [id, combination] of Object.entries(parsed)) {
     if (isOverride(id, combination)) overrides.set(id, combination as string | null);
   }
   return overrides;
