@@ -51,6 +51,21 @@ describe("the modal shell", () => {
     expect([cancelled, document.activeElement]).toEqual([["second", "first"], opener]);
   });
 
+  it("isn't answered by the key that opened it and is still held down", async () => {
+    const answer = showConfirmDialog({ heading: "Delete?" });
+    // Without it, the browser would press the button that has the focus.
+    expect([press("Enter", { repeat: true }), press(" ", { repeat: true }), press("Enter")]).toEqual([
+      false,
+      false,
+      true,
+    ]);
+    (document.activeElement as HTMLElement).blur();
+    press("Enter", { repeat: true });
+    expect(document.querySelector(".auth-modal-overlay")).not.toBeNull();
+    press("Enter");
+    expect(await answer).toBe(true);
+  });
+
   it("lets a menu inside close before itself, and a foreign dialog above have its keys", () => {
     const onCancel = vi.fn();
     const shell = createModalShell({ testIdPrefix: "test", onCancel });

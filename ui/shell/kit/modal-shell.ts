@@ -136,6 +136,11 @@ export function openModalFrame(
   }
 
   function handleKey(event: KeyboardEvent): void {
+    if (isHeldPress(event)) {
+      event.preventDefault();
+      event.stopPropagation();
+      return;
+    }
     if (options.onKey?.(event)) return;
     if (event.key === "Tab") trapTab(event, card);
     if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) finish(event);
@@ -155,4 +160,11 @@ export function openModalFrame(
   }
 
   return { overlay, card, titleEl, body, footer, titleId, close, cancel, isClosed: () => closed };
+}
+
+/** Whoever still holds the key that opened a dialog hasn't read what it would press there. In a text it writes on. */
+function isHeldPress({ key, repeat, target }: KeyboardEvent): boolean {
+  if (!repeat || (key !== "Enter" && key !== " ")) return false;
+  const text = `textarea, [contenteditable="true"]${key === " " ? ", input" : ""}`;
+  return !(target instanceof Element && target.closest(text));
 }
