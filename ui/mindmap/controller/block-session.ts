@@ -66,12 +66,14 @@ export function withoutEditedLine({ session, capture }: BlockContext): string {
   return removeLines(capture.text, line, line + 1);
 }
 
-/** Ends the typing into a block. One that was left empty goes, unless others are nested in it. Throws when its step of undo can't be closed. */
+/** Ends the typing into a block. One that was left empty goes. Throws when its step of undo can't be closed. */
 export function finishBlockEdit(map: MindmapControllerInternals): void {
   const context = openBlock(map);
   const { blockEdit } = map.state;
   if (!blockEdit) return;
-  const isHolding = map.getTextBlocks(new Set()).some(({ parentId }) => parentId === blockEdit.id);
+  // What is nested in an item stays with it. A new one only took that from the item before, which gets it back.
+  const isHolding =
+    !blockEdit.created && map.getTextBlocks(new Set()).some(({ parentId }) => parentId === blockEdit.id);
   map.setState({ blockEdit: null });
   const isLeftEmpty =
     context?.session.from === blockEdit.from && blockEdit.text === "" && !blockEdit.multiline && !isHolding;

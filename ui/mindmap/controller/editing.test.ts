@@ -182,6 +182,16 @@ it("leaves what is nested in an item with it when that loses its words", async (
   expect(text()).toBe("# A\n- a\n- \n  - c\n");
 });
 
+it("gives an item back what is nested in it when the new one behind it stays empty", async () => {
+  const { map, idOf, text } = await openTestMap("# A\n1. a\n   - b\n2. c\n");
+  map.toggleStackText(idOf("A"));
+  map.beginBlockEdit(idOf("1. a"));
+  map.splitBlock(1);
+  expect(text()).toBe("# A\n1. a\n2. \n   - b\n3. c\n");
+  map.endBlockEdit();
+  expect(text()).toBe("# A\n1. a\n   - b\n2. c\n");
+});
+
 it("goes back to what was written before when a new text stays empty", async () => {
   const { map, idOf } = await openTestMap(BODY);
   map.createBlock(AIMS);
