@@ -36,10 +36,11 @@ export function tableFromTabSeparatedText(text: string): string {
 }
 
 /** Spreadsheets put a cell of several lines into quotes, and then double its own. */
-const QUOTED_CELL = /(^|\t)"([^"]*(?:""[^"]*)*)"(?=\t|$)/gm;
+const QUOTED_CELL = /(^|\t)"([^"\t]*(?:""[^"\t]*)*)"(?=(\t|$))/gm;
 
-function readQuotedCell(written: string, before: string, cell: string): string {
-  if (!/\n|""/.test(cell)) return written;
+function readQuotedCell(written: string, before: string, cell: string, behind: string): string {
+  // What has no cell beside it is a paragraph.
+  if (before + behind === "" || !/\n|""/.test(cell)) return written;
   return before + cell.replaceAll('""', '"').replace(/\r?\n/g, "<br>");
 }
 

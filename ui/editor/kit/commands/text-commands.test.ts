@@ -279,6 +279,7 @@ it.each([
   ["a\tb\r\nc", "a\tb\r\nc"],
   ["```\na\tb\nc\td\n```", "```\na\tb\nc\td\n```"],
   ['a\t"b\r\nc ""d"""\r\n"e"\tf\r\n', '| a | b<br>c "d" |\n| --- | --- |\n| "e" | f |\n'],
+  ['a\tb\n"\tc\n"\td\n\n"e\nf"', '| a | b |\n| --- | --- |\n| " | c |\n| " | d |\n\n"e\nf"'],
   ['\t"a\n\tb"\nc', '\t"a\n\tb"\nc'],
 ])("makes a table of rows from a spreadsheet: %j", (before, after) => {
   expect(tableFromTabSeparatedText(before)).toBe(after);
