@@ -34,7 +34,9 @@ export async function setMealStatus(
       was.status = readMealStatus(meal["mealStatus"]) ?? "planned";
       was.countedAfter = meal[COUNTED_AFTER];
       if (status === was.status) return { fields: { mealStatus: status } };
-      const mark = status === "cooked" && recipe ? (was.countedAfter ?? dateBeforeMeals(port, recipe)) : undefined;
+      // A recipe that can't be written goes on counting what it has counted.
+      if (!recipe) return { fields: { mealStatus: status } };
+      const mark = status === "cooked" ? (was.countedAfter ?? dateBeforeMeals(port, recipe)) : undefined;
       return { fields: { mealStatus: status, [COUNTED_AFTER]: mark } };
     });
     // Somebody may have changed the status by hand since: what counts is whether the recipe counted the meal.

@@ -29,9 +29,9 @@ it("plans meals, moves them and reads their names back", async () => {
   expect(await text("meals/2026-05-09 dinner · Pancakes.md")).not.toContain("servings");
 
   expect(await data.readMealExtras(dinner)).toEqual(["cream"]);
-  await data.updateMealExtras(dinner, ["cream", "bread"]);
+  await data.updateMealExtras(dinner, ["cream", "bread", "tea"]);
   await data.updateMealExtras(dinner, ["cream", "tea"], "test", ["cream"]);
-  expect(await data.readMealExtras(dinner), "the bread came while the tea was written").toEqual([
+  expect(await data.readMealExtras(dinner), "others wrote the bread and the tea meanwhile").toEqual([
     "cream",
     "tea",
     "bread",
@@ -121,5 +121,10 @@ it("marks a meal whose recipe is locked, and leaves the recipe alone", async () 
   expect(await data.setMealStatus(dinner, "cooked")).toEqual({ recipeUpdated: false });
   await data.updateMeal(dinner, { date: "2026-05-05" });
   expect(data.listMeals(week)).toMatchObject([{ status: "cooked", date: "2026-05-05", recipeTitle: "Secret" }]);
+  await data.reviseNote(dinner, "test", () => ({ fields: { cookedAfter: "never" } }));
+  await data.setMealStatus(dinner, "planned");
+  expect((await data.get(dinner))?.customProperties, "the recipe still counts it").toMatchObject({
+    cookedAfter: "never",
+  });
   expect(await text("Secret.md")).toBe(locked);
 });

@@ -133,7 +133,8 @@ export async function updateExtras(
 ): Promise<void> {
   requireMeal(port, mealId);
   await port.reviseNote(mealId, { source: "meal-update", origin }, (body) => {
-    const added = edited ? readMealExtras(body).filter((extra) => !edited.includes(extra)) : [];
+    const known = edited && [...edited, ...extras];
+    const added = known ? readMealExtras(body).filter((extra) => !known.includes(extra)) : [];
     const next = setMealExtras(body, [...extras, ...added]);
     return next === body ? null : { body: next };
   });
