@@ -49,9 +49,7 @@ it("checks a habit in with two presses, and refuses a pause without an end", asy
   await page.getByRole("button", { name: /^Habit schedule: / }).click();
   await dialog.getByLabel("Status").selectOption("active");
   await dialog.getByRole("button", { name: "Save" }).click();
-  // The pause ends yesterday: its days don't become missed ones.
-  await expect.poll(() => application.read("Read.md")).toMatch(/"pausedUntil":"20[2-8]/);
-  await page.getByRole("button", { name: /^Habit schedule: Daily from 2020-01-01$/ }).waitFor();
+  await expect.poll(() => application.read("Read.md")).toContain('"pausedUntil":null');
 });
 
 it("asks before a check-in takes another's place, and lets a habit be edited that rests without an end", async () => {

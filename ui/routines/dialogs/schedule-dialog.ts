@@ -8,7 +8,6 @@ import { type DateKey, WEEKDAY_TOKENS } from "../records/date-keys";
 import { normalizeHabitSchedule, parseHabitSchedule } from "../records/habit-schedule";
 import { WEEKDAY_LABELS } from "../records/habit-schedule-text";
 import { habitTargetFromFields, normalizeHabitTarget } from "../records/habit-target";
-import { endedHabitPause, isHabitPauseOpen } from "../records/habit-today";
 import type { HabitLifecycle, HabitSchedule, HabitScheduleKind, HabitTarget } from "../records/types";
 import { createDialogField, createInput, tellErrors } from "./dialog-field";
 import { createTargetFields } from "./target-fields";
@@ -84,7 +83,7 @@ export function showHabitScheduleDialog(
       ],
       value: lifecycle,
     });
-    const pausedUntil = createInput("date", isHabitPauseOpen(before) ? before.pausedUntil : null);
+    const pausedUntil = createInput("date", before.pausedUntil);
     const targetFields = createTargetFields(target, "Choose a valid target mode.", "Fix the target fields.");
 
     const fields = {
@@ -163,9 +162,9 @@ export function showHabitScheduleDialog(
 
     /** A new pause needs an end, so an empty text stays one and is refused. A habit that rests without one may go on. */
     function readPause(): string | null {
-      const restsAlready = lifecycle === "paused" && !isHabitPauseOpen(before);
+      const restsAlready = lifecycle === "paused" && before.pausedUntil === null;
       const isEmpty = pausedUntil.value === "" && !pausedUntil.validity.badInput;
-      return status.value !== "paused" || (restsAlready && isEmpty) ? endedHabitPause(before) : pausedUntil.value;
+      return status.value !== "paused" || (restsAlready && isEmpty) ? null : pausedUntil.value;
     }
 
     function readSchedule(): Readonly<Record<string, unknown>> {
@@ -223,10 +222,7 @@ export function showHabitScheduleDialog(
       resolve({
         schedule,
         target: read.target,
-        lifecycle: {
-          status: status.value as HabitLifecycle,
-          pausedUntil: status.value === "paused" && pausedUntil.value !== "" ? schedule.pausedUntil : null,
-        },
+        lifecycle: { status: status.value as HabitLifecycle, pausedUntil: schedule.pausedUntil },
         replaceLegacy: notice !== "" && replace.checked,
       });
     }
@@ -240,7 +236,7 @@ function lifecycleOf(
 ): HabitLifecycle {
   const lifecycle = habitLifecycle ?? status;
   if (lifecycle === "archived" && allowArchive) return "archived";
-  return lifecycle === "paused" || isHabitPauseOpen(schedule) ? "paused" : "active";
+  return lifecycle === "paused" || schedule.pausedUntil !== null ? "paused" : "active";
 }
 
 /** Small buttons of which any number can be on. */

@@ -1,6 +1,5 @@
 import type { WeekdayToken } from "./date-keys";
 import { parseHabitSchedule } from "./habit-schedule";
-import { isHabitPauseOpen } from "./habit-today";
 import type { HabitSchedule } from "./types";
 
 export const WEEKDAY_LABELS: Readonly<Record<WeekdayToken, string>> = {
@@ -17,7 +16,7 @@ export const WEEKDAY_LABELS: Readonly<Record<WeekdayToken, string>> = {
 export function habitScheduleSummary(value: unknown): string {
   const schedule = parseHabitSchedule(value);
   if (!schedule) return "No habit schedule";
-  const pause = isHabitPauseOpen(schedule) ? ` - paused until ${schedule.pausedUntil}` : "";
+  const pause = schedule.pausedUntil ? ` - paused until ${schedule.pausedUntil}` : "";
   return rhythmOf(schedule) + pause;
 }
 

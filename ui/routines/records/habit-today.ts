@@ -1,5 +1,5 @@
 import { localDateKey } from "./completion-inputs";
-import { addDaysToDateKey, type DateKey } from "./date-keys";
+import type { DateKey } from "./date-keys";
 import { dateInTimeZone } from "./time-zones";
 import type { HabitSchedule } from "./types";
 
@@ -18,18 +18,6 @@ export function habitToday(zone: string = systemTimeZone(), now: number = Date.n
   const date = dateInTimeZone(now, zone) ?? localDateKey(now);
   lastAnswers.set(zone, { minute, date });
   return date;
-}
-
-type HabitPause = Pick<HabitSchedule, "pausedUntil" | "timezone">;
-
-/** Whether a pause goes on. One that is over stays in the schedule, or its days would count as missed. */
-export function isHabitPauseOpen({ pausedUntil, timezone }: HabitPause, now?: number): boolean {
-  return pausedUntil !== null && pausedUntil >= habitToday(timezone, now);
-}
-
-/** The last day of a pause that doesn't go on today. */
-export function endedHabitPause(pause: HabitPause, now?: number): DateKey | null {
-  return isHabitPauseOpen(pause, now) ? addDaysToDateKey(habitToday(pause.timezone, now), -1) : pause.pausedUntil;
 }
 
 interface HabitDays {

@@ -5,7 +5,6 @@ import {
   normalizeHabitOccurrenceEdit,
   normalizeHabitOccurrenceRange,
 } from "../../../routines/records/completion-inputs";
-import { HABIT_DAYS } from "../../../routines/records/constants";
 import type { DateKey } from "../../../routines/records/date-keys";
 import {
   clearHabitLogEntry,
@@ -15,7 +14,6 @@ import {
 } from "../../../routines/records/habit-log";
 import { normalizeHabitSchedule, parseHabitSchedule } from "../../../routines/records/habit-schedule";
 import { normalizeHabitTarget } from "../../../routines/records/habit-target";
-import { endedHabitPause } from "../../../routines/records/habit-today";
 import { readStoredMap } from "../../../routines/records/read-values";
 import { normalizeTaskRepeatRule } from "../../../routines/records/task-repeat";
 import { habitDateKey } from "../../../routines/records/time-zones";
@@ -161,13 +159,10 @@ async function changeLog(
 }
 
 function resume(data: DataLayerInternals, noteId: string, options?: HabitChangeOptions): Promise<void> {
-  return changeFields(data, noteId, "habit-resume", options, ({ habitSchedule, status }) => {
+  return changeFields(data, noteId, "habit-resume", options, ({ habitSchedule }) => {
     const schedule = parseHabitSchedule(habitSchedule);
     if (!schedule) return { status: "active" };
-    // A status alone pauses without an end.
-    const pause = status === "paused" ? { ...schedule, pausedUntil: HABIT_DAYS.last } : schedule;
-    const pausedUntil = endedHabitPause(pause, data.now());
-    return { status: "active", habitSchedule: storedSchedule(habitSchedule, { ...schedule, pausedUntil }) };
+    return { status: "active", habitSchedule: storedSchedule(habitSchedule, { ...schedule, pausedUntil: null }) };
   });
 }
 
