@@ -449,8 +449,11 @@ function listenToTheWindow(): void {
     void followVaultSettings(data);
     const tellOfWords = (error: unknown) => console.warn("[shell] Words of an earlier start:", error);
     writeLeftWords(data).catch(tellOfWords);
-    const refused = new RefusedNotes(() => localStorage).take();
-    offerRefusedWords(refused, data, openNoteOfVault).catch(tellOfWords);
+    const refused = new RefusedNotes(() => localStorage);
+    const offerWords = (notes: readonly string[]) =>
+      offerRefusedWords(notes, data, openNoteOfVault, (noteId) => refused.add(noteId));
+    offerWords(refused.take()).catch(tellOfWords);
+    refused.takeMoved(data).then(offerWords).catch(tellOfWords);
   });
   document.addEventListener("keydown", (event) => shellActions.handleGlobalKeydown?.(event));
   // The mouse's own buttons for back and forward, which the browser would take for its pages.

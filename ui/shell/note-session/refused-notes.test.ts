@@ -2,6 +2,8 @@
 import { expect, it, vi } from "vitest";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { historyFolder } from "../../vault/history/records/version-name";
+import { ACTIVE_VAULT_KEY } from "../../vault/startup/device-keys";
 import { offerRefusedWords, RefusedNotes } from "./refused-notes";
 import { createNoteSessionRegistry } from "./registry";
 import { createVaultPorts } from "./vault-ports";
@@ -60,6 +62,25 @@ it("offers the words of several notes in one message", async () => {
   expect(offers).toHaveLength(1);
   offers[0]!.click();
   for (const id of ["a", "b"]) await vi.waitFor(async () => expect((await data.get(id))?.content).toBe("typed\n"));
+});
+
+it("finds the notes of a vault whose folder was moved since, once, and keeps those whose History can't be read", async () => {
+  const { data, fs } = await openTestVault({ "A.md": noteText("a", "A", "one\n") });
+  await data.keepUnsavedText("a", noteText("a", "A", "typed\n"), {});
+  localStorage.clear();
+  localStorage.setItem(ACTIVE_VAULT_KEY, "old place");
+  const notes = new RefusedNotes(() => localStorage);
+  for (const id of ["a", "of another vault"]) notes.add(id);
+  localStorage.setItem(ACTIVE_VAULT_KEY, "new place");
+  expect(notes.take()).toEqual([]);
+  expect(await notes.takeMoved(data)).toEqual(["a"]);
+  expect(await notes.takeMoved(data)).toEqual([]);
+  fs.beforeStep = ({ path }) => {
+    if (path.startsWith(historyFolder("a"))) throw new Error("The folder can't be read");
+  };
+  const keep = vi.fn();
+  await offerRefusedWords(["a"], data, () => {}, keep);
+  expect(keep).toHaveBeenCalledWith("a");
 });
 
 it("offers no words that a note has again since", async () => {

@@ -34,17 +34,35 @@ export class RefusedNotes {
     return notes;
   }
 
-  private read(): readonly string[] {
+  /** Those that the vault was left with in another place, from where its folder was moved. Their History came along. */
+  async takeMoved(data: Pick<VaultDataLayer, "getVersions">): Promise<readonly string[]> {
+    const own = this.key();
+    const places = Object.keys(this.store()).filter((key) => key.startsWith(REFUSED_NOTES_KEY_PREFIX) && key !== own);
+    const moved: string[] = [];
+    for (const place of places) {
+      for (const noteId of this.read(place)) {
+        // Mostly it is a note of another vault.
+        const versions = await data.getVersions(noteId).catch(() => []);
+        if (!versions.some(({ source }) => source === UNSAVED_SOURCE)) continue;
+        moved.push(noteId);
+        const others = this.read(place).filter((other) => other !== noteId);
+        this.write(others, place);
+      }
+    }
+    return moved;
+  }
+
+  private read(key = this.key()): readonly string[] {
     try {
-      const notes: unknown = JSON.parse(readDeviceKey(this.store(), this.key()) ?? "[]");
+      const notes: unknown = JSON.parse(readDeviceKey(this.store(), key) ?? "[]");
       return Array.isArray(notes) ? notes.map(String) : [];
     } catch {
       return [];
     }
   }
 
-  private write(notes: readonly string[]): void {
-    writeDeviceKey(this.store(), this.key(), notes.length > 0 ? JSON.stringify(notes) : null);
+  private write(notes: readonly string[], key = this.key()): void {
+    writeDeviceKey(this.store(), key, notes.length > 0 ? JSON.stringify(notes) : null);
   }
 
   private key(): string {
@@ -57,16 +75,24 @@ type NotesWithHistory = Pick<
   "getVersions" | "getFile" | "readText" | "readVersionText" | "restoreVersion" | "restoreTrashEntry"
 >;
 
-/** Offers the words that an earlier start couldn't write. */
+/**
+ * Offers the words that an earlier start couldn't write. `keep` is called for notes whose History can't be read now: the
+ * next start has to look again.
+ */
 export async function offerRefusedWords(
   notes: readonly string[],
   data: NotesWithHistory,
   open: (noteId: string) => void,
+  keep: (noteId: string) => void = () => {},
 ): Promise<void> {
   const inFiles: RefusedWords[] = [];
   const withoutFile: RefusedWords[] = [];
   for (const id of notes) {
-    const versions = await data.getVersions(id);
+    const versions = await data.getVersions(id).catch(() => null);
+    if (!versions) {
+      keep(id);
+      continue;
+    }
     const unsaved = versions.find(({ source }) => source === UNSAVED_SOURCE);
     const title = data.getFile(id)?.title;
     if (!unsaved || (title && (await hasText(data, id, unsaved.filename)))) continue;

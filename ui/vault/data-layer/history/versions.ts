@@ -42,7 +42,7 @@ async function getVersions(data: DataLayerInternals, noteId: string): Promise<re
 }
 
 async function listVersions(data: DataLayerInternals, noteId: string): Promise<readonly HistoryVersion[]> {
-  const listed = await listHistoryVersions(data.fs, noteId).catch(() => []);
+  const listed = await listHistoryVersions(data.fs, noteId);
   return listed
     .map(({ name, parsed }): HistoryVersion => {
       const { source, timestamp } = parsed;
