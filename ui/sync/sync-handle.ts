@@ -1,12 +1,16 @@
+import { messageOf } from "../../shared/error-message";
 import type { IVaultFs } from "../../shared/fs/types";
 import type { CalendarReplicaManager } from "../calendar/replica/calendar-manager";
 import { installCalendarManager } from "../calendar/views/planner/calendar-manager-port";
 import { SYNC_BINDING_PATH } from "./records/binding-path";
 import type { SyncHandle, WorkspaceSyncStatus } from "./records/sync-handle";
-import type { SyncStatus } from "./records/sync-status";
+import { notStarted, type SyncStatus } from "./records/sync-status";
 import type { SyncController } from "./runner/sync-controller";
 import { publishSyncState } from "./sync-status";
 import type { WindowCalendars } from "./window-calendars";
+
+/** What keeps sync from starting, such as a full disk, may be over by then. */
+const START_AGAIN_MS = 30_000;
 
 /**
  * Sync of this window. What does the work is loaded once a folder or a person asks for it: a vault without an account
@@ -20,6 +24,9 @@ export class WindowSync implements SyncHandle {
   private hideCalendars = () => {};
   private opening: Promise<SyncController> | null = null;
   private isBound: Promise<boolean> = Promise.resolve(false);
+  /** Why there is no controller, although the folder wants one. */
+  private failure: SyncStatus | null = null;
+  private startingAgain: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly loadEntry = () => import("./sync-entry")) {}
 
@@ -55,12 +62,19 @@ export class WindowSync implements SyncHandle {
   }
 
   async start(): Promise<void> {
-    if (!this.controller && !(await this.isBound)) return;
-    await (await this.ensureController()).start();
+    const { isBound } = this;
+    if (!this.controller && !(await isBound)) return;
+    try {
+      await (await this.ensureController()).start();
+    } catch (error) {
+      if (isBound === this.isBound) this.startAgain(error);
+      throw error;
+    }
     void this.calendarManager?.start();
   }
 
   async stop(): Promise<void> {
+    clearTimeout(this.startingAgain);
     await this.calendarManager?.stop();
     await this.controller?.stop();
   }
@@ -90,7 +104,7 @@ export class WindowSync implements SyncHandle {
   }
 
   status(): SyncStatus {
-    return this.controller?.status() ?? { kind: "idle" };
+    return this.controller?.status() ?? this.failure ?? { kind: "idle" };
   }
 
   onStatusChange(listener: (status: SyncStatus) => void): () => void {
@@ -130,6 +144,22 @@ export class WindowSync implements SyncHandle {
     await this.start();
   }
 
+  private startAgain(error: unknown): void {
+    if (!this.controller) {
+      this.failure = notStarted(messageOf(error));
+      this.tell(this.failure);
+    }
+    clearTimeout(this.startingAgain);
+    this.startingAgain = setTimeout(() => {
+      this.start().catch((failure: unknown) => console.warn("[sync] it could not start yet", failure));
+    }, START_AGAIN_MS);
+  }
+
+  private tell(status: SyncStatus): void {
+    publishSyncState(status);
+    for (const listener of [...this.statusListeners]) listener(status);
+  }
+
   private synced(): SyncController {
     if (!this.controller) throw new Error("No synced vault is active");
     return this.controller;
@@ -145,10 +175,7 @@ export class WindowSync implements SyncHandle {
     this.controller = controller;
     this.calendars = openWindowCalendars(controller);
     this.hideCalendars = installCalendarManager(this.calendars.manager);
-    controller.onStatusChange((status) => {
-      publishSyncState(status);
-      for (const listener of [...this.statusListeners]) listener(status);
-    });
+    controller.onStatusChange((status) => this.tell(status));
     controller.onWorkspaceStatusChange((status) => {
       for (const listener of [...this.workspaceListeners]) listener(status);
     });
@@ -158,6 +185,8 @@ export class WindowSync implements SyncHandle {
   /** What the folder has on this device stays: it may be opened again. */
   private async forget(): Promise<void> {
     const { controller, calendars } = this;
+    clearTimeout(this.startingAgain);
+    this.failure = null;
     this.controller = null;
     this.calendars = null;
     this.opening = null;

@@ -43,11 +43,13 @@ export class SyncReadinessSource {
   }
 
   get(): SyncReadiness {
+    const { kind } = this.sync.status();
     return {
       known: this.isKnown,
-      syncConfigured: this.sync.currentVaultId() !== null,
+      // What can't start may not know its vault yet.
+      syncConfigured: this.sync.currentVaultId() !== null || kind === "error",
       initialCatchUpComplete: this.hasCaughtUp,
-      online: ONLINE.includes(this.sync.status().kind),
+      online: ONLINE.includes(kind),
     };
   }
 }

@@ -112,9 +112,15 @@ export class FileSyncRunner implements SyncRunner {
     });
     this.ownership = ownership;
     const { createEngine, createOwnedShares } = this.window;
-    const source = workspace
-      ? await openShareSource(this.options, workspace)
-      : await openVaultSource(this.options, { createEngine, createOwnedShares, rewriteWarnings: this.rewriteWarnings });
+    const { rewriteWarnings } = this;
+    const opening = workspace
+      ? openShareSource(this.options, workspace)
+      : openVaultSource(this.options, { createEngine, createOwnedShares, rewriteWarnings });
+    const source = await opening.catch((error: unknown) => {
+      // Else the next start would take this one for running.
+      if (this.ownership === ownership) this.ownership = null;
+      throw error;
+    });
     if (this.ownership !== ownership) {
       source?.close();
       return;

@@ -1,0 +1,29 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
+import { SYNC_BINDING_PATH } from "./records/binding-path";
+import type { SyncStatus } from "./records/sync-status";
+import { WindowSync } from "./sync-handle";
+import { SyncReadinessSource } from "./sync-readiness";
+
+it("says that a synced folder doesn't sync, and starts it once the device's storage can be opened", async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const openFolderController = vi.fn().mockRejectedValue(new Error("The disk is full."));
+  const entry = { publishFolderWorkspace: async () => {}, openFolderController };
+  const sync = new WindowSync(async () => entry as unknown as typeof import("./sync-entry"));
+  const told: SyncStatus[] = [];
+  sync.onStatusChange((status) => void told.push(status));
+  const readiness = new SyncReadinessSource(sync, () => {});
+  sync.openFolder(new MemoryVaultFs({ [SYNC_BINDING_PATH]: "{}" }));
+  await readiness.folderOpened();
+  expect(told).toMatchObject([{ kind: "error", error: expect.stringContaining("The disk is full.") }]);
+  // Nothing may work with old data meanwhile.
+  expect(readiness.get()).toMatchObject({ syncConfigured: true, initialCatchUpComplete: false });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(openFolderController).toHaveBeenCalledTimes(3);
+  await sync.stop();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(openFolderController).toHaveBeenCalledTimes(3);
+  vi.useRealTimers();
+});
