@@ -27,6 +27,7 @@ import type {
   VaultWriterGrant,
 } from "../types";
 import { MAX_READ_MANY_FILE_BYTES, MAX_SUMMARIZED_FILE_BYTES } from "../types";
+import { onceLetGo } from "./held-files";
 import { HeldFolder, missingError } from "./held-folder";
 import { codeOf, isMissing } from "./lstat-many";
 import { readInThread, summarizeInThread } from "./read-threads";
@@ -168,11 +169,12 @@ export class HostVaultFs implements IVaultFs {
         // The system would let it go, since another file takes its place.
         if (stats && isReadOnly(stats)) throw readOnlyFileError();
         const inFolder = {
-          async rename(from: string, to: string) {
-            if (!replaces) return rename(folder.entry(from), folder.entry(to));
-            assertStillHolds(folder.entry(to), replaces);
-            fs.renameSync(folder.entry(from), folder.entry(to));
-          },
+          rename: (from: string, to: string) =>
+            onceLetGo(() => {
+              if (!replaces) return rename(folder.entry(from), folder.entry(to));
+              assertStillHolds(folder.entry(to), replaces);
+              fs.renameSync(folder.entry(from), folder.entry(to));
+            }),
           delete: (temp: string) => unlink(folder.entry(temp)),
         };
         await atomicWrite(inFolder, (temp, data) => createFlushed(folder.entry(temp), data, stats?.mode), name, bytes);
@@ -193,11 +195,13 @@ export class HostVaultFs implements IVaultFs {
   async delete(path: string, { replaces }: VaultCondition = {}): Promise<void> {
     await this.tree.checkSpelling(path);
     const remove = () =>
-      this.tree.at(path, {}, async ({ at, stats }) => {
-        if (!replaces || !stats) return unlink(at);
-        assertStillHolds(at, replaces);
-        fs.unlinkSync(at);
-      });
+      this.tree.at(path, {}, ({ at, stats }) =>
+        onceLetGo(() => {
+          if (!replaces || !stats) return unlink(at);
+          assertStillHolds(at, replaces);
+          fs.unlinkSync(at);
+        }),
+      );
     await ignoreMissing(this.changes.run(path, remove));
   }
 
@@ -221,14 +225,15 @@ export class HostVaultFs implements IVaultFs {
     const move = () =>
       this.tree.at(from, {}, (source) =>
         this.tree.at(to, { createParents: true, anyCase: caseOnly }, async ({ folder, name, at }) => {
-          if (isNew) {
+          await onceLetGo(() => {
+            if (!isNew) return rename(source.at, at);
             // Nobody can come in between.
             const there = fs.lstatSync(at, { throwIfNoEntry: false });
             // Where letter case doesn't count, the file itself is found under its new name.
             const isItself = caseOnly && there?.ino === source.stats?.ino && there?.dev === source.stats?.dev;
             if (there && !isItself) throw alreadyExistsError();
             fs.renameSync(source.at, at);
-          } else await rename(source.at, at);
+          });
           if (caseOnly && (await this.tree.ignoresCase()) && !(await readdir(folder.entry())).includes(name)) {
             // Where both names meet in one entry, some systems take the rename for done. The name on the way tells
             // a later start where the file belongs.
