@@ -1,3 +1,4 @@
+import { isDiskFullError } from "../../../../shared/fs/errors";
 import { createIndexChangeBatch, hasIndexChanges } from "../../index/change-batch";
 import { orderMoves, pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
@@ -118,7 +119,10 @@ class OperationRunner {
     if (!isFollowed && steps.length === 0) return run();
     const path = nextRecordPath(data);
     const record = { path, moves: [], deleted, restored, isMade: false, notes: {}, steps, plans };
-    await data.fs.writeNew(path, encodeRecord(record));
+    await data.fs.writeNew(path, encodeRecord(record)).catch((error) => {
+      // On a full disk files can still be deleted. Only what a crash interrupts there isn't gone on with.
+      if (deleted.length === 0 || !isDiskFullError(error)) throw error;
+    });
     let isWhole = false;
     try {
       const result = await run();

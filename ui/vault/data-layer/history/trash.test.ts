@@ -45,6 +45,26 @@ it("shows the copy that a sync program has put beside a note, once the note is d
   await data.shutdown();
 });
 
+it("deletes notes and files on a full disk, and brings them back", async () => {
+  const files = {
+    "Projects/Plan.md": PLAN,
+    "Projects/Plan.blocks.json": '{"blocks":{}}',
+    "Projects/Plan.pdf": "%PDF",
+    "Top.md": noteText("t", "Top", "[[Plan]] ![](Projects/Plan.pdf)"),
+  };
+  const { data, fs, text, paths } = await openTestVault(files);
+  fs.beforeStep = ({ operation }) => {
+    if (/write/i.test(operation)) throw Object.assign(new Error("No room"), { code: "ENOSPC" });
+  };
+  await data.delete_("abc");
+  await data.deleteVaultFile("Projects/Plan.pdf");
+  expect((await paths()).filter((path) => !path.startsWith("."))).toEqual(["Top.md"]);
+  fs.beforeStep = null;
+  for (const entry of await data.listTrash()) await data.restoreTrashEntry(entry);
+  for (const [path, content] of Object.entries(files)) expect(await text(path)).toBe(content);
+  await data.shutdown();
+});
+
 it("brings a note back with its blocks, to where it was", async () => {
   const files = {
     "Projects/Plan.md": PLAN,

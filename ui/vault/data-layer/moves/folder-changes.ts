@@ -1,3 +1,4 @@
+import { isDiskFullError } from "../../../../shared/fs/errors";
 import { isInFolder, splitPath } from "../../../../shared/fs/paths";
 import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
@@ -140,13 +141,19 @@ async function removeFile(data: DataLayerInternals, path: string, noteId: string
       const bytes = await fs.read(path);
       if (!isFirst) assertNotEmptied(bytes.length);
       data._assertRawInkFileMutation(path, bytes);
-      await data.preserveSyncPreimage({
-        path,
-        bytes,
-        source: "user-delete",
-        reason: "user deleted file",
-        retention: "safety-trash",
-      });
+      try {
+        await data.preserveSyncPreimage({
+          path,
+          bytes,
+          source: "user-delete",
+          reason: "user deleted file",
+          retention: "safety-trash",
+        });
+      } catch (error) {
+        // What is moved takes no room.
+        if (isDiskFullError(error)) return data._moveToTrash(path);
+        throw error;
+      }
       const condition = await ifStill(bytes);
       await data._mutateSynced([path], () => {
         data._assertRawInkFileMutation(path);

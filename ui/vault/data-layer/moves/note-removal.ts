@@ -1,3 +1,4 @@
+import { isDiskFullError } from "../../../../shared/fs/errors";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
 import { createIndexChangeBatch, recordNoteDeleted, recordPathChange } from "../../index/change-batch";
@@ -32,7 +33,7 @@ export async function deleteInTurn(
   const meta = requireNote(data, noteId);
   const batch = changeSet ?? createIndexChangeBatch(origin);
   // An ink note's files are kept together by its own trash. A locked note's sealed text is kept as it is.
-  if (meta.type !== "ink") await data._snapshotNote(noteId, meta, "trash");
+  if (meta.type !== "ink") await data._snapshotNote(noteId, meta, "trash").catch(unlessDiskIsFull);
   await data._trashNote(meta, batch);
   data.index.removeNoteMeta(noteId);
   data.ownWrites.delete(noteId);
@@ -43,6 +44,11 @@ export async function deleteInTurn(
   if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   data.deps.onNoteDeleted?.(noteId);
   if (data.index.isDuplicateNoteId(noteId)) await showCopy(data, noteId, notePath(meta));
+}
+
+/** What goes to the trash is safe there, and takes no more room than before. */
+function unlessDiskIsFull(error: unknown): void {
+  if (!isDiskFullError(error)) throw error;
 }
 
 /** Another file that claims the id of a deleted note was kept out of sight by it, and is the note now. */
@@ -157,10 +163,32 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes: U
       );
     } catch (error) {
       await removeCopies(data, files);
-      throw error;
+      unlessDiskIsFull(error);
+      await data._mutateSynced(
+        files.map((file) => file.path),
+        () => moveAll(data, files),
+      );
     }
   });
   return extras.map((file) => file.path);
+}
+
+/** Moves the files into the trash, or none of them. The note goes first: what a crash leaves beside it waits there. */
+async function moveAll({ fs }: DataLayerInternals, files: readonly FileWithCopy[]): Promise<void> {
+  const moved: FileWithCopy[] = [];
+  try {
+    for (const file of files.toReversed()) {
+      await fs.rename(file.path, file.trashPath, { isNew: true });
+      moved.unshift(file);
+    }
+  } catch (error) {
+    for (const { path, trashPath } of moved) {
+      await fs.rename(trashPath, path, { isNew: true }).catch((failure) => {
+        console.warn("A file is only in the trash now", path, failure);
+      });
+    }
+    throw error;
+  }
 }
 
 /** On a full disk nothing can be written, but the copy can be moved. */
