@@ -46,7 +46,7 @@ export function fileOperations(data: DataLayerInternals, own: readonly FileFollo
     async _finishInterruptedFiles() {
       for (const path of await listRecords(data)) {
         const record = await readRecord(data, path);
-        if (record && record !== "newer") for (const step of record.steps) await finishNoteStep(data, step);
+        if (record && record !== "later") for (const step of record.steps) await finishNoteStep(data, step);
       }
     },
   };
@@ -319,7 +319,7 @@ class OperationRunner {
     }
     for (const path of this.interrupted) {
       const record = await readRecord(data, path);
-      if (record === "newer") continue;
+      if (record === "later") continue;
       if (record) {
         const moves = await this.movesOf(record);
         const steps = await this.finishSteps(record.steps);

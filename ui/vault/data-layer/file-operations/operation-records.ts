@@ -3,6 +3,7 @@ import type { DataLayerInternals } from "../internals";
 import type { NoteStep, PlannedMove, TrashedFile } from "../operations/file-operations";
 import { STATE_FOLDER } from "../vault-files";
 import { listStateRecords } from "../writing/state-records";
+import { readOrNull } from "../writing/vault-documents";
 
 const RECORDS_FOLDER = `${STATE_FOLDER}/file-operations`;
 
@@ -70,16 +71,21 @@ export async function listRecords(data: Pick<DataLayerInternals, "fs">): Promise
   return found;
 }
 
-/** Null for one that was being written when the application ended: nothing had changed yet. */
+/**
+ * Null for one that was being written when the application ended: nothing had changed yet. "later" for one that another
+ * start has to take up: a newer version wrote it, or the disk doesn't give it now.
+ */
 export async function readRecord(
   { fs }: Pick<DataLayerInternals, "fs">,
   path: string,
-): Promise<OperationRecord | "newer" | null> {
+): Promise<OperationRecord | "later" | null> {
+  const bytes = await readOrNull(fs, path).catch(() => "later" as const);
+  if (bytes === null || bytes === "later") return bytes;
   try {
-    const stored: unknown = JSON.parse(new TextDecoder().decode(await fs.read(path)));
+    const stored: unknown = JSON.parse(new TextDecoder().decode(bytes));
     if (!isPlainObject(stored)) return null;
     const earlier = EARLIER_KINDS[path.slice(0, path.lastIndexOf("/"))];
-    if (!earlier && stored["version"] !== 1) return "newer";
+    if (!earlier && stored["version"] !== 1) return "later";
     const {
       moves = [],
       notes = {},

@@ -1,7 +1,9 @@
 import { expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { notePath } from "../../index/path-rules";
 import type { FileOperation } from "../operations/file-operations";
 import { noteText, openTestVault, type TestVault } from "../test-vault";
+import { readRecord } from "./operation-records";
 
 const FILES = { "Plan.md": noteText("a", "Plan", "Milk"), "Plan.blocks.json": "{}", "photo.png": "x" };
 
@@ -56,6 +58,14 @@ it("tells them at the next start when the application dies as files are deleted"
     expect(heard).toEqual([[[], [{ path: "Plan.md", noteId: "a" }, { path: "Plan.blocks.json" }], []]]),
   );
   await later.data.shutdown();
+});
+
+it("forgets no interrupted operation whose record can't be read at this moment", async () => {
+  const fs = new MemoryVaultFs({ "whole.json": '{"version":1}', "cut.json": '{"vers' });
+  expect(await readRecord({ fs }, "whole.json")).toMatchObject({ path: "whole.json" });
+  expect(await readRecord({ fs }, "cut.json")).toBeNull();
+  fs.failAt(1);
+  expect(await readRecord({ fs }, "whole.json")).toBe("later");
 });
 
 it.each([undefined, "Plan.md"])(
