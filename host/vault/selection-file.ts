@@ -54,7 +54,8 @@ export class SelectionFile {
   private async replace(content: string | Uint8Array): Promise<void> {
     const temp = `${this.file}.${randomUUID()}.tmp`;
     try {
-      await writeFile(temp, content, { mode: 0o600 });
+      // Else a power cut may leave an empty file, and the next start would know of no vault.
+      await writeFile(temp, content, { mode: 0o600, flush: true });
       await rename(temp, this.file);
     } catch (error) {
       await rm(temp, { force: true }).catch(() => {});
