@@ -11,6 +11,9 @@ import { createRecoveryStore } from "../recovery/recovery-store";
 import { createInkAcquisition } from "./acquisition";
 import { TEST_ENGINE, withParagraphs } from "./test-engine";
 
+const showToast = vi.hoisted(() => vi.fn(() => () => {}));
+vi.mock("../../shell/kit/toast", () => ({ showToast }));
+
 const ID = inkId(1);
 
 let vaults = 0;
@@ -283,6 +286,36 @@ it("writes into the note's file also where this device can store nothing", async
   const { vault, session } = await openPage();
   const stroke = write(session);
   expect(await session.flush()).toMatchObject({ status: "saved", isSafe: true });
+  expect(strokesOf(await readReadyInk(vault))).toEqual([stroke]);
+});
+
+it("keeps ink in the window that a full disk takes nowhere, and saves it once there is room", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { vault, session, acquisition, identity } = await openPage();
+  const put = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
+    throw new DOMException("The disk is full.", "QuotaExceededError");
+  });
+  let tries = 0;
+  vault.fs.beforeStep = ({ operation }) => {
+    if (!/write/i.test(operation)) return;
+    tries += 1;
+    throw new Error("The disk is full.");
+  };
+  const stroke = write(session);
+  const isKept = { status: "failed", isSafe: false, error: { message: expect.stringContaining("while this window") } };
+  expect(await session.flush()).toMatchObject(isKept);
+  session.release();
+  await acquisition.whenClosed();
+  expect(acquisition.peek(identity)).toMatchObject(isKept);
+  expect(showToast).toHaveBeenCalledWith(expect.objectContaining({ message: expect.stringContaining("not saved") }));
+  await expect(acquisition.suspendAll()).rejects.toThrow("while this window");
+  // Nothing is tried again and again without a pause.
+  const before = tries;
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(tries - before).toBeLessThan(5);
+  put.mockRestore();
+  vault.fs.beforeStep = null;
+  await vi.waitFor(() => expect(acquisition.peek(identity)).toBeNull(), { timeout: 10_000 });
   expect(strokesOf(await readReadyInk(vault))).toEqual([stroke]);
 });
 

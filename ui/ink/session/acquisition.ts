@@ -1,4 +1,5 @@
 import { untilAborted } from "../../../shared/until-aborted";
+import { JoinedToast } from "../../shell/kit/joined-toast";
 import { watchPageHide } from "../../shell/kit/page-hide";
 import { followOpenDocument } from "../../shell/open-documents";
 import type { InkEditorBinding, InkWatchEvent } from "../../vault/data-layer/operations/ink";
@@ -216,6 +217,10 @@ class Acquisition implements InkAcquisition {
 
   private release(entry: Entry): void {
     entry.holders -= 1;
+    this.closeUnheld(entry);
+  }
+
+  private closeUnheld(entry: Entry): void {
     if (entry.holders > 0 || entry.closing) return;
     const { session } = entry;
     if (!session) {
@@ -223,7 +228,28 @@ class Acquisition implements InkAcquisition {
       this.forget(entry);
       return;
     }
-    entry.closing = session.close().finally(() => this.forget(entry));
+    entry.closing = this.close(entry, session);
+  }
+
+  private async close(entry: Entry, session: SheetSession): Promise<void> {
+    const { isSafe } = await session.flush().catch(() => session.state());
+    if (!isSafe && isActive(entry)) {
+      entry.closing = null;
+      this.keepOpen(entry, session);
+      return;
+    }
+    await session.close().finally(() => this.forget(entry));
+  }
+
+  /** Neither the note's file nor this device takes the ink, as on a full disk. It stays here until one of them does. */
+  private keepOpen(entry: Entry, session: SheetSession): void {
+    const endReport = unsaved.add(entry.captured.key, entry);
+    const leave = session.subscribe(({ isSafe }) => {
+      if (!isSafe && entry.holders === 0 && isActive(entry)) return;
+      leave();
+      endReport();
+      this.closeUnheld(entry);
+    });
   }
 
   private forget(entry: Entry): void {
@@ -264,6 +290,20 @@ class Acquisition implements InkAcquisition {
     this.layers += 1;
     this.ordinals.set(dataLayer, this.layers);
     return this.layers;
+  }
+}
+
+const unsaved = new JoinedToast<Entry>(({ length }) => ({
+  message: `${length === 1 ? "A handwritten page is" : `${length} handwritten pages are`} not saved yet. What you wrote is kept while this window is open.`,
+}));
+
+/** Whether its vault is still the open one. */
+function isActive({ captured }: Entry): boolean {
+  try {
+    captured.binding.assertActive();
+    return true;
+  } catch {
+    return false;
   }
 }
 

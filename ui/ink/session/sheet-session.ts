@@ -161,14 +161,18 @@ export class SheetSession {
 
   /** Puts everything where a crash can't reach it, with the stroke whose pen is still down. */
   async checkpoint(): Promise<void> {
+    // The note's file is the other road.
+    if (!(await this.keepOnDevice())) this.scheduleCommit(0);
+  }
+
+  private async keepOnDevice(): Promise<boolean> {
     try {
       await this.checkpoints.write(this.gesture?.plan() ?? null);
       this.publish();
+      return true;
     } catch (error) {
-      if (this.isClosed) return;
-      this.fail(error);
-      // The note's file is the other road.
-      if (!this.blocked && !this.conflict) this.scheduleCommit(0);
+      if (!this.isClosed) this.fail(error);
+      return false;
     }
   }
 
@@ -358,7 +362,7 @@ export class SheetSession {
     if (content.isSaved || this.blocked || this.conflict) return this.checkpoint();
     this.callOff();
     this.settleRun();
-    await this.checkpoint();
+    await this.keepOnDevice();
     this.isSaving = true;
     this.publish();
     try {
@@ -374,7 +378,8 @@ export class SheetSession {
       await this.settle(result, sheet, edits);
     } finally {
       this.isSaving = false;
-      if (!content.isSaved && (this.blocked || this.conflict || this.error)) await this.checkpoint();
+      const isLeft = !content.isSaved && (this.blocked || this.conflict || this.error);
+      if (isLeft && !(await this.keepOnDevice())) this.error = { message: NOWHERE };
       this.publish();
     }
   }
@@ -502,6 +507,8 @@ export class SheetSession {
     return this.content.isSaved ? "saved" : "pending";
   }
 }
+
+const NOWHERE = "The ink could not be saved. It is kept while this window is open.";
 
 function failureOf({ status }: InkCommitResult): string {
   return status === "io-error"
