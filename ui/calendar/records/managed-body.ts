@@ -1,4 +1,5 @@
 import {
+  CALENDAR_ATTENDEE_RESPONSES,
   CALENDAR_DEFAULT_USER_BODY,
   CALENDAR_MANAGED_END_MARKER,
   CALENDAR_MANAGED_START_MARKER,
@@ -118,6 +119,24 @@ export function placeManagedCalendarBody(existingBody: string, managedBody: stri
     return existingBody.slice(0, start) + managedBody + existingBody.slice(end);
   }
   return `${managedBody}\n\n${withoutRemains(existingBody, managedBody) || CALENDAR_DEFAULT_USER_BODY}`;
+}
+
+/** What the calendar itself says in a block, whatever the event was like before. */
+const OWN_LINE = new RegExp(`^(?:${LABEL}:|- .*\\((?:${CALENDAR_ATTENDEE_RESPONSES.join("|")})\\b.*\\)$|${NONE}$)`);
+
+/**
+ * The body with the lines that somebody wrote into its block below that. The block looks like any other text, and what
+ * stands in it goes with the next word from the calendar.
+ */
+export function withTypedLinesBelow(body: string, managedBody: string): string {
+  const parts = splitManagedCalendarBody(body);
+  if (!parts) return body;
+  const written = new Set(managedBody.split("\n"));
+  const typed = parts.managedBody
+    .split(/\r?\n/)
+    .filter((line) => line.trim() !== "" && !written.has(line) && !OWN_LINE.test(line));
+  if (typed.length === 0) return body;
+  return parts.bodyTemplate.replace(MANAGED_BODY_PLACEHOLDER, () => `${parts.managedBody}\n\n${typed.join("\n")}`);
 }
 
 /** The body without what is left of a block that has lost one of its marks: no word that the new one lacks goes. */

@@ -111,6 +111,23 @@ it("mends a damaged block and leaves the words around it", async () => {
   expect(bodyOf((await vault.text(pathOf(record)))!)).toBe(`Above\n${bodyOf(before)}Below`);
 });
 
+it("keeps the lines that somebody wrote between those of the calendar, and nothing that it said before", async () => {
+  const vault = await open();
+  const record = event({ description: "Bring tea" });
+  await outcomes(vault, upsert(record));
+  await vault.data.reviseNote(idOf(record), "editor", (body) => ({
+    body: body.replace("Bring tea", "Bring tea\nand my slides"),
+  }));
+  expect(await outcomes(vault, upsert(record))).toEqual(["updated", true]);
+  const kept = /:end -->\n\nand my slides\n\n## Notes\n$/;
+  expect(await vault.text(pathOf(record))).toMatch(kept);
+  await vault.data.rename(idOf(record), "My talk");
+  const next = event({ description: "Bring coffee", feedVersion: 8 });
+  expect(await outcomes(vault, upsert(next))).toEqual(["updated", true]);
+  expect(await vault.text("events/My talk.md")).toMatch(kept);
+  expect(await vault.text("events/My talk.md")).not.toContain("tea");
+});
+
 it("moves the note of an event that is gone into the trash, but never one that holds words", async () => {
   const vault = await open();
   const { data, text } = vault;

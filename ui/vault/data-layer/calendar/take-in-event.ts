@@ -5,8 +5,10 @@ import type { CalendarFrontmatter } from "../../../calendar/records/event-frontm
 import {
   type CalendarEventProjection,
   calendarEventFolder,
+  checkCalendarManagedBody,
   projectCalendarEventNote,
 } from "../../../calendar/records/event-note";
+import { withTypedLinesBelow } from "../../../calendar/records/managed-body";
 import {
   assertManagedCalendarNote,
   CalendarReconcileConflict,
@@ -72,7 +74,7 @@ async function createEventNote(
 async function updateEventNote(
   data: DataLayerInternals,
   meta: NoteMeta,
-  { noteId, eventKey, frontmatter: { title } }: CalendarEventProjection,
+  { noteId, eventKey, managedBody, frontmatter: { title } }: CalendarEventProjection,
   record: CalendarEventRecord,
   whole: IndexChangeBatch,
 ): Promise<CalendarReconcileOutcome> {
@@ -81,7 +83,12 @@ async function updateEventNote(
   let isChanged = false;
   const change: TextChange = (body, frontmatter) => {
     assertManagedCalendarNote(frontmatter, noteId, eventKey);
-    const next = projectCalendarEventNote({ version: 1, record, existingBody: body });
+    // Who gave the event another title has written nothing into its block.
+    const isIntact = [frontmatter, { ...frontmatter, title }].some(
+      (fields) => checkCalendarManagedBody(fields, withPlainBreaks(body)) === true,
+    );
+    const existingBody = isIntact ? body : withTypedLinesBelow(body, managedBody);
+    const next = projectCalendarEventNote({ version: 1, record, existingBody });
     const hasSameBody = withPlainBreaks(next.body) === withPlainBreaks(body);
     isChanged = !hasSameBody || !calendarProjectionMatches(frontmatter, next.frontmatter);
     if (!isChanged) return null;
