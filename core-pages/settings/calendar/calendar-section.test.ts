@@ -33,13 +33,24 @@ it("forgets that the settings could not be loaded once they are", async () => {
   section.destroy();
 });
 
+it("changes only what was pressed, and leaves what another device has chosen meanwhile", async () => {
+  const updateSettings = vi.fn(async () => settings);
+  const chosen = { ...settings, selectedCalendars: [{ provider: "google", calendarId: "work" }] };
+  const getSettings = vi.fn(async () => chosen).mockResolvedValueOnce(settings as never);
+  const section = mount({ getSettings, updateSettings });
+  await vi.waitFor(() => expect(find("calendar-pause")).not.toBeNull());
+  find("calendar-pause")!.click();
+  await vi.waitFor(() => expect(updateSettings).toHaveBeenCalledWith({ ...chosen, paused: true }));
+  section.destroy();
+});
+
 it("says so when what was changed just before leaving could not be saved", async () => {
   const updateSettings = vi.fn(() => Promise.reject(Object.assign(new Error("Gone"), { code: "unreachable" })));
   const section = mount({ updateSettings });
   await vi.waitFor(() => expect(find("calendar-pause")).not.toBeNull());
   find("calendar-pause")!.click();
   section.destroy();
-  expect(updateSettings).toHaveBeenCalledWith({ ...settings, paused: true });
+  await vi.waitFor(() => expect(updateSettings).toHaveBeenCalledWith({ ...settings, paused: true }));
   await vi.waitFor(() => expect(document.body.textContent).toContain("The calendar settings were not saved."));
 });
 

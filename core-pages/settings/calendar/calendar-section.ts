@@ -28,6 +28,8 @@ export interface CalendarSectionOptions {
   openSync(): void;
 }
 
+type SettingsChange = (settings: CalendarVaultSettings) => CalendarVaultSettings;
+
 /** Changes that follow each other this closely are saved together. */
 const SAVE_DELAY_MS = 300;
 /** How long one can read that something has worked. */
@@ -63,7 +65,8 @@ class CalendarSection {
   });
   private status: CalendarManagerStatus | null;
   private snapshot: CalendarSnapshot | null = null;
-  private pending: CalendarVaultSettings | null = null;
+  /** What the person has changed since the last save. */
+  private pending: readonly SettingsChange[] = [];
   private readonly typed: TypedDays = new Map();
   private work: CalendarWork | null = null;
   private failure: string | null = null;
@@ -94,7 +97,7 @@ class CalendarSection {
     clearTimeout(this.quietTimer);
     this.options.coordinator?.destroy();
     // Whoever leaves right after a press wants it all the same.
-    if (this.pending) void this.send(this.pending);
+    if (this.pending.length > 0) void this.send(this.pending);
     this.element.remove();
   }
 
@@ -160,15 +163,15 @@ class CalendarSection {
 
   // Changing
 
-  private edit(change: (settings: CalendarVaultSettings) => CalendarVaultSettings): void {
+  private edit(change: SettingsChange): void {
     if (!this.snapshot || !this.manager) return;
-    const changed = change(this.pending ?? this.snapshot.settings);
-    const problem = windowProblem(changed);
+    const pending = [...this.pending, change];
+    const problem = windowProblem(withChanges(this.snapshot.settings, pending));
     if (problem) {
       this.refuse(problem.sentence);
       return;
     }
-    this.pending = changed;
+    this.pending = pending;
     this.failure = null;
     this.say("Calendar setting pending…");
     this.saveSoon();
@@ -186,13 +189,13 @@ class CalendarSection {
 
   private async save(): Promise<void> {
     const { pending, manager } = this;
-    if (!pending || !manager) return;
+    if (pending.length === 0 || !manager) return;
     // Settings are saved once what runs is over.
     if (this.work) {
       this.saveSoon();
       return;
     }
-    this.pending = null;
+    this.pending = [];
     const texts = { begun: "Saving Calendar settings…", done: "Calendar settings saved." };
     await this.run({ kind: "save" }, texts, async () => {
       await this.send(pending);
@@ -200,9 +203,11 @@ class CalendarSection {
     });
   }
 
-  private async send(settings: CalendarVaultSettings): Promise<void> {
+  private async send(changes: readonly SettingsChange[]): Promise<void> {
+    const { manager } = this.options;
     try {
-      await this.options.manager?.updateSettings(settings);
+      // Another device may have chosen other calendars since these were shown.
+      if (manager) await manager.updateSettings(withChanges(await manager.getSettings(), changes));
     } catch (error) {
       if (!this.isDestroyed) throw error;
       showToast({ message: `The calendar settings were not saved. ${failureText(error)}` });
@@ -374,6 +379,10 @@ class CalendarSection {
       ),
     );
   }
+}
+
+function withChanges(settings: CalendarVaultSettings, changes: readonly SettingsChange[]): CalendarVaultSettings {
+  return changes.reduce((changed, change) => change(changed), settings);
 }
 
 function hasImports({ health, calendarHealth }: CalendarSnapshot): boolean {
