@@ -167,10 +167,19 @@ describe.each(CALENDAR_PROVIDERS)("the calendars of %s", (provider) => {
       "upsert",
     ]);
 
+    calendar.change(planning, { start: "2026-03-09T10:00", end: "2026-03-09T11:00" });
+    await later();
+    expect(titlesAt(events())).toEqual([
+      "2026-03-05 Long trip",
+      "2026-03-09T09:00:00.000Z Planning",
+      "2026-03-17T10:00:00.000Z Planning",
+      "2026-03-30T08:00:00.000Z Planning",
+    ]);
+
     // A day later others are near, and the provider has forgotten what we know.
     standIn[provider].log.forget();
     await later(7 * DAY);
-    expect(titlesAt(events()).at(-1)).toBe("2026-04-06T07:00:00.000Z Planning");
+    expect(titlesAt(events()).at(-1)).toBe("2026-04-06T08:00:00.000Z Planning");
   });
 
   it("stay as they are when they can't be read, and say so once", async () => {

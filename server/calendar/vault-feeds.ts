@@ -18,7 +18,14 @@ import { CallError } from "../call-error";
 import { randomText, type World } from "../ports";
 import type { CalendarEventRecords, StoredEvent } from "../records/calendar-event-records";
 import type { CalendarVaultRecords, StoredRule, StoredSource } from "../records/calendar-vault-records";
-import { hashOfContent, keyOfContent, type SeenEvent, timesOfContent, toRecord } from "./event-content";
+import {
+  type EventContent,
+  hashOfContent,
+  keyOfContent,
+  type SeenEvent,
+  timesOfContent,
+  toRecord,
+} from "./event-content";
 import { type ImportRange, rangeOf, readVaultSettings } from "./vault-settings";
 
 const DAY = 24 * 60 * 60_000;
@@ -226,9 +233,10 @@ export class VaultFeeds {
   private see(
     feed: FeedChange,
     source: StoredSource,
-    { providerRef, content }: SeenEvent,
+    { providerRef, content: told }: SeenEvent,
     { oldest, to, ignored }: { readonly oldest: number; readonly to: number; readonly ignored: ReadonlySet<string> },
   ): string | null {
+    const content = this.underKnownName(source, providerRef, told);
     const eventKey = keyOfContent(content);
     if (eventKey === null) return null;
     const known = this.events.event(source.vaultId, eventKey);
@@ -257,6 +265,17 @@ export class VaultFeeds {
       content: JSON.stringify(content),
     });
     return eventKey;
+  }
+
+  /**
+   * An occurrence is called by the time at which it was to be at first. Once its series moves, that is another one, and
+   * what people have written about the occurrence has to stay with it.
+   */
+  private underKnownName({ sourceId }: StoredSource, providerRef: string, content: EventContent): EventContent {
+    const known = this.events
+      .byProviderRef(sourceId, providerRef)
+      .find((event) => event.providerRef === providerRef && event.seriesId === content.providerEventId);
+    return known ? { ...content, recurrenceId: parseCalendarEventKey(known.eventKey)!.recurrenceId } : content;
   }
 
   private ruleOf(vaultId: string, ruleId: string): StoredRule {
