@@ -18,15 +18,24 @@ export function holdsOwnWords(frontmatter: NoteFrontmatter, body: string): boole
   );
 }
 
-/** What the note says once the event is cancelled. Null when it says so, or isn't whole. */
+/**
+ * What the note says once the event is cancelled, as of a place in the feed: by it, devices tell which of them knows
+ * more. Null when it says so, or isn't whole.
+ */
 export function cancelledCalendarNote(
   frontmatter: NoteFrontmatter,
   body: string,
+  feedVersion: number,
 ): { readonly fields: NoteFrontmatter; readonly body: string } | null {
   const projection = calendarProjectionFromFrontmatter(frontmatter);
   const parts = splitManagedCalendarBody(body);
   if (!projection || !parts || projection.calendarStatus === "cancelled") return null;
-  const status = { calendarStatus: "cancelled" } as const;
+  const status = {
+    calendarStatus: "cancelled",
+    ...("calendarFeedVersion" in projection && {
+      calendarFeedVersion: Math.max(projection.calendarFeedVersion, feedVersion),
+    }),
+  } as const;
   const managedBody = parts.managedBody.replace(/\nStatus: \w+(?=\n)/, "\nStatus: cancelled");
   const calendarProjectionHash = computeCalendarProjectionHash({ ...projection, ...status }, managedBody);
   return {

@@ -149,6 +149,8 @@ it("moves the note of an event that is gone into the trash, but never one that h
   expect(await text(pathOf(plain!))).toBeNull();
   expect(await data.listTrash()).toMatchObject([{ id: idOf(plain!) }]);
   expect(await text(pathOf(written!))).toMatch(/calendarStatus: cancelled[\s\S]*Status: cancelled[\s\S]*Agenda/);
+  // Without it, words from a device that hasn't heard yet would be in conflict with this.
+  expect(await text(pathOf(written!))).toContain("calendarFeedVersion: 9\n");
   expect(data.index.getNoteMeta(idOf(written!))).toMatchObject({ calendarManagedBodyValid: true });
   expect(await text(pathOf(ignored!))).toContain("Status: confirmed");
   expect(await outcomes(vault, tombstone(plain!), upsert(written!))).toEqual(["missing", "updated", true]);

@@ -41,7 +41,7 @@ export async function removeEvent(
     if (isUnexplained(change) || calendarNoteExpired(meta, now)) return;
     const by = { origin: CALENDAR_CHANGE_ORIGIN, batch, preloadedNote: { meta, note, ...read } };
     const cancel: TextChange = (present, frontmatter) => {
-      const revision = cancelledCalendarNote(frontmatter, present);
+      const revision = cancelledCalendarNote(frontmatter, present, change.feedVersion);
       return revision && { ...revision, updated: updatedByProvider(frontmatter, change.changedAt) };
     };
     await data._reviseInTurn(noteId, cancel, by);
