@@ -99,6 +99,7 @@ it.each([
     { start: "2024-05-08", end: "2024-05-10", custom: { calendarManaged: true } },
     false,
   ],
+  ["whole days that have hours", { start: "2024-05-09T09:00", end: "2024-05-10T17:00", allDay: true }, true],
   ["a party until midnight", { start: "2024-05-09T20:00", end: "2024-05-10T00:00" }, false],
   ["a party until one", { start: "2024-05-09T20:00", end: "2024-05-10T01:00" }, true],
   ["a call from elsewhere", { start: "2024-05-09T23:30:00Z" }, true],

@@ -124,7 +124,8 @@ export function matchesSearchDateOverlap(
   if (!range?.startDate || !range.endDateInclusive || !range.timeZone) return false;
   const isAllDay = typeof allDay === "boolean" ? allDay : typeof start === "string" && dayNumberOf(start) !== null;
   // Outside calendars give the day after the last one; people write the last one.
-  const lastDay = isAllDay && custom?.["calendarManaged"] !== true && typeof end === "string" ? dayNumberOf(end) : null;
+  const lastDay =
+    isAllDay && custom?.["calendarManaged"] !== true && typeof end === "string" ? dayNumberOf(end.slice(0, 10)) : null;
   return eventOverlapsDayRange(
     { start, end: lastDay === null ? end : dayKeyOf(lastDay + 1), allDay: isAllDay },
     range.startDate,

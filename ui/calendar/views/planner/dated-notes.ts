@@ -22,12 +22,14 @@ export function toPlannerRow(
   timeZone: string,
   resolveCalendarColor: ResolveCalendarColor,
 ): CalendarRow | null {
-  const { start } = asPlainObject(record);
+  const { start, allDay } = asPlainObject(record);
   return (
     toCalendarEventRow(record, resolveCalendarColor) ??
     toCalendarItemRow(record, {
       startField: start === undefined ? "date" : "start",
       endField: "end",
+      // The field of a start asks for a time, also of who wants the whole day.
+      ...(allDay === true && { allDayField: "allDay" }),
       resolveCalendarColor,
       timeZone,
     })

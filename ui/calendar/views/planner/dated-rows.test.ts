@@ -27,3 +27,13 @@ it("finds what lies on a day, wherever its dates were written", () => {
   rows.replace([note("nonsense", { date: "soon" })]);
   expect([rows.hasAny, titles("2026-05-01")]).toEqual([false, []]);
 });
+
+it("shows an event for which somebody ticked the whole day without its hours", () => {
+  const rows = new DatedRows("Europe/Berlin", () => null);
+  const times = { start: "2026-05-01T09:00", end: "2026-05-02T17:00" };
+  rows.replace([true, false].map((allDay) => ({ id: `${allDay}`, type: "event", title: "Fair", allDay, ...times })));
+  const labels = (date: string) => rows.onDay(date).map(({ noteId, timeLabel }) => `${noteId}: ${timeLabel}`);
+  expect(labels("2026-05-01")).toEqual(["true: All day", "false: 09:00"]);
+  expect(labels("2026-05-02")).toEqual(["false: Until 17:00", "true: All day"]);
+  expect(labels("2026-05-03")).toEqual([]);
+});
