@@ -2,12 +2,12 @@
 import { expect, it, vi } from "vitest";
 import { createCalendarPlanner } from "./calendar-planner";
 
-function showWeek() {
+function showWeek(timeZone = "UTC") {
   const loadEventDetails = vi.fn(async () => ({ description: "" }));
   const planner = createCalendarPlanner({
     views: ["week"],
     weekStart: "monday",
-    timeZone: "UTC",
+    timeZone,
     now: () => new Date("2026-05-04T12:00Z"),
     onOpenNote() {},
     onOpenUrl() {},
@@ -49,4 +49,13 @@ it("reads what is behind an entry once, and again when notes have changed", asyn
   expect(loadEventDetails).toHaveBeenCalledTimes(2);
   planner.destroy();
   vi.useRealTimers();
+});
+
+it("has a task on the day on which it is due here, also when its time names another place", () => {
+  const { planner } = showWeek("Asia/Tokyo");
+  planner.replaceTasks([{ id: "call", type: "task", title: "Call", due: "2026-05-05T20:00:00Z" }]);
+  planner.refresh();
+  const day = planner.element.querySelector(".tasks-events-task-item")!.closest<HTMLElement>("[data-week-date]")!;
+  expect(day.dataset["weekDate"]).toBe("2026-05-06");
+  planner.destroy();
 });

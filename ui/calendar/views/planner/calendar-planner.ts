@@ -45,6 +45,7 @@ class Planner implements CalendarPlanner, PlannerInternals {
   hasImported = false;
   private readonly dated: DatedRows;
   private readonly popovers: DayPopovers;
+  private taskRecords: readonly unknown[] = [];
   private tasks: ReadonlyMap<DateKey, DueTaskDay> = new Map();
   private colors: ReadonlyMap<string, string> = new Map();
   private drawn: (() => void)[] = [];
@@ -89,7 +90,8 @@ class Planner implements CalendarPlanner, PlannerInternals {
   }
 
   replaceTasks(records: readonly unknown[]): void {
-    this.tasks = dueTasksByDay(records);
+    this.taskRecords = records;
+    this.tasks = dueTasksByDay(records, this.timeZone);
   }
 
   replaceCalendarColors(colors: ReadonlyMap<string, string>): void {
@@ -189,7 +191,7 @@ class Planner implements CalendarPlanner, PlannerInternals {
     if (this.isDestroyed) return;
     const today = this.findToday();
     if (today !== this.today) this.today = today;
-    this.dated.moveTo(this.timeZone);
+    if (this.dated.moveTo(this.timeZone)) this.replaceTasks(this.taskRecords);
     const restoreFocus = keepFocusByKey(this.element);
     const { pinned } = this.popovers;
     const scrolled = this.element.querySelector(SCROLLERS)?.scrollLeft ?? 0;

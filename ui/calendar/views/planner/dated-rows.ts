@@ -50,12 +50,13 @@ export class DatedRows {
     this.forgetDays();
   }
 
-  /** Who travels sees at what time things are where they are now. */
-  moveTo(timeZone: string): void {
-    if (timeZone === this.timeZone) return;
+  /** Who travels sees at what time things are where they are now. False for whoever is still there. */
+  moveTo(timeZone: string): boolean {
+    if (timeZone === this.timeZone) return false;
     this.timeZone = timeZone;
     this.months.clear();
     this.recolor();
+    return true;
   }
 
   private forgetDays(): void {

@@ -1,6 +1,7 @@
+import { dayKeyOfValue } from "../../../../shared/day-keys";
 import { asPlainObject } from "../../../../shared/json/values";
 import { PRIORITIES } from "../../../note/types/builtins";
-import { type DateKey, isDateKey } from "../../../routines/records/date-keys";
+import type { DateKey } from "../../../routines/records/date-keys";
 import { isTaskOpen } from "../../../routines/records/task-state";
 
 export interface DueTask {
@@ -19,12 +20,13 @@ export interface DueTaskDay {
 }
 
 /** The open tasks of a vault by the day on which they are due. */
-export function dueTasksByDay(records: readonly unknown[]): ReadonlyMap<DateKey, DueTaskDay> {
+export function dueTasksByDay(records: readonly unknown[], timeZone: string): ReadonlyMap<DateKey, DueTaskDay> {
   const days = new Map<DateKey, DueTask[]>();
   for (const record of records) {
     const { type, status, due, id, title, priority } = asPlainObject(record);
-    const date = typeof due === "string" ? due.slice(0, 10) : "";
-    if (type !== "task" || !isTaskOpen({ status }) || !isDateKey(date)) continue;
+    if (type !== "task" || !isTaskOpen({ status })) continue;
+    const date = dayKeyOfValue(due, timeZone);
+    if (date === null) continue;
     const urgency = typeof priority === "string" ? priority.toLowerCase().replace(/[^a-z]+/g, "-") : "";
     const items = days.get(date) ?? [];
     days.set(date, items);
