@@ -124,6 +124,21 @@ it("clears an ignored series, reads no note for that, and brings it back", async
   await expect(manager.ignoreEventSeries("other")).rejects.toMatchObject({ code: "calendar-event-not-found" });
 });
 
+it("clears what is left of a series when somebody ignores it once more", async () => {
+  for (const week of ["w1", "w2"]) feed.put(event("weekly", week));
+  await manager.start();
+  await becomes("ready");
+  feed.beforeCall = (name) => {
+    if (name === "authorities") throw new Error("The line is dead.");
+  };
+  const ignore = () => manager.ignoreEventSeries(idOf(event("weekly", "w1")));
+  await expect(ignore()).rejects.toThrow("dead");
+  expect(titles()).toEqual(["weekly w1", "weekly w2"]);
+  feed.beforeCall = () => {};
+  await ignore();
+  expect(titles()).toEqual([]);
+});
+
 it("follows rules that were changed elsewhere, also while it was off", async () => {
   for (const week of ["w1", "w2"]) feed.put(event("weekly", week));
   await manager.start();

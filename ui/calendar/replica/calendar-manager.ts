@@ -246,7 +246,7 @@ export class CalendarReplicaManager {
       }
       return client.ignoreCalendarEventSeries(token, serverVaultId, eventKey);
     });
-    await this.transition(() => this.followPolicy(policy));
+    await this.transition(() => this.followPolicy(policy, { isIgnoring: true }));
   }
 
   async unignoreEventSeries(ruleId: string): Promise<CalendarIgnoredPolicy> {
@@ -380,13 +380,18 @@ export class CalendarReplicaManager {
   }
 
   /** Reads all events anew, without those that are ignored now, and clears what is left of these. */
-  private async followPolicy(policy: CalendarIgnoredPolicy): Promise<void> {
+  private async followPolicy(policy: CalendarIgnoredPolicy, { isIgnoring = false } = {}): Promise<void> {
     const { inUse } = this;
-    if (!inUse || (inUse.policy && policy.policyVersion <= inUse.policy.policyVersion)) return;
-    const known = new Set(inUse.policy?.rules.map(({ ruleId }) => ruleId));
-    await inUse.replica.resetLocalCache();
-    await this.keepPolicy(inUse, policy);
-    inUse.replica.start();
+    if (!inUse) return;
+    const isNew = !inUse.policy || policy.policyVersion > inUse.policy.policyVersion;
+    if (!isNew && !isIgnoring) return;
+    // Who ignores a series once more still sees some of it: the first time, clearing it was broken off.
+    const known = new Set(isNew ? inUse.policy?.rules.map(({ ruleId }) => ruleId) : []);
+    if (isNew) {
+      await inUse.replica.resetLocalCache();
+      await this.keepPolicy(inUse, policy);
+      inUse.replica.start();
+    }
     for (const { ruleId } of policy.rules) if (!known.has(ruleId)) await this.clearSeries(inUse, ruleId);
   }
 

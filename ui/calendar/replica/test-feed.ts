@@ -211,6 +211,7 @@ export class ScriptedFeed {
   /** Hides all events whose keys begin like this one's, as those of one series do. */
   ignore(eventKey: string): void {
     const prefix = eventKey.slice(0, eventKey.lastIndexOf(",") + 1);
+    if ([...this.ignored.values()].includes(prefix)) return;
     this.ignored.set(`rule-${this.ignored.size + 1}`, prefix);
     this.policyChanged();
   }
