@@ -19,6 +19,7 @@ export class StandInSignIn {
   private readonly codes = new Map<string, Leave>();
   private readonly refreshTokens = new Set<string>();
   private readonly accessTokens = new Set<string>();
+  private refusal = "invalid_grant";
 
   constructor(private readonly name: string) {}
 
@@ -41,7 +42,7 @@ export class StandInSignIn {
   }
 
   tokens(form: URLSearchParams): StandInAnswer {
-    const refused = { status: 400, body: { error: "invalid_grant" } };
+    const refused = { status: 400, body: { error: this.refusal } };
     if (!form.get("client_secret")) return { status: 401, body: { error: "invalid_client" } };
     if (form.get("grant_type") === "refresh_token") {
       return this.refreshTokens.has(form.get("refresh_token") ?? "") ? this.newTokens() : refused;
@@ -69,8 +70,9 @@ export class StandInSignIn {
     this.accessTokens.clear();
   }
 
-  /** As when somebody takes the leave back in their account. */
-  revoke(): void {
+  /** As when somebody takes the leave back in their account, or has to show once more who they are. */
+  revoke(refusal = "invalid_grant"): void {
+    this.refusal = refusal;
     this.endAccess();
     this.refreshTokens.clear();
   }

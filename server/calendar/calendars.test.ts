@@ -238,7 +238,7 @@ describe.each(CALENDAR_PROVIDERS)("the calendars of %s", (provider) => {
     await full();
     expect(health()).toMatchObject({ state: "healthy", error: null });
 
-    standIn[provider].signIn.revoke();
+    standIn[provider].signIn.revoke(provider === "google" ? "invalid_grant" : "interaction_required");
     await later();
     expect(health()).toMatchObject({ reauthorizationRequired: true, phase: "failed" });
     expect(calendars.connections(userId).map(({ state }) => state)).toContain("reauthorization-required");

@@ -10,6 +10,8 @@ import type { SealedTokens } from "./sealed-tokens";
 /** A token is renewed this long before it ends. */
 const MARGIN_MS = 60_000;
 const USUAL_LIFE_S = 3600;
+/** The token no longer counts, or the provider wants to see the person: another password, a second proof, new terms. */
+const NEEDS_PERSON: ReadonlySet<string> = new Set(["invalid_grant", "interaction_required", "consent_required"]);
 
 export interface ProviderAccessOptions {
   readonly providers: CalendarProviderSettings;
@@ -90,7 +92,7 @@ export class ProviderAccess {
       }
       return this.toAccessToken(answer);
     } catch (cause) {
-      const isRefused = cause instanceof oauth.ResponseBodyError && cause.error === "invalid_grant";
+      const isRefused = cause instanceof oauth.ResponseBodyError && NEEDS_PERSON.has(cause.error);
       const still = current();
       if (isRefused && still) records.putConnection({ ...still, isRefused: 1 });
       throw new ProviderError(isRefused ? "reauthorization-required" : "provider-unavailable", null, { cause });
