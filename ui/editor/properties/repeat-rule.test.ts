@@ -25,8 +25,8 @@ it.each([
   expect(summarizeRepeatRule(value)).toBe(text);
 });
 
-it("proposes days that fit the due date", () => {
-  expect(repeatFormFromRule(null, "2024-03-29", "2024-01-01")).toMatchObject({
+it.each(["2024-03-29", "2024-03-29T17:00"])("proposes days that fit the due date: %s", (due) => {
+  expect(repeatFormFromRule(null, due, "2024-01-01")).toMatchObject({
     preset: "none",
     start: "2024-03-29",
     weekdays: ["FR"],

@@ -11,6 +11,7 @@ import {
 } from "../../routines/records/date-keys";
 import { WEEKDAY_LABELS } from "../../routines/records/habit-schedule-text";
 import { readStoredMap } from "../../routines/records/read-values";
+import { dueParts } from "../../routines/records/task-occurrence-plan";
 import type { OrdinalWeekday, RepeatEnd, RepeatFrequency, TaskRepeatRule } from "../../routines/records/types";
 
 export const MAX_INTERVAL = 999;
@@ -117,7 +118,7 @@ export function repeatPresetOf(rule: StoredRule | null): RepeatPreset {
 /** What the dialog opens with. A task without a rule proposes days that fit its due date. */
 export function repeatFormFromRule(value: unknown, due: unknown, today: DateKey): RepeatRuleForm {
   const rule = parseRepeatRuleValue(value);
-  const start = normalizeIsoDate(rule?.["start"]) ?? normalizeIsoDate(due) ?? today;
+  const start = normalizeIsoDate(rule?.["start"]) ?? dueParts(due).day ?? today;
   const end = isPlainObject(rule?.["end"]) ? rule["end"] : {};
   const place = rule?.["ordinalWeekday"];
   const stored = isPlainObject(place) ? place : {};
