@@ -125,18 +125,18 @@ export function placeManagedCalendarBody(existingBody: string, managedBody: stri
 const OWN_LINE = new RegExp(`^(?:${LABEL}:|- .*\\((?:${CALENDAR_ATTENDEE_RESPONSES.join("|")})\\b.*\\)$|${NONE}$)`);
 
 /**
- * The body with the lines that somebody wrote into its block below that. The block looks like any other text, and what
- * stands in it goes with the next word from the calendar.
+ * The body with its block as the calendar writes it, and below that the lines that somebody wrote into it. The block looks
+ * like any other text, and what stands in it goes with the next word from the calendar.
  */
 export function withTypedLinesBelow(body: string, managedBody: string): string {
   const parts = splitManagedCalendarBody(body);
   if (!parts) return body;
-  const written = new Set(managedBody.split("\n"));
+  const written = new Set(managedBody.split(/\r?\n/));
   const typed = parts.managedBody
     .split(/\r?\n/)
     .filter((line) => line.trim() !== "" && !written.has(line) && !OWN_LINE.test(line));
-  if (typed.length === 0) return body;
-  return parts.bodyTemplate.replace(MANAGED_BODY_PLACEHOLDER, () => `${parts.managedBody}\n\n${typed.join("\n")}`);
+  const block = typed.length === 0 ? managedBody : `${managedBody}\n\n${typed.join("\n")}`;
+  return parts.bodyTemplate.replace(MANAGED_BODY_PLACEHOLDER, () => block);
 }
 
 /** The body without what is left of a block that has lost one of its marks: no word that the new one lacks goes. */

@@ -326,6 +326,10 @@ it("takes what a calendar says of an event from its newer version, and merges wh
   const merged = merge(old.path, old.markdown, ours, next.markdown) as string;
   expect(merged).toBe(next.markdown.replace("\n---\n", "\nmood: good\n---\n").concat("\nMy notes\n"));
   expect(merge(old.path, old.markdown, next.markdown, ours)).toBe(merged);
+  const written = old.markdown.replace("\nAttendees:", "\nBring tea\n\nAttendees:");
+  expect(merge(old.path, old.markdown, written, next.markdown)).toBe(
+    next.markdown.replace("\n\n## Notes", "\n\nBring tea\n\n## Notes"),
+  );
   expect(merge("events/other.md", old.markdown, ours, next.markdown)).toEqual(
     conflict("managed calendar identity mismatch"),
   );

@@ -3,7 +3,11 @@ import {
   calendarUserFrontmatter,
   serializeCalendarFrontmatter,
 } from "../../calendar/records/event-frontmatter";
-import { MANAGED_BODY_PLACEHOLDER } from "../../calendar/records/managed-body";
+import {
+  MANAGED_BODY_PLACEHOLDER,
+  splitManagedCalendarBody,
+  withTypedLinesBelow,
+} from "../../calendar/records/managed-body";
 import { mergeCalendarEventNote } from "../../calendar/records/merge-event-notes";
 import { serializeFrontmatter } from "../../note/text/frontmatter-writer";
 import { usualLineEnd, withLineEnds } from "../../note/text/line-ends";
@@ -102,11 +106,18 @@ function mergeCalendarNoteText(
   theirs: SplitNote,
   lineEnd: string,
 ): TextMerge | null {
+  const block = splitManagedCalendarBody(base.body ?? "")?.managedBody;
+  const versionOf = ({ frontmatter }: Pick<SplitNote, "frontmatter">) => frontmatter["calendarFeedVersion"];
+  // Only one block stays. What is new in one that the calendar didn't write anew are somebody's words.
+  const withOwnWords = (side: SplitNote) =>
+    block !== undefined && versionOf(side) === versionOf(base)
+      ? { ...side, body: withTypedLinesBelow(side.body, block) }
+      : side;
   const merged = mergeCalendarEventNote({
     path: request.path,
     base: { ...base, body: base.body ?? theirs.body },
-    ours,
-    theirs,
+    ours: withOwnWords(ours),
+    theirs: withOwnWords(theirs),
   });
   if (merged.kind === "not-calendar") return null;
   if (merged.kind === "conflict") return merged;
