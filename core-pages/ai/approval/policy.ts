@@ -1,3 +1,4 @@
+import { WriteQueues } from "../../../shared/write-queues";
 import type { AssistantData, ToolApprovalRequest } from "../../../ui/ai/assistant/contracts";
 import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
 import { buildToolConfirmationPreview } from "./previews";
@@ -30,6 +31,9 @@ export interface ApprovalPorts {
 const WIDE = 640;
 const NARROW = 560;
 
+/** Of all conversations. One question that came over another would get the press that was meant for that. */
+const questions = new WriteQueues();
+
 /** Asks the person before a tool writes, with what it would change. */
 export function createToolApprovalPolicy({ getMode, approvals, data, knowsSharedAlone, whenQuiet }: ApprovalPorts) {
   return async (request: ToolApprovalRequest): Promise<boolean> => {
@@ -43,21 +47,23 @@ export function createToolApprovalPolicy({ getMode, approvals, data, knowsShared
     if (isAllowed && !isReviewed && !bringsPictures && !tellsOthers) return true;
 
     const { heading, message, bodyNode } = await buildToolConfirmationPreview(request, data);
-    await whenQuiet();
-    const asked = showConfirmDialog({
-      heading,
-      message: tellsOthers ? `${message} People with whom you share a folder may read this.` : message,
-      bodyNode,
-      confirmText: "Approve",
-      cancelText: "Decline",
-      danger: false,
-      width: toolName === "vault_action" || isReviewed ? WIDE : NARROW,
-      ...(signal && { signal }),
+    const approved = await questions.run("", async () => {
+      await whenQuiet();
+      const asked = showConfirmDialog({
+        heading,
+        message: tellsOthers ? `${message} People with whom you share a folder may read this.` : message,
+        bodyNode,
+        confirmText: "Approve",
+        cancelText: "Decline",
+        danger: false,
+        width: toolName === "vault_action" || isReviewed ? WIDE : NARROW,
+        ...(signal && { signal }),
+      });
+      // Not the button: whoever is typing when the question comes must not approve it with the next Enter.
+      bodyNode.tabIndex = 0;
+      bodyNode.focus();
+      return asked;
     });
-    // Not the button: whoever is typing when the question comes must not approve it with the next Enter.
-    bodyNode.tabIndex = 0;
-    bodyNode.focus();
-    const approved = await asked;
     if (approved && !isReviewed) {
       if (mode === "session") approvals.allowedSession = true;
       if (mode === "same-note" && noteId !== undefined) approvals.allowedNoteIds.add(noteId);

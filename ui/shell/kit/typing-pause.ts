@@ -1,16 +1,21 @@
-/** So long after the last key, nobody is in the middle of a word. */
+/** So long after the last key or press, nobody is in the middle of a word or a double click. */
 const QUIET_MS = 700;
 
-/** Lets questions wait until the person stops typing: a dialog would swallow the rest of the word. */
+/**
+ * Lets questions wait until the person stops typing and pressing: a dialog would swallow the rest of the word, and a
+ * second press that was meant for something else would answer it.
+ */
 export class TypingPause {
   private readonly listening = new AbortController();
 
-  /** Whoever wasn't there before can't know when the last key was pressed, and names the present moment. */
-  constructor(private lastKeyAt = Number.NEGATIVE_INFINITY) {
+  /** Whoever wasn't there before can't know when something was pressed last, and names the present moment. */
+  constructor(private lastPressAt = Number.NEGATIVE_INFINITY) {
     const heard = () => {
-      this.lastKeyAt = performance.now();
+      this.lastPressAt = performance.now();
     };
-    document.addEventListener("keydown", heard, { capture: true, signal: this.listening.signal });
+    for (const type of ["keydown", "pointerdown"]) {
+      document.addEventListener(type, heard, { capture: true, signal: this.listening.signal });
+    }
   }
 
   async wait(): Promise<void> {
@@ -26,11 +31,11 @@ export class TypingPause {
   }
 
   private left(): number {
-    return this.lastKeyAt + QUIET_MS - performance.now();
+    return this.lastPressAt + QUIET_MS - performance.now();
   }
 }
 
-/** Resolves once nobody has pressed a key for a moment. */
+/** Resolves once nobody has pressed anything for a moment. */
 export async function whenTypingRests(): Promise<void> {
   const typing = new TypingPause(performance.now());
   await typing.wait().finally(() => typing.dispose());
