@@ -7,7 +7,7 @@ import { LiveCustomizationService } from "./service";
 
 /** The plug-ins of this window, whose code is loaded once the assistant needs it. */
 const host: LivePluginHost = {
-  check: async (content) => (await openPlugins()).live.check(content),
+  check: async (...args) => (await openPlugins()).live.check(...args),
   preview: async (content, signal) => (await openPlugins()).live.preview(content, signal),
   activate: async (bundle) => (await openPlugins()).live.activate(bundle),
   diagnosticsOf: async (pluginId) => (await openPlugins()).live.diagnosticsOf(pluginId),

@@ -200,7 +200,7 @@ export class LiveCustomizationService implements PluginDevelopment {
   ): Promise<{ readonly review: LiveCustomizationReview; readonly preview: DisposablePreview }> {
     checkLiveCustomizationSource(content.javascript, content.css);
     checkSecretDeclarations(content.manifest);
-    const findings = await this.ports.host.check(content);
+    const findings = await this.ports.host.check(content, current === null);
     if (findings.length > 0) {
       const message = "The live customization candidate did not pass validation.";
       throw new LiveCustomizationError("live.candidate-invalid", message, boundDiagnostics(findings, "validation"));

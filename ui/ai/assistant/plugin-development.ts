@@ -28,8 +28,8 @@ export interface LiveActivation {
 
 /** What runs live plug-ins, for the assistant that writes them. */
 export interface LivePluginHost {
-  /** What keeps the content from running here. Nothing of it is run for that. */
-  check(content: LivePluginContent): Promise<readonly LiveDiagnostic[]>;
+  /** What keeps the content from running here. Nothing of it is run for that. `isNew`: nothing has its id yet. */
+  check(content: LivePluginContent, isNew: boolean): Promise<readonly LiveDiagnostic[]>;
   /** Runs the content once. It reads the vault and changes nothing. */
   preview(content: LivePluginContent, signal: AbortSignal | null): Promise<DisposablePreview>;
   /** Runs a revision for good that the person has just approved. */

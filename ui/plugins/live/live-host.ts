@@ -29,12 +29,17 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
 
   constructor(private readonly ports: LiveHostPorts) {}
 
-  async check(content: LivePluginContent): Promise<readonly LiveDiagnostic[]> {
+  async check(content: LivePluginContent, isNew: boolean): Promise<readonly LiveDiagnostic[]> {
     const { manifest, javascript, css } = content;
     const compatibility = checkPluginPlatformCompatibility(manifest, "desktop");
     if (!compatibility.ok) {
       const message = `The live plugin doesn't run here. The interface has the version ${compatibility.supportedVersions.join(", ")}, the platform is desktop.`;
       return [{ stage: "compatibility", code: compatibility.code, message, path: "/content/manifest" }];
+    }
+    // Whoever turns on a plug-in by hand is told of that. For one that is yet to be made, another id is as good.
+    if (isNew && (await this.ports.controller.wouldInherit(manifest))) {
+      const message = "Another plugin has left data or secrets under this id. Choose another id.";
+      return [{ stage: "storage", code: "live.id-used", message, path: "/content/manifest/id" }];
     }
     try {
       await checkLiveContent({ pluginId: manifest.id, javascript, css });

@@ -231,6 +231,15 @@ export class PluginManagementController {
     return found.flat();
   }
 
+  /** Whether a plug-in that isn't there yet would find what another one has stored under its id. */
+  async wouldInherit({ id, contributes }: Pick<PluginManifestV2, "id" | "contributes">): Promise<boolean> {
+    const { synced, local } = await this.previewPluginDataRemoval(id);
+    const secrets = secretsIn(contributes.settings).map(({ key }) => this.services.secrets.inspect(id, key));
+    // Where none can be read, nobody can use one.
+    const found = await Promise.all(secrets).catch(() => []);
+    return synced || local || found.some(({ present, corrupt }) => present || corrupt);
+  }
+
   /** Removes every secret that the plug-in declares, from this device and from the vault. */
   async removePluginSecretData(pluginId: string, declared = this.declaredSecrets(pluginId)): Promise<void> {
     for (const { key } of declared) await this.services.secrets.remove(pluginId, key);

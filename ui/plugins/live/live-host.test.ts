@@ -1,0 +1,34 @@
+import { IDBFactory } from "fake-indexeddb";
+import { afterEach, expect, it } from "vitest";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { openPackages } from "../host/test-packages";
+import { ThrownErrors } from "../host/thrown-errors";
+import { validLiveManifest } from "../plugin-api/records/test-manifest";
+import { PluginStorage } from "../services/storage";
+import { createTestServices } from "../services/test-services";
+import { PluginManagementController } from "../settings/controller";
+import { LiveHost } from "./live-host";
+
+afterEach(() => installActiveDataLayer(null));
+
+const token = { key: "token", title: "Token", type: "secret", storage: "encrypted-secret" };
+const contributes = { settings: { sections: [{ id: "account", title: "Account", fields: [token] }] } };
+
+it("gives a small tool that is yet to be made nothing of what another plug-in has left under its id", async () => {
+  const { manager } = await openPackages({});
+  const storage = new PluginStorage(new IDBFactory());
+  const { services } = createTestServices(storage);
+  const controller = new PluginManagementController({
+    ...{ manager, storage, services, thrownErrors: new ThrownErrors(), runtimes: [] },
+    ...{ revisions: () => Promise.reject() as never, removePackage: async () => undefined },
+  });
+  const live = new LiveHost({ controller, openServices: services.open, others: {} as never });
+  const manifestOf = (id: string) => validLiveManifest({ id, permissions: ["secrets.use"], contributes });
+  await storage.open("shelf", null).storage.synced.set("books", 3);
+  await services.secrets.put("jira", "token", new Uint8Array([1]));
+  for (const id of ["shelf", "jira"]) {
+    const found = await live.check({ manifest: manifestOf(id), javascript: "", css: "" }, true);
+    expect(found).toMatchObject([{ code: "live.id-used" }]);
+  }
+  expect(await controller.wouldInherit(manifestOf("new"))).toBe(false);
+});
