@@ -143,6 +143,13 @@ export function withholdNotesEverywhere(storage: Storage, isHidden: (noteId: str
   }
 }
 
+/** Takes conversations off this device, with the questions that weren't sent in them yet. */
+export function forgetConversations(storage: Storage, isMeant: (conversationId: string) => boolean): void {
+  for (const prefix of [PREFIX, DRAFT_PREFIX]) {
+    for (const id of conversationIds(storage, prefix)) if (isMeant(id)) storage.removeItem(prefix + id);
+  }
+}
+
 const ANSWER_LEFT_OUT = "What this tool answered is no longer kept. Call it again if it is needed.";
 
 /**
@@ -193,9 +200,9 @@ function withoutToolAnswers(stored: string): string {
   }
 }
 
-function conversationIds(storage: Storage): readonly string[] {
+function conversationIds(storage: Storage, prefix = PREFIX): readonly string[] {
   const entries = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "");
-  return entries.flatMap((entry) => (entry.startsWith(PREFIX) ? entry.slice(PREFIX.length) : []));
+  return entries.flatMap((entry) => (entry.startsWith(prefix) ? entry.slice(prefix.length) : []));
 }
 
 export function readScope(value: unknown): ContextScope {

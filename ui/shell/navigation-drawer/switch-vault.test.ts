@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { ConversationStore } from "../../ai/assistant/conversation-store";
 import type { RecentVaults } from "../vault-folder";
 import { switchVault } from "./switch-vault";
 
@@ -14,4 +15,31 @@ it("goes on showing the vaults when no other folder is chosen", async () => {
   await vi.waitFor(() => expect(select).toHaveBeenCalled(), { timeout: 2000 });
   await vi.waitFor(isIdle);
   expect(document.querySelector('[role="alert"]')?.textContent).toBe("");
+});
+
+it("leaves no conversation about a vault on the device that is removed from the list", async () => {
+  const conversation = { scope: { type: "none" }, webOnly: false, history: [], inactiveHistory: [] } as const;
+  const models = { onDeviceModel: null, inactiveOnDeviceModel: null, onlyFolder: null };
+  for (const vault of ["home", "work"]) {
+    const conversations = new ConversationStore(localStorage, vault);
+    for (const id of [`${vault}-last`, `${vault}-tab`]) conversations.save(id, { ...conversation, ...models });
+    conversations.setCurrent(conversation.scope, `${vault}-last`);
+    localStorage.setItem(`quimbel:workspace:${vault}`, JSON.stringify({ params: { conversationId: `${vault}-tab` } }));
+  }
+  const listed = [{ identity: "work", displayName: "Work", lastOpened: 1 }];
+  const vaults = { status: async () => null, listRecent: async () => listed, forgetRecent: async () => {} };
+  await switchVault(vaults as unknown as RecentVaults, async () => {});
+  const press = (label: string) =>
+    vi.waitFor(() => {
+      const named = [...document.querySelectorAll("button")].find(
+        (button) => (button.getAttribute("aria-label") ?? button.textContent) === label,
+      );
+      expect(named).toBeDefined();
+      named!.click();
+    });
+  await press("Remove Work from the list");
+  await press("Remove");
+  const left = () => Object.keys(localStorage).filter((key) => key.startsWith("quimbel"));
+  await vi.waitFor(() => expect(left().filter((key) => key.includes("work-"))).toEqual([]), { timeout: 2000 });
+  expect(left().filter((key) => key.includes("home-"))).toHaveLength(2);
 });

@@ -53,9 +53,17 @@ export async function leaveForVault(activate: () => Promise<unknown>): Promise<v
   location.reload();
 }
 
-/** What the interface keeps of a vault outside its folder: its tabs, its recent notes, and the texts that searches read. */
+/**
+ * What the interface keeps of a vault outside its folder: its tabs, its recent notes, its conversations with the
+ * assistant, and the texts that searches read.
+ */
 async function forgetOnDevice(device: Storage, vaultKey: string): Promise<void> {
   const kept = Array.from({ length: device.length }, (_, at) => device.key(at) ?? "");
-  for (const key of kept) if (/^quimbel[:-]/.test(key) && key.endsWith(`:${vaultKey}`)) device.removeItem(key);
+  const own = kept.filter((key) => /^quimbel[:-]/.test(key) && key.endsWith(`:${vaultKey}`));
+  // Conversations don't say whose they are. The vault's tabs and its list of them do.
+  const records = own.map((key) => device.getItem(key)).join("\n");
+  const { forgetConversations } = await import("../../ai/assistant/conversation-store");
+  forgetConversations(device, (id) => records.includes(id));
+  for (const key of own) device.removeItem(key);
   await forgetSearchCache(vaultKey);
 }
