@@ -36,7 +36,7 @@ import { openContextPicker } from "./context/context-picker";
 import { resolveAssistantContext } from "./context/resolve-context";
 import { createHiddenNoteLookup, createVaultAssistantData } from "./context/vault-data";
 import { type Conversation, changeMode, NO_CONTEXT, newConversation, proposedTitle } from "./conversation/conversation";
-import { exportAssistantConversationMarkdown } from "./conversation/markdown";
+import { describeCopy, exportAssistantConversationMarkdown } from "./conversation/markdown";
 import { createPluginDevelopment } from "./live/plugin-development";
 import type { LiveCustomizationService } from "./live/service";
 import { modelLabel } from "./model-picker";
@@ -495,7 +495,7 @@ export class AssistantPage {
     if (history.length === 0) return;
     const title = await showTitleDialog({
       heading: "Save conversation",
-      subtitle: "Save a reviewable Markdown copy in your vault.",
+      subtitle: describeCopy(history),
       initialValue: proposedTitle(history),
       submitText: "Save",
     });

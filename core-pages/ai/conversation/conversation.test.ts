@@ -2,7 +2,7 @@ import { expect, it, vi } from "vitest";
 import { ConversationStore, shortenOldConversations } from "../../../ui/ai/assistant/conversation-store";
 import type { ChatMessage } from "../../../ui/ai/records/chat";
 import { changeMode, newConversation, proposedTitle, staysInFolder, userMessage } from "./conversation";
-import { exportAssistantConversationMarkdown } from "./markdown";
+import { describeCopy, exportAssistantConversationMarkdown } from "./markdown";
 
 function openStore() {
   const kept = new Map<string, string>();
@@ -117,4 +117,13 @@ it.each([
   [[], "AI — conversation"],
 ])("proposes a title", (messages, title) => {
   expect(proposedTitle(messages)).toBe(title);
+});
+
+it("names the pictures that a saved answer would load from the web, and none that the person wrote", () => {
+  const answer = (text: string): ChatMessage => ({ role: "assistant", content: [{ type: "text", text }] });
+  const own = userMessage("![](https://mine.example/a.png)");
+  expect(describeCopy([own, answer("[A link](https://b.example)")])).not.toContain("example");
+  expect(describeCopy([own, answer("![Apple](https://b.example/?words)")])).toMatch(
+    /load .*:\nhttps:\/\/b\.example\/\?words$/,
+  );
 });

@@ -1,5 +1,6 @@
 import type { ContextScope } from "../../../ui/ai/assistant/contracts";
 import type { ChatMessage } from "../../../ui/ai/records/chat";
+import { webPicturesIn } from "../../../ui/plugins/services/web-pictures";
 
 /** A conversation as the text of a note. What tools were asked and said is left out. */
 export function exportAssistantConversationMarkdown(history: readonly ChatMessage[], scope?: ContextScope): string {
@@ -14,4 +15,22 @@ export function exportAssistantConversationMarkdown(history: readonly ChatMessag
     return text === "" ? [] : [`## ${role === "user" ? "You" : "Assistant"}\n\n${text}`];
   });
   return `${[`# Assistant conversation\n\n_${source}_`, ...sections].join("\n\n")}\n`;
+}
+
+const SHOWN_PICTURES = 5;
+const SHOWN_CHARACTERS = 500;
+
+/**
+ * What somebody is told before they save a conversation. Pictures of the web aren't loaded in answers, but in notes: the
+ * address of one could carry off what the model has read.
+ */
+export function describeCopy(history: readonly ChatMessage[]): string {
+  const copy = "Save a reviewable Markdown copy in your vault.";
+  const answers = exportAssistantConversationMarkdown(history.filter(({ role }) => role === "assistant"));
+  const pictures = [...new Set(webPicturesIn({ body: answers }))];
+  if (pictures.length === 0) return copy;
+  const shown = pictures.slice(0, SHOWN_PICTURES).map((address) => address.slice(0, SHOWN_CHARACTERS));
+  const more = pictures.length > shown.length ? `\nand ${pictures.length - shown.length} more` : "";
+  const warning = "The note will load pictures of the web, whose sites learn what their addresses hold:";
+  return `${copy}\n\n${warning}\n${shown.join("\n")}${more}`;
 }
