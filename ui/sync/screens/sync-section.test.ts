@@ -52,3 +52,32 @@ it("signs in at the server that was typed just before, and says why sync can't b
   await vi.waitFor(async () => expect(await olga.manager.key.status()).toBe("ready"));
   section.destroy();
 });
+
+it("lets a folder go on without sync whose account nobody can sign in to any more", async () => {
+  let vaultId: string | null = "v1";
+  let changed = () => {};
+  const controller = {
+    ...{
+      currentVaultId: () => vaultId,
+      status: () => ({ kind: "idle" }),
+      workspaceStatus: () => ({ kind: "personal" }),
+    },
+    onStatusChange(listener: () => void) {
+      changed = listener;
+      return () => {};
+    },
+    onWorkspaceStatusChange: () => () => {},
+    async disconnect() {
+      vaultId = null;
+      changed();
+    },
+  };
+  const session = { getSession: async () => null, onChange: () => () => {} };
+  const opened = { controller, flows: {}, account: { session } } as unknown as OpenedSync;
+  const section = mountSyncSection(document.body, { openAccount: async () => opened, serverChanged: async () => {} });
+  await shows("This folder belongs to a synced vault.");
+  press("Disconnect");
+  press("Disconnect");
+  await vi.waitFor(() => expect(document.body.textContent).not.toMatch(/synced vault|Disconnect/));
+  section.destroy();
+});

@@ -52,6 +52,12 @@ export function signedOutView(context: SyncViewContext): HTMLElement {
     ),
     server,
     status,
+    // The account may be gone, or its server.
+    isLinked &&
+      createSettingsRow("Go on without sync", "The files stay as they are.", disconnectButton(context), {
+        id: "disconnect",
+        keywords: "unlink remove",
+      }),
   );
 }
 
