@@ -1,4 +1,4 @@
-import { LONGEST_READ_BYTES, MAX_IN_FLIGHT, SHORT_BYTES } from "../records/constants";
+import { LONGEST_READ_BYTES, MAX_SEALED, SHORT_BYTES } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
 import { isRefusedForGood } from "../records/outbox";
 import type { SealedContent } from "../safety/payload";
@@ -10,14 +10,12 @@ import { OutgoingPlanner, type OutgoingStep } from "./outgoing";
 import { type Put, putOf, refuseUnread, type SealedPut, sealDeletion, sealMove, sealPut } from "./seal";
 import { stepAside } from "./step-aside";
 import type { Work } from "./work";
+import { hasPlace } from "./worklist";
 
 /** Enough to keep every thread busy. */
 const SEALED_AT_ONCE = 16;
 /** No further file joins those that are sealed together once they are as long as this. */
 const BYTES_AT_ONCE = 8 * 1024 * 1024;
-
-/** As many files lie ready to leave. */
-const MAX_SEALED = 2 * MAX_IN_FLIGHT;
 
 /** What brings the next change of this device on its way. */
 export function nextOutgoing(engine: EngineInternals): Work | null {
@@ -32,8 +30,7 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
   const doubtful: ManifestEntry[] = [];
   let long: { readonly step: Put; readonly sealed: SealedContent } | null = null;
   let bytes = 0;
-  // What the server has no room for waits until somebody makes some.
-  for (const file of isFull ? worklist.gone : shortFirst(engine)) {
+  for (const file of shortFirst(engine, waiting.length)) {
     const step = resting.has(file) ? null : planner.next(manifest.get(file)!);
     // Another file may have to go first, and rest.
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
@@ -70,10 +67,12 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
   return isFull || doubtful.length > 0 ? null : settleLeftovers(engine);
 }
 
-function* shortFirst({ manifest, worklist }: EngineInternals): Generator<string> {
+function* shortFirst({ manifest, worklist }: EngineInternals, waiting: number): Generator<string> {
   const others: string[] = [];
   for (const file of worklist.dirty) {
-    if (manifest.get(file)!.size > SHORT_BYTES) others.push(file);
+    const entry = manifest.get(file)!;
+    if (!hasPlace(entry, waiting)) continue;
+    if (entry.size > SHORT_BYTES) others.push(file);
     else yield file;
   }
   yield* others;

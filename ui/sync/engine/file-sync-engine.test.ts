@@ -496,7 +496,10 @@ it.each([
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
-it("still deletes on the server when that has no room for very many files", async () => {
+it.each([
+  ["pictures", 140, "picture".repeat(10_000)],
+  ["notes", 300, "new"],
+])("still deletes on the server when that has no room for very many %s", async (kind, count, text) => {
   const server = new BenchServer();
   const [here, there] = [new MemoryVaultFs({ "old.md": "old" }), new MemoryVaultFs()];
   const soon = { now: () => 50 * Date.now(), setTimer: (work: () => void, ms: number) => setTimeout(work, ms / 50) };
@@ -505,13 +508,19 @@ it("still deletes on the server when that has no room for very many files", asyn
   await expect.poll(() => there.texts()).toEqual({ "old.md": "old" });
   const take = ours.handleServerMessage.bind(ours);
   vi.spyOn(ours, "handleServerMessage").mockImplementation((frame) => {
-    const isRefused = frame.type === "file-revision-ack" && frame.path !== "old.md";
+    const isRefused = frame.type === "file-revision-ack" && frame.path.startsWith("New/");
     take(isRefused ? { ...frame, type: "error", code: "storageFull", message: "" } : frame);
   });
-  for (let file = 0; file < 200; file++) here.put(`New/${file}.md`, "new");
+  for (let file = 0; file < count; file++) here.put(`New/${file}`, text);
   ours.look(["New"]);
   await expect.poll(() => ours.progress().blockedUploads.length).toBeGreaterThan(100);
   await ours.settled();
+  if (kind === "pictures") {
+    // There is room enough for words.
+    here.put("new.md", "new");
+    ours.look(["new.md"]);
+    await expect.poll(() => there.texts()).toHaveProperty(["new.md"]);
+  }
   await here.delete("old.md");
   ours.look(["old.md"]);
   await expect.poll(() => there.texts()).not.toHaveProperty(["old.md"]);

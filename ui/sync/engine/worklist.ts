@@ -1,5 +1,6 @@
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
+import { MAX_SEALED, SHORT_BYTES } from "../records/constants";
 import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../records/manifest";
 import { areAlike } from "../records/path-kinds";
 import { isDirty, isLeftover } from "../safety/manifest-entry";
@@ -136,4 +137,13 @@ export class Worklist {
 /** Whether other devices can store a file's name, or have it already. */
 export function canBeSent({ path, serverPath }: ManifestEntry): boolean {
   return path === null || path === serverPath || validateVaultRelativePath(path) !== null;
+}
+
+/**
+ * Whether a file is made ready to leave beside so many that wait for room on the server. What is too much for the rest of
+ * an account may leave enough for words, and what is deleted makes some.
+ */
+export function hasPlace({ path, size, serverRevId }: ManifestEntry, waiting: number): boolean {
+  const isPressing = size <= SHORT_BYTES || serverRevId !== null;
+  return path === null || waiting < (isPressing ? 2 * MAX_SEALED : MAX_SEALED);
 }

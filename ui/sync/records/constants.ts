@@ -18,6 +18,8 @@ export const COARSE_TIME_MS = 2 * SECOND;
 export const SHORT_BYTES = 64 * KiB;
 
 export const MAX_IN_FLIGHT = 64;
+/** As many files lie ready to leave. */
+export const MAX_SEALED = 2 * MAX_IN_FLIGHT;
 /** Has room for the longest message beside many short ones. */
 export const MAX_IN_FLIGHT_BYTES = 24 * MiB;
 /** Videos on their way at the same time. Each is in memory as a whole. */
