@@ -80,7 +80,7 @@ export async function chooseShareFolder<T extends EstablishedWorkspace>(
 /** Also what may not leave, can't, or waits for a choice: it is nowhere else. */
 function countUnsent(status: SyncStatus): number {
   const { withheldFiles = [], blockedUploads = [], nonPortablePaths = [], conflicts = [] } = status;
-  const pending = "pendingLocal" in status ? status.pendingLocal : 0;
+  const pending = ("pendingLocal" in status ? status.pendingLocal : 0) + (status.waitingForRoom ?? 0);
   return [withheldFiles, blockedUploads, nonPortablePaths, conflicts].reduce(
     (sum, { length }) => sum + length,
     pending,

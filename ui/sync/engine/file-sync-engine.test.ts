@@ -513,7 +513,11 @@ it.each([
   });
   for (let file = 0; file < count; file++) here.put(`New/${file}`, text);
   ours.look(["New"]);
-  await expect.poll(() => ours.progress().blockedUploads.length).toBeGreaterThan(100);
+  const waiting = () => {
+    const { blockedUploads, waitingForRoom = 0 } = ours.progress();
+    return [blockedUploads.length + waitingForRoom, ours.progress().pendingLocal - waitingForRoom];
+  };
+  await expect.poll(waiting).toEqual([count, 0]);
   await ours.settled();
   if (kind === "pictures") {
     // There is room enough for words.

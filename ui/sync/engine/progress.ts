@@ -1,9 +1,11 @@
 import { compareText } from "../../../shared/json/values";
+import { MAX_SEALED } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
 import type { OutboxBlockedReason } from "../records/outbox";
 import type { ShareHealth, SyncConflictSummary } from "../records/sync-status";
 import type { SuppressedPathRecord } from "../safety/set-aside";
 import type { EngineInternals } from "./internals";
+import { hasPlace } from "./worklist";
 
 /** How far sync is, and which files need a person to go on. */
 export interface EngineProgress {
@@ -31,6 +33,8 @@ export interface EngineProgress {
   readonly withheldFiles: readonly { readonly path: string; readonly reason: string }[];
   /** Files that the server doesn't take. */
   readonly blockedUploads: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
+  /** How many changes of this device wait behind those for which the server has no room. */
+  readonly waitingForRoom?: number;
   /** This device has no room for what sync has to remember. */
   readonly isOutOfRoom?: true;
   /** Why nothing goes on: what the engine has to know can't be read, or can't be stored. */
@@ -53,6 +57,13 @@ export function progressOf(
   const outgoing = [...manifest.outbox()];
   const blocked = outgoing.flatMap(({ file, blockedReason: reason }) => (reason ? [{ file, reason }] : []));
   const apart = outgoing.filter(({ file }) => !dirty.has(file));
+  const full = blocked.filter(({ reason }) => reason === "storage-full").length;
+  const isWaiting = (file: string) =>
+    !hasPlace(manifest.get(file)!, full) &&
+    !manifest.outgoing(file) &&
+    !arriving.has(file) &&
+    !engine.withheld.has(file);
+  const waitingForRoom = full < MAX_SEALED ? 0 : [...dirty].filter(isWaiting).length;
   const pathOf = (file: string) => placeOf(manifest.get(file)!);
   const pathsOf = (reason: SuppressedPathRecord["reason"]) =>
     setAside.list().filter((record) => record.reason === reason);
@@ -74,6 +85,7 @@ export function progressOf(
       .sort(compareText),
     withheldFiles: withheld.map(([file, reason]) => ({ path: pathOf(file), reason })),
     blockedUploads: blocked.map(({ file, reason }) => ({ path: pathOf(file), reason })),
+    ...(waitingForRoom > 0 && { waitingForRoom }),
   };
 }
 

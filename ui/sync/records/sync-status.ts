@@ -63,6 +63,8 @@ interface SyncStatusDetails {
   readonly withheldFiles?: readonly { readonly path: string; readonly reason: string }[];
   /** Files that the server doesn't take. */
   readonly blockedUploads?: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
+  /** How many more files wait for room on the server, behind those. */
+  readonly waitingForRoom?: number;
   /** This device has no room for what sync has to remember. Nothing goes on until there is some. */
   readonly isOutOfRoom?: true;
   readonly safetyCopyWarning?: { readonly count: number };

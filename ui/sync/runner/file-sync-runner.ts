@@ -335,7 +335,8 @@ export class FileSyncRunner implements SyncRunner {
     if (!this.sync) return;
     const { engine, line } = this.sync;
     const { pendingLocal, unseen, unread, pendingRemote, startFailure, ...files } = engine.progress();
-    const counts = { pendingLocal, unseen, unread, pendingRemote };
+    // Nothing of that goes on by itself.
+    const counts = { pendingLocal: pendingLocal - (files.waitingForRoom ?? 0), unseen, unread, pendingRemote };
     // The line waits for the engine, and would only say that it connects.
     const status = startFailure === undefined ? this.statusOf(line.state, counts) : notStarted(startFailure);
     this.setStatus({ ...status, ...files, conflictCount: files.conflicts.length });

@@ -34,6 +34,8 @@ it("says whose account has to make room", () => {
   expect(show(() => status).held.textContent).toContain("Your account is full, so 1 file waits");
   const { held } = show(() => status, false);
   expect(held.textContent).toContain("The account of this folder’s owner is full, so 1 file waits");
+  const many = show(() => ({ ...status, waitingForRoom: 4000 })).held.textContent;
+  expect(many).toMatch(/is full, so 4,001 files wait.*Sea\.png…and 4,000 more\./);
 });
 
 it("keeps the focus on a file's button while others come beside it", async () => {

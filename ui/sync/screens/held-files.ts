@@ -31,6 +31,8 @@ const UNREADABLE = "it couldn't be read";
 /** Files for one reason, and what can be done about it. */
 interface HeldFiles {
   readonly paths: readonly string[];
+  /** How many there are besides. */
+  readonly others?: number;
   /** What keeps them, and the way out. */
   readonly text: string;
   readonly details?: ReadonlyMap<string, string>;
@@ -59,12 +61,13 @@ type Renames = Pick<VaultDataLayer, "renameVaultFile" | "renameFolder">;
 
 function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: boolean): readonly HeldFiles[] {
   const { nonPortablePaths = [], unrepresentablePaths = [], blockedUploads = [], quarantinedRevisions = [] } = status;
-  const { conflicts = [], withheldFiles = [], takenNames = [], unreadablePaths = [] } = status;
+  const { conflicts = [], withheldFiles = [], takenNames = [], unreadablePaths = [], waitingForRoom = 0 } = status;
   // A note without an id gets one, and goes then.
   const withheld = withheldFiles.filter(({ reason }) => reason !== "missing-note-identity");
   const blocked = (reason: string) => blockedUploads.flatMap((file) => (file.reason === reason ? file.path : []));
   const tooLarge = blocked("file-too-large");
   const full = blocked("storage-full");
+  const withoutPlace = { length: full.length + waitingForRoom };
   const tooLong = blocked("wire-limit");
   const forAll = { label: "Try again", name: "Try again to send them", act: () => controller.retryUploads() };
   const toChoose = (files: typeof conflicts, text: string): HeldFiles => ({
@@ -145,10 +148,11 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
     },
     {
       paths: full,
+      others: waitingForRoom,
       // A shared folder takes its owner's room, whoever writes in it.
       text: isOwnVault
-        ? `Your account is full, so ${count(full, "1 file waits", "files wait")} on this device. Delete what you no longer need, and sync goes on by itself.`
-        : `The account of this folder’s owner is full, so ${count(full, "1 file waits", "files wait")} on this device. Once they have made room, sync goes on by itself.`,
+        ? `Your account is full, so ${count(withoutPlace, "1 file waits", "files wait")} on this device. Delete what you no longer need, and sync goes on by itself.`
+        : `The account of this folder’s owner is full, so ${count(withoutPlace, "1 file waits", "files wait")} on this device. Once they have made room, sync goes on by itself.`,
       forAll,
     },
     {
@@ -160,13 +164,13 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
   return groups.filter(({ paths }) => paths.length > 0);
 }
 
-function count({ length }: readonly unknown[], one: string, many: string): string {
+function count({ length }: { readonly length: number }, one: string, many: string): string {
   return length === 1 ? one : `${length.toLocaleString()} ${many}`;
 }
 
-function showGroup({ paths, text, details, actions, forAll }: HeldFiles): readonly HTMLElement[] {
+function showGroup({ paths, others = 0, text, details, actions, forAll }: HeldFiles): readonly HTMLElement[] {
   const failure = buildElement("p", { class: "settings-hint", role: "status" });
-  const rest = paths.length - MAX_SHOWN;
+  const rest = Math.max(0, paths.length - MAX_SHOWN) + others;
   const rows = paths.slice(0, MAX_SHOWN).map((path) => {
     const name = [path, details?.get(path)].filter(Boolean).join(" — ");
     return buildElement("li", null, buildElement("span", { text: name }), buttons(actions?.(path, failure)));

@@ -11,6 +11,7 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     parts.flatMap((part) => list(part).map((file) => ({ ...file, path: part.outside(file.path) })));
   const paths = (list: (part: PartOfVault) => readonly string[]) =>
     parts.flatMap((part) => list(part).map((path) => part.outside(path)));
+  const waitingForRoom = sum((part) => part.waitingForRoom ?? 0);
   const startFailure = parts.find((part) => part.startFailure !== undefined)?.startFailure;
   return {
     pendingLocal: sum(({ pendingLocal }) => pendingLocal),
@@ -31,6 +32,7 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     unreadablePaths: paths(({ unreadablePaths }) => unreadablePaths),
     withheldFiles: files(({ withheldFiles }) => withheldFiles),
     blockedUploads: files(({ blockedUploads }) => blockedUploads),
+    ...(waitingForRoom > 0 && { waitingForRoom }),
     ...(parts.some(({ isOutOfRoom }) => isOutOfRoom) && { isOutOfRoom: true as const }),
     ...(startFailure !== undefined && { startFailure }),
   };
