@@ -77,7 +77,7 @@ export function connectedView(context: SyncViewContext): readonly HTMLElement[] 
       ),
       createSettingsRow(
         "Stop syncing this folder",
-        "Its files stay here, and the vault stays on your account.",
+        "Its files stay here, and the vault stays on your account. Its passphrase is needed to connect it again.",
         disconnectButton(context),
         { id: "disconnect", keywords: "unlink remove" },
       ),

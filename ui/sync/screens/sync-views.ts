@@ -54,10 +54,12 @@ export function signedOutView(context: SyncViewContext): HTMLElement {
     status,
     // The account may be gone, or its server.
     isLinked &&
-      createSettingsRow("Go on without sync", "The files stay as they are.", disconnectButton(context), {
-        id: "disconnect",
-        keywords: "unlink remove",
-      }),
+      createSettingsRow(
+        "Go on without sync",
+        "The files stay as they are. The vault’s passphrase is needed to connect them again.",
+        disconnectButton(context),
+        { id: "disconnect", keywords: "unlink remove" },
+      ),
   );
 }
 
