@@ -73,7 +73,8 @@ export function syncStatusWord(status: SyncStatus): SyncStatusWord {
 /** Whether some files don't reach the other devices, or this one, until somebody does something about it. */
 export function hasHeldFiles(status: SyncStatus): boolean {
   const { nonPortablePaths, unrepresentablePaths, takenNames, unreadablePaths } = status;
-  const { blockedUploads, quarantinedRevisions } = status;
+  const { blockedUploads, quarantinedRevisions, undecidedDeletions, undecidedLeftovers } = status;
+  if (undecidedDeletions || undecidedLeftovers) return true;
   const paths = [nonPortablePaths, unrepresentablePaths, takenNames, unreadablePaths];
   return [...paths, blockedUploads, quarantinedRevisions].some((files) => files?.length);
 }

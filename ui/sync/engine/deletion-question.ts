@@ -7,12 +7,13 @@ export interface DeletionQuestionPorts {
   /** The files are to be here again. */
   bringBack(): Promise<void>;
   wake(): void;
+  onProgress?(): void;
   onError(error: unknown): void;
 }
 
 /** Keeps much of a vault from vanishing on all devices because it has on one, unless a person says that it is meant. */
 export class DeletionQuestion {
-  private state: "unasked" | "asked" | "agreed" = "unasked";
+  private state: "unasked" | "asked" | "put-off" | "agreed" = "unasked";
   private unasked = 0;
 
   constructor(private readonly ports: DeletionQuestionPorts) {}
@@ -23,7 +24,7 @@ export class DeletionQuestion {
     if (!askForDeletions) return true;
     const count = gone + missing;
     if (count <= FEW_DELETIONS || count <= total / 10) {
-      if (this.state === "agreed") this.state = "unasked";
+      if (this.state !== "asked") this.state = "unasked";
       return true;
     }
     if (this.state === "unasked" && missing === 0) {
@@ -31,6 +32,16 @@ export class DeletionQuestion {
       this.ask(askForDeletions, count).catch(this.ports.onError);
     }
     return this.state === "agreed";
+  }
+
+  /** Whether somebody has yet to decide. */
+  get isPutOff(): boolean {
+    return this.state === "put-off";
+  }
+
+  /** They want to decide now. */
+  askAgain(): void {
+    if (this.isPutOff) this.state = "unasked";
   }
 
   /** The same for one file of a folder that moves to a share. Nobody is asked: beyond a few, other devices bring them back. */
@@ -41,8 +52,11 @@ export class DeletionQuestion {
 
   private async ask(askForDeletions: AskForDeletions, count: number): Promise<void> {
     const answer = await askForDeletions(count);
-    // Whoever decides later is asked again at the next start.
-    if (answer === "later") return;
+    if (answer === "later") {
+      // They are asked again when they want to be, or at the next start.
+      this.state = "put-off";
+      return this.ports.onProgress?.();
+    }
     if (answer === "bring-back") await this.ports.bringBack();
     this.state = answer === "delete" ? "agreed" : "unasked";
     this.ports.wake();

@@ -493,6 +493,11 @@ it.each([
   await expect.poll(() => asked).toEqual([60]);
   await expect.poll(() => Object.keys(here.texts()).length).toBe(left);
   await expect.poll(() => Object.keys(there.texts()).filter((path) => !path.startsWith(".")).length).toBe(leftThere);
+  // Whoever has put it off can decide without a new start.
+  expect(ours.progress().undecidedDeletions).toBe(answer === "later" ? 60 : undefined);
+  await ours.retryUploads();
+  await ours.settled();
+  expect(asked).toHaveLength(answer === "later" ? 2 : 1);
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 

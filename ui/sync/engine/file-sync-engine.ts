@@ -401,9 +401,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     return this.loop.do(() => this.engine.setAside.dismiss(path));
   }
 
-  /** Tries again to send what the server didn't take. */
+  /** Tries again to send what the server didn't take, and asks again what somebody has put off. */
   async retryUploads(): Promise<void> {
-    await this.engine.outbox.unblock();
+    const { outbox, deletions, olderCopy } = this.engine;
+    await outbox.unblock();
+    deletions.askAgain();
+    olderCopy.askAgain();
     // Some have to be sealed anew.
     this.loop.wake();
   }

@@ -59,7 +59,7 @@ it.each([
   const there = new MemoryVaultFs(copy);
   const state = new MemorySyncStateStore();
   const asked: number[] = [];
-  const answers = ["later", answer] as const;
+  const answers = ["later", "later", answer] as const;
   const askForLeftovers: AskForLeftovers = async (count) => answers[asked.push(count) - 1]!;
   const connect = () => server.connect("b", there, state, { askForLeftovers });
   // It ends as soon as it knows what is here, and before it has compared any of that.
@@ -70,12 +70,15 @@ it.each([
   expect(visible(there)).toEqual({ ...left, "gone.md": "first", "gone too.md": "gone too" });
   await exchanged(ours);
   await expect.poll(() => visible(here)).toEqual(left);
+  expect(before.progress().undecidedLeftovers).toBe(2);
+  await before.retryUploads();
+  await expect.poll(() => asked).toEqual([2, 2]);
   await before.stop();
   const after = await connect();
   await expect.poll(() => visible(there)).toEqual({ ...left, ...kept });
   await exchanged(after);
   await expect.poll(() => visible(here)).toEqual({ ...left, ...kept });
-  expect(asked).toEqual([2, 2]);
+  expect(asked).toEqual([2, 2, 2]);
   const inTrash = Object.entries(there.texts()).flatMap(([path, text]) => (path.startsWith(".") ? text : []));
   expect(inTrash.includes("gone too")).toBe(answer === "delete");
   await Promise.all([ours.stop(), after.stop()]);

@@ -27,6 +27,8 @@ export class OlderCopy {
   /** Files that are to be sent although others were deleted at their paths. */
   private readonly wanted = new Set<string>();
   private isAsked = false;
+  /** Whether somebody has yet to decide. */
+  isPutOff = false;
 
   constructor(private readonly ports: OlderCopyPorts) {}
 
@@ -64,7 +66,13 @@ export class OlderCopy {
     this.wanted.add(file);
   }
 
-  /** Asks what becomes of these files. Whoever decides later is asked again at the next start. */
+  /** They want to decide now. */
+  askAgain(): void {
+    if (this.isPutOff) this.isAsked = false;
+    this.isPutOff = false;
+  }
+
+  /** Asks what becomes of these files. Whoever decides later is asked again when they want to be, or at the next start. */
   ask(files: ReadonlySet<string>): void {
     if (files.size === 0 || this.isAsked) return;
     this.isAsked = true;
@@ -74,8 +82,9 @@ export class OlderCopy {
   private async decide(asked: readonly string[]): Promise<void> {
     const { manifest, askForLeftovers } = this.ports;
     const answer = await askForLeftovers!(asked.length);
-    if (answer === "later") return;
     await this.ports.do(async () => {
+      this.isPutOff = answer === "later";
+      if (this.isPutOff) return;
       const entries = asked.flatMap((file) => manifest.get(file) ?? []).filter(isLeftover);
       const decided = entries.map((entry) =>
         answer === "keep" ? { ...entry, leftover: undefined } : toBeDeleted(entry),

@@ -35,6 +35,10 @@ export interface EngineProgress {
   readonly blockedUploads: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
   /** How many changes of this device wait behind those for which the server has no room. */
   readonly waitingForRoom?: number;
+  /** How many of them are deletions that somebody has yet to confirm. */
+  readonly undecidedDeletions?: number;
+  /** How many files were deleted elsewhere, and stay here until somebody decides. */
+  readonly undecidedLeftovers?: number;
   /** This device has no room for what sync has to remember. */
   readonly isOutOfRoom?: true;
   /** Why nothing goes on: what the engine has to know can't be read, or can't be stored. */
@@ -64,6 +68,8 @@ export function progressOf(
     !arriving.has(file) &&
     !engine.withheld.has(file);
   const waitingForRoom = full < MAX_SEALED ? 0 : [...dirty].filter(isWaiting).length;
+  const undecidedDeletions = engine.deletions.isPutOff ? worklist.gone.size : 0;
+  const undecidedLeftovers = engine.olderCopy.isPutOff ? worklist.leftovers.size : 0;
   const pathOf = (file: string) => placeOf(manifest.get(file)!);
   const pathsOf = (reason: SuppressedPathRecord["reason"]) =>
     setAside.list().filter((record) => record.reason === reason);
@@ -86,6 +92,8 @@ export function progressOf(
     withheldFiles: withheld.map(([file, reason]) => ({ path: pathOf(file), reason })),
     blockedUploads: blocked.map(({ file, reason }) => ({ path: pathOf(file), reason })),
     ...(waitingForRoom > 0 && { waitingForRoom }),
+    ...(undecidedDeletions > 0 && { undecidedDeletions }),
+    ...(undecidedLeftovers > 0 && { undecidedLeftovers }),
   };
 }
 

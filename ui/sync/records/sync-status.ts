@@ -65,6 +65,10 @@ interface SyncStatusDetails {
   readonly blockedUploads?: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
   /** How many more files wait for room on the server, behind those. */
   readonly waitingForRoom?: number;
+  /** How many files are gone here, and stay elsewhere until somebody decides. */
+  readonly undecidedDeletions?: number;
+  /** How many files were deleted elsewhere, and stay here until somebody decides. */
+  readonly undecidedLeftovers?: number;
   /** This device has no room for what sync has to remember. Nothing goes on until there is some. */
   readonly isOutOfRoom?: true;
   readonly safetyCopyWarning?: { readonly count: number };

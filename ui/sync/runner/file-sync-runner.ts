@@ -336,7 +336,9 @@ export class FileSyncRunner implements SyncRunner {
     const { engine, line } = this.sync;
     const { pendingLocal, unseen, unread, pendingRemote, startFailure, ...files } = engine.progress();
     // Nothing of that goes on by itself.
-    const counts = { pendingLocal: pendingLocal - (files.waitingForRoom ?? 0), unseen, unread, pendingRemote };
+    const { waitingForRoom = 0, undecidedDeletions = 0 } = files;
+    const moving = Math.max(unseen, pendingLocal - waitingForRoom - undecidedDeletions);
+    const counts = { pendingLocal: moving, unseen, unread, pendingRemote };
     // The line waits for the engine, and would only say that it connects.
     const status = startFailure === undefined ? this.statusOf(line.state, counts) : notStarted(startFailure);
     this.setStatus({ ...status, ...files, conflictCount: files.conflicts.length });

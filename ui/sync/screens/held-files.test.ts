@@ -38,6 +38,13 @@ it("says whose account has to make room", () => {
   expect(many).toMatch(/is full, so 4,001 files wait.*Sea\.png…and 4,000 more\./);
 });
 
+it("lets somebody decide what they have put off", () => {
+  const { held } = show(() => ({ kind: "online", undecidedDeletions: 4000 }));
+  expect(held.textContent).toBe(
+    "4,000 files are gone from this vault’s folder. Elsewhere they stay until you decide.Decide…",
+  );
+});
+
 it("keeps the focus on a file's button while others come beside it", async () => {
   const clash = (path: string) => ({ conflictId: path, path });
   let conflicts = [clash("sea.svg")];

@@ -67,6 +67,8 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
   const blocked = (reason: string) => blockedUploads.flatMap((file) => (file.reason === reason ? file.path : []));
   const tooLarge = blocked("file-too-large");
   const full = blocked("storage-full");
+  const { undecidedDeletions = 0, undecidedLeftovers = 0 } = status;
+  const decide = { label: "Decide…", name: "Decide what becomes of them", act: () => controller.retryUploads() };
   const withoutPlace = { length: full.length + waitingForRoom };
   const tooLong = blocked("wire-limit");
   const forAll = { label: "Try again", name: "Try again to send them", act: () => controller.retryUploads() };
@@ -90,6 +92,18 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
   const own = conflicts.filter(({ isShared }) => !isShared);
   const shared = conflicts.filter(({ isShared }) => isShared);
   const groups: readonly HeldFiles[] = [
+    {
+      paths: [],
+      others: undecidedDeletions,
+      text: `${undecidedDeletions.toLocaleString()} files are gone from this vault’s folder. Elsewhere they stay until you decide.`,
+      forAll: decide,
+    },
+    {
+      paths: [],
+      others: undecidedLeftovers,
+      text: `${count({ length: undecidedLeftovers }, "1 file was", "files were")} deleted on your other devices, and ${undecidedLeftovers === 1 ? "stays" : "stay"} here alone until you decide.`,
+      forAll: decide,
+    },
     toChoose(own, `${count(own, "1 file was", "files were")} changed on two devices`),
     toChoose(
       shared,
@@ -161,7 +175,7 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
       details: new Map(withheld.map(({ path, reason }) => [path, reasonForStaying(reason)])),
     },
   ];
-  return groups.filter(({ paths }) => paths.length > 0);
+  return groups.filter(({ paths, others = 0 }) => paths.length + others > 0);
 }
 
 function count({ length }: { readonly length: number }, one: string, many: string): string {
@@ -170,7 +184,7 @@ function count({ length }: { readonly length: number }, one: string, many: strin
 
 function showGroup({ paths, others = 0, text, details, actions, forAll }: HeldFiles): readonly HTMLElement[] {
   const failure = buildElement("p", { class: "settings-hint", role: "status" });
-  const rest = Math.max(0, paths.length - MAX_SHOWN) + others;
+  const rest = paths.length === 0 ? 0 : Math.max(0, paths.length - MAX_SHOWN) + others;
   const rows = paths.slice(0, MAX_SHOWN).map((path) => {
     const name = [path, details?.get(path)].filter(Boolean).join(" — ");
     return buildElement("li", null, buildElement("span", { text: name }), buttons(actions?.(path, failure)));

@@ -12,6 +12,8 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
   const paths = (list: (part: PartOfVault) => readonly string[]) =>
     parts.flatMap((part) => list(part).map((path) => part.outside(path)));
   const waitingForRoom = sum((part) => part.waitingForRoom ?? 0);
+  const undecidedDeletions = sum((part) => part.undecidedDeletions ?? 0);
+  const undecidedLeftovers = sum((part) => part.undecidedLeftovers ?? 0);
   const startFailure = parts.find((part) => part.startFailure !== undefined)?.startFailure;
   return {
     pendingLocal: sum(({ pendingLocal }) => pendingLocal),
@@ -33,6 +35,8 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     withheldFiles: files(({ withheldFiles }) => withheldFiles),
     blockedUploads: files(({ blockedUploads }) => blockedUploads),
     ...(waitingForRoom > 0 && { waitingForRoom }),
+    ...(undecidedDeletions > 0 && { undecidedDeletions }),
+    ...(undecidedLeftovers > 0 && { undecidedLeftovers }),
     ...(parts.some(({ isOutOfRoom }) => isOutOfRoom) && { isOutOfRoom: true as const }),
     ...(startFailure !== undefined && { startFailure }),
   };
