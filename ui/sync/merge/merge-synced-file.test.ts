@@ -330,6 +330,12 @@ it("takes what a calendar says of an event from its newer version, and merges wh
   expect(merge(old.path, old.markdown, written, next.markdown)).toBe(
     next.markdown.replace("\n\n## Notes", "\n\nBring tea\n\n## Notes"),
   );
+  // Before the feed had versions, notes told by other things which of them is newer.
+  const [before, after] = [old, next].map(({ markdown }) =>
+    markdown.replace(/calendarSchema: .*\ncalendarFeedVersion: .*/, "calendarSchema: 1"),
+  ) as [string, string];
+  const moved = after.replace(/\nLocation: .*/, "\nLocation: Hall");
+  expect(merge(old.path, before, `${before}\nMy notes\n`, moved)).toBe(`${moved}\nMy notes\n`);
   expect(merge("events/other.md", old.markdown, ours, next.markdown)).toEqual(
     conflict("managed calendar identity mismatch"),
   );

@@ -107,10 +107,11 @@ function mergeCalendarNoteText(
   lineEnd: string,
 ): TextMerge | null {
   const block = splitManagedCalendarBody(base.body ?? "")?.managedBody;
-  const versionOf = ({ frontmatter }: Pick<SplitNote, "frontmatter">) => frontmatter["calendarFeedVersion"];
+  // Every block that the calendar writes has its own.
+  const hashOf = ({ frontmatter }: Pick<SplitNote, "frontmatter">) => frontmatter["calendarProjectionHash"];
   // Only one block stays. What is new in one that the calendar didn't write anew are somebody's words.
   const withOwnWords = (side: SplitNote) =>
-    block !== undefined && versionOf(side) === versionOf(base)
+    block !== undefined && hashOf(side) === hashOf(base)
       ? { ...side, body: withTypedLinesBelow(side.body, block) }
       : side;
   const merged = mergeCalendarEventNote({
