@@ -305,7 +305,8 @@ it("keeps ink in the window that a full disk takes nowhere, and saves it once th
   const isKept = { status: "failed", isSafe: false, error: { message: expect.stringContaining("while this window") } };
   expect(await session.flush()).toMatchObject(isKept);
   session.release();
-  await acquisition.whenClosed();
+  // Who closes the window right after the page.
+  await expect(acquisition.suspendAll()).rejects.toThrow("while this window");
   expect(acquisition.peek(identity)).toMatchObject(isKept);
   expect(showToast).toHaveBeenCalledWith(expect.objectContaining({ message: expect.stringContaining("not saved") }));
   await expect(acquisition.suspendAll()).rejects.toThrow("while this window");

@@ -146,8 +146,12 @@ class Acquisition implements InkAcquisition {
   }
 
   async suspendAll(): Promise<void> {
-    const entries = [...this.entries.values()];
-    const states = await Promise.all(entries.map(async ({ session, closing }) => closing ?? (await session?.flush())));
+    const flush = async (entry: Entry) => {
+      await entry.closing;
+      // What could be saved nowhere is still here.
+      return this.entries.get(entry.captured.key) === entry ? entry.session?.flush() : undefined;
+    };
+    const states = await Promise.all([...this.entries.values()].map(flush));
     const unsafe = states.find((state) => state && !state.isSafe);
     if (unsafe) throw new Error(unsafe.error?.message ?? "Some ink could not be saved.");
   }
