@@ -1,16 +1,28 @@
 /** What an accent may stand in: Latin, Greek and Cyrillic letters, and accents by themselves. */
 const ACCENTED = /[\u00c0-\u052f\u1e00-\u1fff]+/g;
 const ACCENTS = /[\u0300-\u036f]+/g;
+/** Hyphens that only show where a word may be broken, and signs that nobody sees. */
+const INVISIBLE = /[\u00ad\u200b-\u200d\u2060\ufeff]/g;
+const APOSTROPHES = /[\u02bc\u2018\u2019]/g;
+const QUOTES = /[\u201c-\u201e]/g;
+const HYPHENS = /[\u2010\u2011]/g;
 const MANY = 512;
 
 /**
- * A text as searches compare it: without letter case and accents, however its characters are put together. The marks
- * of other scripts stay, for they make other letters.
+ * A text as searches compare it: without letter case and accents, however its characters are put together, and with the
+ * apostrophes, quotes and hyphens of the keyboard, which web pages and books set in other ways. The marks of other
+ * scripts stay, for they make other letters.
  */
 export function foldText(text: string): string {
   const lower = text.toLowerCase();
   if (/^[\0-\x7f]*$/.test(lower)) return lower;
-  return lower.normalize("NFC").replace(ACCENTED, (run) => run.normalize("NFD").replace(ACCENTS, "").normalize("NFC"));
+  return lower
+    .replace(INVISIBLE, "")
+    .replace(APOSTROPHES, "'")
+    .replace(QUOTES, '"')
+    .replace(HYPHENS, "-")
+    .normalize("NFC")
+    .replace(ACCENTED, (run) => run.normalize("NFD").replace(ACCENTS, "").normalize("NFC"));
 }
 
 /** Where a place in the folded text stands in the text itself. */

@@ -15,6 +15,7 @@ const NOTES: Readonly<Record<string, readonly [title: string, content: string]>>
   tokyo: ["東京の計画", "来年の計画は日本へ行くことです。"],
   street: ["Über Straßen", 'ÄRGER mit dem 100% "neuen" foo-bar Weg.'],
   empty: ["Leer", ""],
+  book: ["A typeset page", "We don\u2019t take the \u201cDonau\u00addampf\u2011boot\u201d."],
   // The accents stand beside their letters, as some systems write them.
   coffee: ["Cafe\u0301", "Un re\u0301sume\u0301 pris a\u0300 l'I\u0307stanbul. ひか\u3099し"],
 };
@@ -55,6 +56,7 @@ it.each([
   "ひがし",
   "c++",
   "foo-bar",
+  "don’t",
   '"way by boat"',
   "zanzibar boat",
   "stars OR weg",
@@ -79,7 +81,9 @@ it.each([
   ["résumé", ["coffee"], "Un <mark>re\u0301sume\u0301</mark> pris"],
   ["ひがし", ["coffee"], "<mark>ひか\u3099し</mark>"],
   ["arger", ["street"], "<mark>ÄRGER</mark> mit"],
-])("finds letters however their accents are written, and marks all of them: %s", (query, found, shown) => {
+  ["don't", ["book"], "We <mark>don\u2019t</mark> take"],
+  ["donaudampf-boot", ["book"], "<mark>Donau\u00addampf\u2011boot</mark>"],
+])("finds letters and signs however they are written, and marks all of them: %s", (query, found, shown) => {
   expect(find(query)).toEqual(found);
   expect(store.query(`"${query}"`)[0]?.snippet).toContain(shown);
 });
