@@ -26,12 +26,19 @@ it.each([
   expect({ ...analyze(text).creationDefaults.values }).toEqual(defaults.values);
 });
 
+it("gives a date of a new note no word that only finds dates", () => {
+  const parsed = parseSearchQuery("Deadline:today When:today Seen:2024-05-01");
+  const { creationDefaults } = analyzeSearchQuery(parsed, { isDateField: (key) => key !== "When" });
+  expect({ ...creationDefaults.values }).toEqual({ When: "today", Seen: "2024-05-01" });
+});
+
 it.each<[string, string[], string[]]>([
   ["word", ["title"], ["bodySensitive", "bodyTextSensitive", "titleSensitive"]],
   ["-tag:x", ["tags"], ["bodySensitive"]],
   ["occurs:thisweek", ["start", "end", "allDay"], ["relativeDateSensitive", "weekStartSensitive"]],
   ["due:<2024-01-01", ["due"], []],
   ["due:2024..today", ["due"], ["relativeDateSensitive"]],
+  ["Deadline:thisweek", ["Deadline"], ["relativeDateSensitive", "weekStartSensitive"]],
   ["linkedfrom:this", ["title"], ["titleSensitive", "contextLinkSensitive"]],
   ["where:\"daysUntil(prop('Path')) > 1\"", ["Path", "subdir", "filename"], ["relativeDateSensitive"]],
 ])("tells what changes the results of %s", (text, keys, sensitivities) => {

@@ -21,6 +21,8 @@ export interface CreatableTypeOptions {
 export interface QueryAnalysisOptions extends CreatableTypeOptions {
   /** The key of a property as it is defined, for one as written in a query. */
   readonly canonicalizeCustomField?: (key: string) => string;
+  /** Whether a property holds dates. A query finds those by words such as "thisweek", which are none themselves. */
+  readonly isDateField?: (key: string) => boolean;
 }
 
 /** What a note needs so that a query finds it, as far as the query says so exactly. */
@@ -108,8 +110,10 @@ export function queryCreationDefaults(
   }
   for (const field of predicates.keys()) {
     const value = field.startsWith("custom:") ? only(field) : undefined;
-    const key = field.slice("custom:".length);
-    if (value !== undefined) values.push([options.canonicalizeCustomField?.(key) ?? key, value]);
+    if (value === undefined) continue;
+    const written = field.slice("custom:".length);
+    const key = options.canonicalizeCustomField?.(written) ?? written;
+    if (!options.isDateField?.(key) || dayNumberOf(value) !== null) values.push([key, value]);
   }
   const path = only("path");
   return {

@@ -1,5 +1,5 @@
 import type { DateOperand } from "../dates/operand";
-import { isRelativeOperand } from "../dates/parse-operand";
+import { isRelativeOperand, parseDateOperand } from "../dates/parse-operand";
 import type { SearchPredicatePlan } from "./parse";
 import type { SearchQueryNode } from "./query";
 import { walkQueryNodes } from "./walk";
@@ -101,7 +101,9 @@ function someOperand(
   let found = false;
   walkQueryNodes(root, (node) => {
     if (node.type !== "metadata" && node.type !== "date-overlap") return;
-    if (test(node.dateOperand) || test(node.dateOperand2)) found = true;
+    // The value of a property may be a date, or a text that reads like one.
+    const operand = node.type === "metadata" && node.custom ? parseDateOperand(node.value) : node.dateOperand;
+    if (test(operand ?? undefined) || test(node.dateOperand2)) found = true;
   });
   return found;
 }

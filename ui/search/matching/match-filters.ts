@@ -1,4 +1,3 @@
-import { dayNumberOf } from "../../../shared/day-keys";
 import { isBuiltinNoteType, PRIORITIES } from "../../note/types/builtins";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { readYesNo } from "../../note/yes-no";
@@ -150,9 +149,9 @@ function matchesProperty(value: unknown, filter: LegacyFilter, context: SearchDa
   // Another program may have written `published: yes` where this one writes true.
   const sought = op === "=" ? readYesNo(filter.value) : null;
   if (sought !== null && readYesNo(value) === sought) return true;
-  // Whoever asks for a day wants what has a time on that day, too.
-  if (op === "=" && typeof value === "string" && value.length > 10 && dayNumberOf(filter.value) !== null) {
-    if (matchesDateOperand(value, { op, value: filter.value }, context)) return true;
+  // Whoever asks for a day wants what has a time on that day, too. "thisweek" and "2024-05" stand for their days.
+  if (op === "=" && typeof value === "string" && matchesDateOperand(value, { op, value: filter.value }, context)) {
+    return true;
   }
   return text !== "" && compareText(op, text, filter.value.toLowerCase());
 }

@@ -45,9 +45,11 @@ export function newRowContext(view: SearchView, groupType?: unknown): NewRowCont
 /** What the view's query says exactly of the notes that it finds. */
 export function viewCreationDefaults(view: SearchView): CreationDefaults {
   const { expression } = parseSearchQuery(view.effectiveQuery({ includeQuickSearch: false }));
-  const names = new Map(Object.keys(currentPropertyDefinitions()).map((name) => [name.toLowerCase(), name]));
+  const definitions = currentPropertyDefinitions();
+  const names = new Map(Object.keys(definitions).map((name) => [name.toLowerCase(), name]));
   return queryCreationDefaults(expression, {
     canonicalizeCustomField: (key) => names.get(key.toLowerCase()) ?? key,
+    isDateField: (key) => ownValue(definitions, key)?.type === "date",
     isCreatableNoteType: canCreateNoteType,
   });
 }
