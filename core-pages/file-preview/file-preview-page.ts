@@ -181,6 +181,8 @@ export class FilePreviewPage implements PageInstance {
       if (stat?.kind !== "file") {
         this.decide(path, null, "missing");
         this.showMessage(`“${fileNameOf(path)}” isn't in the vault any more.`);
+        // To open it again only brings this page to the front.
+        this.stopWatching = vault.onFileChange(path, () => void this.render());
         return;
       }
       this.watch(vault, render);
@@ -288,7 +290,10 @@ export class FilePreviewPage implements PageInstance {
   private createLoadingLine(render: Render): HTMLElement {
     const cancel = createViewAction("Cancel", () => {
       render.controller.abort("file-viewer-cancelled");
-      this.showMessage("Loading was cancelled. Reopen this file to try again.");
+      const actions = createViewAction("Try again", () => this.render());
+      this.body.replaceChildren(
+        createViewMessage("Loading was cancelled. Reopen this file to try again.", { actions }),
+      );
     });
     return buildElement("div", { class: "file-preview-loading", role: "status" }, "Loading…", cancel);
   }

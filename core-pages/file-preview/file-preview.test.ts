@@ -114,9 +114,23 @@ it("stops loading when it is told to", async () => {
   container.querySelector<HTMLButtonElement>(".file-preview-loading button")!.click();
   reads[0]!.answer();
   await rendered;
-  expect(container.querySelector(".file-preview-body")!.textContent).toBe(
-    "Loading was cancelled. Reopen this file to try again.",
-  );
+  const body = () => container.querySelector(".file-preview-body")!;
+  expect(body().textContent).toBe("Loading was cancelled. Reopen this file to try again.Try again");
+  body().querySelector("button")!.click();
+  await vi.waitFor(() => expect(reads).toHaveLength(2));
+  reads[1]!.answer();
+  await vi.waitFor(() => expect(body().textContent).toContain("late"));
+});
+
+it("shows a file that comes back", async () => {
+  const files: Record<string, Uint8Array> = {};
+  const { rendered, container, reads, change } = openPage({ path: "a.txt" }, files);
+  await rendered;
+  files["a.txt"] = bytes("restored");
+  change();
+  await vi.waitFor(() => expect(reads).toHaveLength(1));
+  reads[0]!.answer();
+  await vi.waitFor(() => expect(container.textContent).toContain("restored"));
 });
 
 it("shows a plug-in's viewer with the state it had, and the built-in one when the plug-in is gone", async () => {
