@@ -172,7 +172,7 @@ function toDate(value: unknown): string | null {
   return date && !Number.isNaN(date.getTime()) ? date.toISOString() : null;
 }
 
-function toAttachment(raw: RawAttachment, index: number): EmailAttachment {
+export function toAttachment(raw: RawAttachment, index: number): EmailAttachment {
   const content = toByteArray(raw.content);
   const mimeType = cleanEmailText(raw.mimeType, MAX_MIME_TYPE).toLowerCase() || "application/octet-stream";
   const name = safeAttachmentName(raw.filename, "");

@@ -18,6 +18,14 @@ it("gives a message the same id everywhere", async () => {
   );
 });
 
+it("keeps the pictures that stand in the markup itself", async () => {
+  const html = `<p>Before <img alt="x" src="data:image/png;base64,${"AQID".repeat(50)}"> after</p>`;
+  const { noteId, body, attachments } = await planEmailNote(message({ messageId: "<a@b>", html }));
+  const path = `attachments/email/${noteId}/picture.png`;
+  expect(body).toBe(`Before ![[${path}]] after\n`);
+  expect(attachments).toMatchObject([{ path, bytes: { length: 150 }, mimeType: "image/png" }]);
+});
+
 it("plans the note with its header, its text and its files", async () => {
   const file = (filename: string, contentId = "", size = 1) => ({
     filename,

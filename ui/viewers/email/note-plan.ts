@@ -1,11 +1,12 @@
 import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
+import { fromBase64 } from "../../../shared/base64";
 import { isParsedSoon } from "../../../shared/html-embed/parsing-work";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { numberedNames } from "../../vault/fs/save-beside";
 import { normalizeContentId, referencedContentIds } from "./content-ids";
 import { emailNoteId } from "./email-identity";
 import { emailBodyToMarkdown, wordsOfHtml } from "./email-markdown";
-import { type EmailAttachment, type EmailMessage, formatEmailAddress } from "./message";
+import { type EmailAttachment, type EmailMessage, formatEmailAddress, toAttachment } from "./message";
 
 /** Everything that a message becomes, before anything is written. */
 export interface EmailNotePlan {
@@ -51,7 +52,10 @@ export async function planEmailNote(
   const noteId = await emailNoteId(received);
   const { html } = received;
   // The text beside it may only say that the message needs a reader of HTML.
-  const message = html === null || isParsedSoon(html) ? received : { ...received, html: null, text: wordsOfHtml(html) };
+  const message =
+    html === null || isParsedSoon(html)
+      ? withWrittenPictures(received)
+      : { ...received, html: null, text: wordsOfHtml(html) };
   const title = message.subject || "(no subject)";
   const files = planAttachments(message, `attachments/email/${noteId}`);
   const addresses = {
@@ -92,6 +96,28 @@ export async function planEmailNote(
     attachments: files.planned,
     skipped: files.skipped,
   };
+}
+
+const WRITTEN_PICTURE = /(\bsrc\s*=\s*["']?)data:(image\/[\w.+-]+);base64,([\w+/=]+)/gi;
+/** In characters. Shorter ones are a few points that keep things apart. */
+const MIN_PICTURE = 200;
+
+/** Some programs write pictures into the markup itself. They become files like those that come beside it. */
+function withWrittenPictures(message: EmailMessage): EmailMessage {
+  const pictures: EmailAttachment[] = [];
+  const html = message.html?.replace(WRITTEN_PICTURE, (written, start: string, mimeType: string, data: string) => {
+    if (data.length < MIN_PICTURE) return written;
+    try {
+      const contentId = `written-picture-${pictures.length + 1}`;
+      pictures.push(toAttachment({ filename: "picture", mimeType, contentId, content: fromBase64(data) }, 0));
+      return `${start}cid:${contentId}`;
+    } catch {
+      return written;
+    }
+  });
+  return pictures.length === 0
+    ? message
+    : { ...message, html: html!, attachments: [...message.attachments, ...pictures] };
 }
 
 function planAttachments({ html, attachments }: EmailMessage, folder: string) {
