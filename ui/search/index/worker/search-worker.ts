@@ -5,7 +5,7 @@ import { HITS_PER_MESSAGE } from "../limits";
 import type { SearchDocument } from "../records";
 import { searchStorageFolder, searchStorageLock } from "../storage";
 import type { SearchWorkerArgs, SearchWorkerReply, SearchWorkerRequest } from "./protocol";
-import { TextStore } from "./text-store";
+import { isOfAnotherVersion, TextStore } from "./text-store";
 
 const DATABASE = "/texts.sqlite";
 /** Where the pool of SQLite keeps its files, below the folder that it is given. */
@@ -158,13 +158,15 @@ async function isFree(directory: string): Promise<boolean> {
 function openStore(files: Pool): TextStore {
   const db = new files.OpfsSAHPoolDb(DATABASE);
   try {
-    return new TextStore(db);
+    if (!isOfAnotherVersion(db)) return new TextStore(db);
+    db.close();
   } catch (error) {
     db.close();
     if (!isDamaged(error)) throw error;
-    files.unlink(DATABASE);
-    return new TextStore(new files.OpfsSAHPoolDb(DATABASE));
   }
+  // To wipe all that a large one holds could take longer than opening may.
+  files.unlink(DATABASE);
+  return new TextStore(new files.OpfsSAHPoolDb(DATABASE));
 }
 
 /** A damaged store starts anew, empty, and the interface hears that its list of contents is out of date. */

@@ -46,6 +46,12 @@ interface HeldText {
   readonly isAsLong: boolean;
 }
 
+/** Whether a database was written by another version of this application, and is of no use any more. */
+export function isOfAnotherVersion(db: Database): boolean {
+  const version = db.selectValue("PRAGMA user_version");
+  return version !== 0 && version !== VERSION;
+}
+
 /** The texts of a vault's notes in an SQLite database, and the search in them. */
 export class TextStore {
   private readonly rows = new Map<string, { readonly row: number; readonly revision: string }>();
