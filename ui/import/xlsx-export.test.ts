@@ -24,18 +24,22 @@ it("writes typed cells, and no text as a formula", async () => {
       ["=1+1 & <b>\u0001", 2.5, true, "2024-03-05T10:00"],
       [null, "n/a", null, "March 5"],
       ["", Number.NaN, false, "2024-02-30"],
+      ["", 1, true, "1900-03-01"],
+      ["", 1, true, "1900-02-28"],
     ],
   });
-  const cells = [...sheet.matchAll(/<c r="([A-D][234])" s="(\d)"[^>]*?(?:\/>|>(.*?)<\/c>)/g)].map(
+  const cells = [...sheet.matchAll(/<c r="([A-D][2-6])" s="(\d)"[^>]*?(?:\/>|>(.*?)<\/c>)/g)].map(
     ([, place, style, content]) => `${place} ${style} ${(content ?? "").replace(/<\/?(is|t|v)\b[^>]*>/g, "")}`,
   );
   expect(cells).toEqual([
     ...["A2 3 =1+1 &amp; &lt;b&gt;", "B2 0 2.5", "C2 0 1", "D2 2 45356"],
     ...["A3 3 ", "B3 0 n/a", "C3 0 ", "D3 3 March 5"],
     ...["A4 3 ", "B4 0 ", "C4 0 0", "D4 3 2024-02-30"],
+    ...["A5 3 ", "B5 0 1", "C5 0 1", "D5 2 61"],
+    ...["A6 3 ", "B6 0 1", "C6 0 1", "D6 3 1900-02-28"],
   ]);
   expect([...sheet.matchAll(/ width="(\d+)"/g)].map(([, width]) => width)).toEqual(["80", "8", "20", "20"]);
-  expect(sheet).toContain('<autoFilter ref="A1:D4"/>');
+  expect(sheet).toContain('<autoFilter ref="A1:D6"/>');
 });
 
 it("has a header and no rules where there are no rows", async () => {

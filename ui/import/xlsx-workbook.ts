@@ -118,12 +118,17 @@ function cellXml(place: string, value: TabularCell, { valueType }: TabularExport
 const textCell = (place: string, text: string, style: number) =>
   `<c r="${place}" s="${style}" t="inlineStr"><is><t xml:space="preserve">${escapeXml(text)}</t></is></c>`;
 
-/** The day as spreadsheet programs count it, from the last of December 1899. */
+/** Before it, spreadsheet programs count a day too many, and show none at all of earlier centuries. */
+const FIRST_OF_MARCH_1900 = 61;
+
+/** The day as spreadsheet programs count it, from the last of December 1899; null for what stays a text. */
 function serialDay(value: TabularCell): number | null {
   const day = typeof value === "string" ? /^\d{4}-\d{2}-\d{2}/.exec(value)?.[0] : undefined;
   const time = day ? Date.parse(`${day}T00:00:00Z`) : Number.NaN;
   // The 30th of February would be read as a day in March.
-  return Number.isNaN(time) || !new Date(time).toISOString().startsWith(day ?? "") ? null : time / 86_400_000 + 25_569;
+  if (Number.isNaN(time) || !new Date(time).toISOString().startsWith(day ?? "")) return null;
+  const serial = time / 86_400_000 + 25_569;
+  return serial < FIRST_OF_MARCH_1900 ? null : serial;
 }
 
 interface CellStyle {
