@@ -48,11 +48,14 @@ export async function addFileCards(
   position: CanvasPoint,
 ): Promise<void> {
   const store = async () => {
-    const targets = await saveDroppedFiles(files, editor.data);
-    editor.addNodes(
-      targets.map((target, index) => makeItemCardNode(target, dropPosition(position, index))),
-      { select: true },
-    );
+    const cards: CanvasNode[] = [];
+    try {
+      await saveDroppedFiles(files, editor.data, (target) => {
+        cards.push(makeItemCardNode(target, dropPosition(position, cards.length)));
+      });
+    } finally {
+      if (cards.length > 0) editor.addNodes(cards, { select: true });
+    }
   };
   await storeBeforeClosing(store(), () => editor.flushSaves());
 }

@@ -1,5 +1,10 @@
 import { afterEach, expect, it, vi } from "vitest";
+import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
+import type { CanvasEditorInternals } from "../contracts/editor";
 import { cleanMarkdownLine } from "./clean-markdown-line";
+import { addFileCards } from "./dropped-cards";
 import { fetchDroppedImage } from "./dropped-images";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -19,6 +24,24 @@ it.each([
 it("takes no page for a picture", async () => {
   answer("text/html");
   await expect(fetchDroppedImage("https://example.org/a.png")).rejects.toThrow("did not return an image");
+});
+
+it("gives the files that are dropped together with a folder their cards", async () => {
+  const { data } = await openTestVault();
+  installActiveDataLayer(data);
+  const addNodes = vi.fn();
+  const editor = { data, addNodes, flushSaves: async () => {} } as unknown as CanvasEditorInternals;
+  const arrayBuffer = async () => Promise.reject(new Error("It can't be read."));
+  const folder = Object.assign(new File([], "Holiday"), { arrayBuffer });
+  const files = [new File(["x"], "a.pdf"), folder, new File(["x"], "b.pdf")];
+  await expect(addFileCards(editor, files, { x: 0, y: 0 })).rejects.toThrow("“Holiday”: It can't be read.");
+  const cards = addNodes.mock.calls[0]?.[0] as readonly CanvasNode[];
+  expect(cards.map(({ props }) => props["target"])).toEqual([
+    { kind: "asset", path: "assets/a.pdf" },
+    { kind: "asset", path: "assets/b.pdf" },
+  ]);
+  installActiveDataLayer(null);
+  await data.shutdown();
 });
 
 it.each([

@@ -1,5 +1,5 @@
 import type { FetchedImage } from "../../../shared/bridge/native-fetch";
-import { ATTACHMENTS_FOLDER, saveNewFile } from "../../../ui/editor/kit/paste/insert-images";
+import { ATTACHMENTS_FOLDER, saveNewFile, storeEach } from "../../../ui/editor/kit/paste/insert-images";
 import { getExtensionFromMime, imageFilesFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import type { ItemTarget } from "../../../ui/item-card/records/targets";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
@@ -13,13 +13,16 @@ export function droppedFiles(transfer: DataTransfer | null): readonly File[] {
   return [...images, ...Array.from(transfer?.files ?? []).filter(({ type }) => !type.startsWith("image/"))];
 }
 
-/** Stores dropped files with the vault's attachments, in their order. None takes the place of one that is there. */
-export async function saveDroppedFiles(
+/**
+ * Stores dropped files with the vault's attachments, in their order, and tells of each that is there. None takes the
+ * place of another one.
+ */
+export function saveDroppedFiles(
   files: readonly File[],
   data: Pick<VaultDataLayer, "resolveAssetPath" | "ensureId" | "openBoardFile">,
-): Promise<ItemTarget[]> {
-  const targets: ItemTarget[] = [];
-  for (const file of files) {
+  onStored: (target: ItemTarget) => void,
+): Promise<void> {
+  return storeEach(files, async (file) => {
     const isImage = file.type.startsWith("image/");
     const base = baseNameOf(file.name) || `${isImage ? "image" : "file"}-${Date.now()}`;
     const ending = isImage ? `.${getExtensionFromMime(file.type)}` : (/\.[\p{L}\p{N}]+$/u.exec(file.name)?.[0] ?? "");
@@ -27,9 +30,8 @@ export async function saveDroppedFiles(
     // The whole path, by which the card follows the file when it moves.
     // Notes are no assets to it.
     const path = (await data.resolveAssetPath(name)) ?? `${ATTACHMENTS_FOLDER}/${name}`;
-    targets.push(await cardTargetOf(data, { kind: "asset", path }));
-  }
-  return targets;
+    onStored(await cardTargetOf(data, { kind: "asset", path }));
+  });
 }
 
 /** Fetches a picture that was dragged from a page of the web. */

@@ -1,4 +1,6 @@
 import type { EditorView } from "@codemirror/view";
+import { countOf } from "../../../../shared/count-of";
+import { messageOf } from "../../../../shared/error-message";
 import { readLineStart } from "../../../note/text/line-start";
 import { insertLate } from "../late-change";
 import { openEditorData } from "../open-vault-data";
@@ -24,6 +26,25 @@ export async function saveNewFile(wanted: string, file: File): Promise<string> {
   } finally {
     taken.delete(place);
   }
+}
+
+/**
+ * Stores files that came together, one after the other. What can't be read, such as a folder, keeps none of the others
+ * out: it is told of in the end.
+ */
+export async function storeEach(
+  files: readonly File[],
+  store: (file: File, index: number) => Promise<void>,
+): Promise<void> {
+  const failed: { readonly name: string; readonly error: unknown }[] = [];
+  for (const [index, file] of files.entries()) {
+    await store(file, index).catch((error: unknown) => failed.push({ name: file.name, error }));
+  }
+  const [first] = failed;
+  if (!first) return;
+  if (failed.length === files.length) throw first.error;
+  const others = failed.length > 1 ? ` and ${countOf(failed.length - 1, "other")}` : "";
+  throw new Error(`“${first.name}”${others}: ${messageOf(first.error)}`);
 }
 
 /** Stores a picture or another file with the vault's attachments, and gives the name by which notes show it. */
@@ -72,9 +93,10 @@ export async function insertImageFiles(
   const names: string[] = [];
   const store = async () => {
     try {
-      for (const [index, name] of wanted.entries()) {
-        if (name !== null) names.push(await saveNewFile(name, files[index]!));
-      }
+      await storeEach(files, async (file, index) => {
+        const name = wanted[index];
+        if (name) names.push(await saveNewFile(name, file));
+      });
     } finally {
       const at = place.read()?.from ?? view.state.doc.length;
       place.release();

@@ -156,6 +156,17 @@ it("keeps a text that is dropped together with other files", async () => {
   await vi.waitFor(() => expect(readMarked(view)).toBe("[[assets/a.pdf]]\n[[assets/b.csv]]|"));
 });
 
+it("keeps what is pasted together with a folder, and names the folder", async () => {
+  const saveAsset = async (name: string) => {
+    if (name === "Holiday") throw new Error("It can't be read.");
+  };
+  openEditorVault({ saveAsset, resolveAssetPath: async () => null });
+  const files = [new File([], "Holiday"), new File(["%PDF"], "a.pdf", { type: "application/pdf" })];
+  const view = paste("|", transferOf({}, files));
+  await vi.waitFor(() => expect(readMarked(view)).toBe("[[assets/a.pdf]]|"));
+  await vi.waitFor(() => expect(document.body.textContent).toContain("“Holiday”: It can't be read."));
+});
+
 it("links to a file that is dragged from its place in a collection", async () => {
   const links = [{ id: "l1", target: { kind: "file", path: "books/a.pdf" } }];
   const statFile = async () => ({ kind: "file" });

@@ -24,6 +24,7 @@ import {
   finishBeforeClosing,
   insertImageEmbed,
   insertImageFiles,
+  storeEach,
   uploadImageAsset,
 } from "./insert-images";
 import { draggedVaultFilePath, imageFilesFromTransfer } from "./transfers";
@@ -150,7 +151,9 @@ async function storeDocuments(view: EditorView, files: readonly File[], position
   const links: string[] = [];
   const store = async () => {
     try {
-      for (const file of files) links.push(fileLink(`${ATTACHMENTS_FOLDER}/${await uploadImageAsset(file)}`));
+      await storeEach(files, async (file) => {
+        links.push(fileLink(`${ATTACHMENTS_FOLDER}/${await uploadImageAsset(file)}`));
+      });
     } finally {
       const at = place.read()?.from ?? view.state.doc.length;
       place.release();
