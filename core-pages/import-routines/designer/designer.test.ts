@@ -61,6 +61,15 @@ it("names the property that no import can fill", async () => {
   expect(state.errors.save).toContain("fill “Shares”");
 });
 
+it("fills no property that is called as a note's text is handed over", async () => {
+  const state = new DesignerState(data, testRoutine(), ["ID", "Amount", "content"], null, () => {});
+  const catalogue = buildPropertyCatalog({ customer: {}, amount: { type: "number" } });
+  state.takeReferences({ catalogue, offered: [], undefinedProperties: new Map() } as unknown as ReferenceData);
+  for (const mapping of state.draft.mappings) mapping.confirmed = true;
+  expect(await saveRoutine(state)).toEqual({ status: "problem", step: 3 });
+  expect(state.errors.save).toContain("“content” stands for the text of a note.");
+});
+
 it("warns of titles in a property that leads to other notes", () => {
   const state = new DesignerState(data, testRoutine(), ["ID", "Amount", "Client"], null, () => {});
   state.takeReferences({ offered: [{ id: "client", label: "Client", type: "reference" }] } as unknown as ReferenceData);

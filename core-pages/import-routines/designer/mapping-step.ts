@@ -1,6 +1,6 @@
 import { countOf } from "../../../shared/count-of";
 import type { BlankPolicy, CellConversion } from "../../../ui/import/tables/convert-cell";
-import { validatePropertyDefinition } from "../../../ui/note/properties/property-keys";
+import { validateNewPropertyKey } from "../../../ui/note/properties/property-keys";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createButton, createIconButton, createSelect } from "../../../ui/shell/kit/controls";
 import { PROPERTY_AUDIT_LIMITS } from "../../../ui/vault/audit/records/limits";
@@ -127,7 +127,7 @@ function createDetails(state: DesignerState, mapping: DraftMapping): HTMLElement
   const table = sample.inspection?.table;
   const unreadable = table && describeUnreadableValues(table, sourceField, conversion, draft.source.headerRow);
   const isReference = state.offered.some(({ id, type }) => id === property && type === "reference");
-  const invalidName = createProperty ? validatePropertyDefinition(property) : null;
+  const invalidName = createProperty ? validateNewPropertyKey(property) : null;
   return buildElement("div", { class: "import-mapping-details" }, [
     sourceField === ""
       ? labelled(

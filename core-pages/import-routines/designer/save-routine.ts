@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import type { ImportRoutine } from "../../../ui/import/routines/routine";
 import type { CellConversion } from "../../../ui/import/tables/convert-cell";
+import { validateNewPropertyKey } from "../../../ui/note/properties/property-keys";
 import { getPropertyDefinitionStore } from "../../../ui/note/properties/services";
 import {
   auditRetentionChanges,
@@ -155,6 +156,8 @@ async function registerNewProperties(state: DesignerState): Promise<void> {
       ]),
   );
   if (Object.keys(definitions).length === 0) return;
+  const problem = Object.keys(definitions).map(validateNewPropertyKey).find(Boolean);
+  if (problem) throw new Error(problem);
   await getPropertyDefinitionStore().registerPropertyDefinitions(definitions);
   state.references = await loadReferenceData(data);
   for (const mapping of mappings) if (Object.hasOwn(definitions, mapping.property)) mapping.createProperty = false;

@@ -2,7 +2,7 @@ import { renamePropertyTokens } from "../../editor/properties/property-tokens";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import type { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { ownValue } from "../../note/properties/plain-data";
-import { validatePropertyDefinition } from "../../note/properties/property-keys";
+import { validateNewPropertyKey } from "../../note/properties/property-keys";
 import { compileFormula } from "../../search/formulas/compile";
 import { analyzeSearchQuery } from "../../search/language/analyze";
 import { parseSearchQuery } from "../../search/language/parse";
@@ -26,7 +26,7 @@ export function propertyRenameProblem(
   { from, to }: RenamePropertyRequest,
   unfinished: Pick<UnfinishedRenames, "get">,
 ): string {
-  const problem = validatePropertyDefinition(to);
+  const problem = validateNewPropertyKey(to);
   if (problem) return problem;
   const isTaken =
     to !== from &&

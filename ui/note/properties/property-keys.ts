@@ -26,6 +26,15 @@ export function validatePropertyDefinition(key: unknown, definition?: unknown): 
   return null;
 }
 
+/** Under this name, whoever writes a note hands over its text. Headers of other programs may hold it; it stays as it is. */
+export const NOTE_TEXT_KEY = "content";
+
+/** The same for a property that is still to be made, or renamed. */
+export function validateNewPropertyKey(key: string): string | null {
+  if (key === NOTE_TEXT_KEY) return `“${key}” stands for the text of a note. Choose another name for the property.`;
+  return validatePropertyDefinition(key);
+}
+
 export function isCustomPropertyKey(key: string): boolean {
   return validatePropertyDefinition(key) === null;
 }

@@ -2,7 +2,7 @@ import { messageOf } from "../../../../shared/error-message";
 import type { PropertyDefinition, Theme } from "../../../note/properties/definition";
 import { listOptionsOf } from "../../../note/properties/list-options";
 import { copyPlain } from "../../../note/properties/plain-data";
-import { validatePropertyDefinition } from "../../../note/properties/property-keys";
+import { validateNewPropertyKey } from "../../../note/properties/property-keys";
 import { renameListOptionValues } from "../../../note/properties/rename-option-values";
 import {
   currentPropertyDefinitions,
@@ -392,7 +392,7 @@ class ConfigPanel {
     if (!this.edited) {
       if (key === "") return "Type a name.";
       if (this.existingKeys.has(key)) return "This property is there already.";
-      const problem = this.chosen ? null : validatePropertyDefinition(key);
+      const problem = this.chosen ? null : validateNewPropertyKey(key);
       if (problem) return problem;
     }
     if (this.draft.type === "calculated") {

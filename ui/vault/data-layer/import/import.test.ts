@@ -79,6 +79,15 @@ it("makes notes that are found by their titles, and finds them again", async () 
   expect((await plan(routine)).rows.map(({ classification }) => classification)).toEqual(["unchanged", "unchanged"]);
 });
 
+it("says that nothing fills a property that is called as a note's text is handed over", async () => {
+  const vault = await open({});
+  await vault.data.registerPropertyDefs({ content: {} });
+  const mappings = [{ ...STAGE, sourceField: "Text", property: "content" }];
+  const create = { ...input.create, enabled: true };
+  const routine = await vault.data.createImportRoutine({ ...input, mappings, create });
+  expect(classes(await importer(vault, "ID,Name,Text\nA-1,Ada,Words\n").plan(routine))).toEqual(["protected-mapping"]);
+});
+
 it("makes no second note of one that has become private", async () => {
   const vault = await open({ "Ada.md": noteText("a", "Ada", "", "customer: A-1\nprivate: true\n") });
   const { plan } = importer(vault, "ID,Name,Amount\nA-1,Ada,2\nA-2,Max,2\n");

@@ -20,7 +20,8 @@ import {
   parseImportRunnerHint,
   validateImportRunnerHintDocument,
 } from "../../../import/routines/runner-hints";
-import { buildPropertyCatalog, createPropertyClassifier } from "../../../note/properties/catalog";
+import { buildPropertyCatalog, createPropertyClassifier, type PropertyCatalog } from "../../../note/properties/catalog";
+import { NOTE_TEXT_KEY } from "../../../note/properties/property-keys";
 import type { DataLayerInternals } from "../internals";
 import type { ImportOperations } from "../operations/imports";
 import { IMPORT_ROUTINES_PATH, IMPORT_RUNNERS_PATH } from "../vault-files";
@@ -80,7 +81,7 @@ export function routineDocumentOperations(data: DataLayerInternals): RoutineOper
     listImportRoutines: async () => (await list()).routines,
     listImportRoutineProblems: async () => (await list()).diagnostics,
     getImportRoutine: async (routineId) => (await list()).routines.find(({ id }) => id === routineId) ?? null,
-    getImportPropertyDefinitionSnapshot: catalogue,
+    getImportPropertyDefinitionSnapshot: async () => withoutNoteText(await catalogue()),
     createImportRoutine: (input) =>
       change((document, classify) => {
         assertRoomForRoutine(document);
@@ -147,6 +148,14 @@ export function routineDocumentOperations(data: DataLayerInternals): RoutineOper
       );
     },
   };
+}
+
+/** A routine that fills such a property can still be opened and changed, but its previews say that nothing is written. */
+function withoutNoteText(catalogue: PropertyCatalog): PropertyCatalog {
+  const definitions = catalogue.definitions.map((each) =>
+    each.id === NOTE_TEXT_KEY ? { ...each, writable: false } : each,
+  );
+  return { ...catalogue, definitions };
 }
 
 /** A check to call after each wait: imports belong to the person's own vault, and to the one in which they began. */
