@@ -115,8 +115,11 @@ function cellXml(place: string, value: TabularCell, { valueType }: TabularExport
   return `<c r="${place}" s="${style}"/>`;
 }
 
-const textCell = (place: string, text: string, style: number) =>
-  `<c r="${place}" s="${style}" t="inlineStr"><is><t xml:space="preserve">${escapeXml(text)}</t></is></c>`;
+function textCell(place: string, given: string, style: number): string {
+  // What looks like the number of a sign would be read as that sign.
+  const text = given.replace(/_(?=x[\da-f]{4}_)/gi, "_x005F_");
+  return `<c r="${place}" s="${style}" t="inlineStr"><is><t xml:space="preserve">${escapeXml(text)}</t></is></c>`;
+}
 
 /** Before it, spreadsheet programs count a day too many, and show none at all of earlier centuries. */
 const FIRST_OF_MARCH_1900 = 61;

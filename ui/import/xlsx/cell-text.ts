@@ -25,6 +25,12 @@ export interface CellContext {
  */
 export const EXTERNAL_REFERENCE = /(?:^|[^\w\]])\[(?:\d+|[^[\]]+\.\w+)\][^[\],()]*!|\bDDE\(/i;
 
+/** Signs that XML has no place for are written by their numbers, as in "one_x000D_" for a line that ends as on Windows. */
+export function decodeSigns(text: string): string {
+  if (!text.includes("_x")) return text;
+  return text.replace(/_x([\da-f]{4})_/gi, (_, number: string) => String.fromCharCode(Number.parseInt(number, 16)));
+}
+
 const bad = (code = "unsupported-cell-value"): never => {
   throw new OfficePackageError(code);
 };
@@ -38,9 +44,9 @@ export function cellText(cell: SheetCell, context: CellContext, isStrict: boolea
   if (isStrict && formula !== null && EXTERNAL_REFERENCE.test(formula)) bad("external-link");
   if (formula !== null && value === null) {
     if (isStrict) bad("missing-formula-cache");
-    return type === "inlineStr" ? cell.inline : "";
+    return type === "inlineStr" ? decodeSigns(cell.inline) : "";
   }
-  if (type === "inlineStr") return isStrict && formula !== null ? bad() : cell.inline;
+  if (type === "inlineStr") return isStrict && formula !== null ? bad() : decodeSigns(cell.inline);
   if (value === null) return "";
   switch (type) {
     case "s":
@@ -48,7 +54,7 @@ export function cellText(cell: SheetCell, context: CellContext, isStrict: boolea
     case "b":
       return value === "1" ? "true" : value === "0" ? "false" : bad();
     case "str":
-      return value;
+      return decodeSigns(value);
     case "d":
       return isoDateText(value);
     case "e":

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { sheetData, type TestWorkbook, testWorkbook, textCell } from "../ooxml/test-package";
+import { writeWorkbook } from "../xlsx-workbook";
 import { readXlsxTable } from "./read-table";
 
 const read = (workbook: Omit<TestWorkbook, "sheets">, data: string, headerRow = 1) =>
@@ -26,6 +27,16 @@ it("begins at the header row and fills gaps", async () => {
     rows: [["ID", "Name"], ["1.5", ""], [], ["1000", "", "0"]],
     source: { kind: "xlsx", sheet: "Data" },
   });
+});
+
+it("reads signs that are written by their numbers, and leaves texts that only look so", async () => {
+  const data = sheetData([1, textCell("A1", "ID")], [2, `<c r="A2" t="s"><v>0</v></c>`]);
+  const { table } = await read({ texts: ["<t>one_x000D_\ntwo</t>"] }, data);
+  expect(table.rows[1]).toEqual(["one\r\ntwo"]);
+  const columns = [{ key: "a", label: "ID", valueType: "text" }] as const;
+  const exported = writeWorkbook({ name: "Data", columns, rows: [["one_x000D_"]] });
+  const again = await readXlsxTable(exported, { fileName: "a.xlsx", sheet: "Data", headerRow: 1 });
+  expect(again.table.rows[1]).toEqual(["one_x000D_"]);
 });
 
 const header = textCell("A1", "ID");

@@ -2,7 +2,7 @@ import { normalizeOfficeError, OfficePackageError, OfficeParseStop } from "../oo
 import type { OfficePackagePolicy } from "../ooxml/features";
 import { findRelationshipTarget, type OfficePackage, openOfficePackage, relationshipHasType } from "../ooxml/package";
 import { localXmlName, streamOfficeXml, xmlAttribute } from "../ooxml/xml";
-import { EXTERNAL_REFERENCE } from "./cell-text";
+import { decodeSigns, EXTERNAL_REFERENCE } from "./cell-text";
 import { MAX_FORMAT_CODE, MAX_SHARED_STRING, XLSX_COUNTERS, type XlsxReaderLimits } from "./limits";
 import { builtInFormat, classifyFormat, type NumberFormat } from "./number-formats";
 
@@ -180,7 +180,7 @@ export async function readSharedStrings(
       total += item.length;
       if (total > limits.maxSharedStringCodeUnits) fail("shared-string-limit");
       budget.text(item.length, place);
-      isDone = !take(item, index++);
+      isDone = !take(decodeSigns(item), index++);
       item = null;
       if (isDone) throw new OfficeParseStop();
     },
