@@ -146,6 +146,15 @@ it("takes no name of a note, or of a file that is still being stored", async () 
   expect(await Promise.all(stored)).toEqual(["film.mp4", "film-2.mp4", "Plan-2.md"]);
 });
 
+it("takes in the words of a text that is pasted alone, also one of an older program", async () => {
+  const latin = new Uint8Array([0x47, 0x72, 0xfc, 0xdf, 0x65]);
+  const view = paste("a |b|", transferOf({}, [new File([latin], "a.txt", { type: "text/plain" })]));
+  await vi.waitFor(() => expect(readMarked(view)).toBe("a bGrüße|"));
+  const film = paste("|", transferOf({}, [new File([new Uint8Array(9)], "a.ts", { type: "text/x-typescript" })]));
+  await vi.waitFor(() => expect(document.body.textContent).toContain("The file could not be read. It isn't a text."));
+  expect(readMarked(film)).toBe("|");
+});
+
 it("keeps a text that is dropped together with other files", async () => {
   openEditorVault({ saveAsset: async () => {}, resolveAssetPath: async () => null });
   const files = [

@@ -2,6 +2,7 @@ import type { EditorState, Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
 import { markdownLink } from "../../../../shared/links/markdown-link";
+import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { EMBED } from "../../../note/text/plain-links";
 import { showToast } from "../../../shell/kit/toast";
 import {
@@ -42,6 +43,11 @@ export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Exte
       if (WEB_ADDRESS.test(text) && linkSelection(view, text)) return true;
       // Spreadsheets and word processors add a picture of the text that is meant.
       if (text !== "") return false;
+      const texts = textsFromTransfer(clipboardData);
+      if (texts.length > 0) {
+        void insertTexts(view, texts, view.state.selection.main.head);
+        return true;
+      }
       const documents = documentsFromTransfer(clipboardData);
       if (documents.length > 0) void storeDocuments(view, documents, view.state.selection.main.head);
       if (imageFilesFromTransfer(clipboardData).length > 0) {
@@ -63,6 +69,11 @@ export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Exte
       const path = draggedVaultFilePath(dataTransfer);
       if (path) {
         insertFile(view, path, position);
+        return true;
+      }
+      const texts = textsFromTransfer(dataTransfer);
+      if (texts.length > 0) {
+        void insertTexts(view, texts, position);
         return true;
       }
       const documents = documentsFromTransfer(dataTransfer);
@@ -135,14 +146,43 @@ export async function insertFiles(view: EditorView, files: readonly File[]): Pro
 
 const isImage = ({ type }: File) => type.startsWith("image/");
 
-/**
- * What is neither a picture nor known as a text. Its bytes, read as words, would stand in the note, or nothing at all.
- * Texts are taken in as words only where nothing else comes with them.
- */
-function documentsFromTransfer({ files }: DataTransfer): File[] {
+/** Texts are taken in as words only where nothing else comes with them. */
+function textsFromTransfer({ files }: DataTransfer): readonly File[] {
   const given = Array.from(files ?? []);
-  if (given.every(({ type }) => type.startsWith("text/"))) return [];
-  return given.filter((file) => !isImage(file));
+  return given.every(({ type }) => type.startsWith("text/")) ? given : [];
+}
+
+/** Other files are kept as they are: their bytes, read as words, would stand in the note, or nothing at all. */
+function documentsFromTransfer({ files }: DataTransfer): File[] {
+  return Array.from(files ?? []).filter((file) => !isImage(file));
+}
+
+/** Puts the words of files into the text, in whichever encoding they were written. */
+async function insertTexts(view: EditorView, files: readonly File[], position: number): Promise<void> {
+  const place = trackRange(view, { from: position, to: position });
+  const texts: string[] = [];
+  const read = async () => {
+    try {
+      await storeEach(files, async (file) => {
+        const text = decodeNoteText(new Uint8Array(await file.arrayBuffer()));
+        // Some films go by the ending of a text.
+        if (/[\u0000-\u0008\u000e-\u001f]{2}/.test(text)) throw new Error("It isn't a text.");
+        texts.push(text);
+      });
+    } finally {
+      const from = place.read()?.from ?? view.state.doc.length;
+      place.release();
+      const insert = view.state.toText(texts.join("\n"));
+      const spec = { changes: { from, insert }, selection: { anchor: from + insert.length }, scrollIntoView: true };
+      if (insert.length > 0) await insertLate(view, insert.toString(), { ...spec, userEvent: "input.drop" });
+    }
+  };
+  try {
+    await finishBeforeClosing(read());
+    view.focus();
+  } catch (error) {
+    showToast({ message: `The file could not be read. ${messageOf(error)}` });
+  }
 }
 
 /** Keeps the files with the vault's attachments, and links to them where they were dropped. */
