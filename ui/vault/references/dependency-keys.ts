@@ -1,6 +1,8 @@
 import { fileNameOf, folderOf, normalizePathSegments } from "../../../shared/fs/paths";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
+import { canonicalPath } from "../index/path-rules";
 import type { ReferenceEntry, ReferenceSourceRecord } from "./records";
+import { wholePaths } from "./written-path";
 
 /** The names under which a record asks to hear of files that come and go. */
 export function dependencyKeys(record: ReferenceSourceRecord): Set<string> {
@@ -12,9 +14,10 @@ export function dependencyKeys(record: ReferenceSourceRecord): Set<string> {
 }
 
 function addKeysOfLink(keys: Set<string>, raw: string, folder: string): void {
+  for (const whole of wholePaths(raw)) keys.add(nameKeys(canonicalPath(whole))[0]);
   const path = parseLocalLinkDestination(raw)?.path;
   if (path === undefined) return;
-  const [name, bareName] = nameKeys(path);
+  const [name, bareName] = nameKeys(canonicalPath(path));
   keys.add(name);
   keys.add(bareName);
   // Whoever asks for a path asks for its name too, so the whole path is needed only where the name isn't its end.
@@ -39,7 +42,7 @@ export function unusedKeys(keys: ReadonlySet<string>, record: ReferenceSourceRec
   // Taking every link apart takes long, and a key nearly always stands in the link as it is.
   const mayHold = (raw: string) => {
     if (/[%\\]|[./]$|^$/.test(raw)) return true;
-    const text = raw.toLowerCase();
+    const text = canonicalPath(raw).toLowerCase();
     for (const key of unused) if (text.includes(key)) return true;
     return false;
   };

@@ -14,10 +14,11 @@ import { REFERENCES_PER_STEP } from "./limits";
 import type { ReferenceExtract, ReferenceResolutionContext } from "./ports";
 import type { ReferenceSource, ReferenceSourceFormat, ReferenceSourceRecord, ReferenceSpecification } from "./records";
 import { bodyLinkKind, namesFile, resolveInSteps, resolveRecordReferences } from "./resolve-target";
+import { writtenPath } from "./written-path";
 
 /** Raise a format's number when its extraction finds something else than before: stored records are then made anew. */
 export const EXTRACTOR_VERSIONS: Readonly<Record<ReferenceSourceFormat, number>> = {
-  markdown: 7,
+  markdown: 8,
   blocks: 1,
   canvas: 1,
   ink: 1,
@@ -68,7 +69,8 @@ export function* noteReferencesInSteps(
 ): Generator<void, ReferenceExtract, void> {
   const specifications: ReferenceSpecification[] = [];
   for (const { kind, destination, bindingSpec, count } of links) {
-    const spec = { raw: destination, kind: bodyLinkKind(destination, kind), locator: "body", count };
+    const raw = writtenPath(destination, bindingSpec);
+    const spec = { raw, kind: bodyLinkKind(destination, kind), locator: "body", count };
     // Written out, as `entryOf` does: there is one for nearly every link of the vault.
     specifications.push(
       bindingSpec === undefined ? spec : { raw: spec.raw, kind: spec.kind, locator: spec.locator, count, bindingSpec },
@@ -94,7 +96,7 @@ function propertyLinks(properties: Readonly<Record<string, unknown>>): readonly 
     }
     for (const text of linkTextsOf({ [locator]: value })) {
       for (const { raw: bindingSpec, isTransclusion, target } of extractWikilinks(text)) {
-        if (!isTransclusion) add({ raw: target.trim(), kind: "wikilink", bindingSpec });
+        if (!isTransclusion) add({ raw: writtenPath(target.trim(), bindingSpec), kind: "wikilink", bindingSpec });
       }
       if (!text.includes("](")) continue;
       for (const { kind, destination } of extractLinkDestinations(text)) {

@@ -10,6 +10,7 @@ import {
   referenceTargetKey,
 } from "./records";
 import { bodyLinkKind, resolveReferenceTarget } from "./resolve-target";
+import { writtenPath } from "./written-path";
 
 /**
  * The lines of a note that refer to a target, one page of them. Empty when the caller gives up or the note changes
@@ -42,8 +43,9 @@ export async function findOccurrences(
   for (const link of extractLinkDestinations(body)) {
     const kind = bodyLinkKind(link.destination, link.kind);
     if (options.kind !== undefined && kind !== options.kind) continue;
-    if (options.raw !== undefined && link.destination !== options.raw) continue;
-    const resolved = resolveReferenceTarget(link.destination, kind, source, context, link.bindingSpec);
+    const raw = writtenPath(link.destination, link.bindingSpec);
+    if (options.raw !== undefined && raw !== options.raw) continue;
+    const resolved = resolveReferenceTarget(raw, kind, source, context, link.bindingSpec);
     if (!resolved || referenceTargetKey(resolved.target) !== wanted) continue;
     if (toSkip > 0) {
       toSkip -= 1;

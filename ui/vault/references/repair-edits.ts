@@ -4,6 +4,7 @@ import { type PathMove, rewriteParamPaths } from "../../shell/workspace-renderer
 import { DRAWING_CARD_KEY } from "../drawing/records/constants";
 import type { ReferenceRepairEdit } from "./ports";
 import { bodyLinkKind } from "./resolve-target";
+import { writtenPath } from "./written-path";
 
 const MAX_LAYOUT_DEPTH = 64;
 
@@ -19,9 +20,10 @@ function referenceRepairTextEdits(body: string, edits: readonly ReferenceRepairE
   for (const { kind, locator, before, after } of edits) if (locator === "body") wanted.set(`${kind}\0${before}`, after);
   // Links that share a definition share its address.
   const found = new Map<number, ReferenceTextEdit>();
-  for (const { destination, kind, from, to } of wanted.size > 0 ? extractLinkDestinations(body) : []) {
-    const insert = wanted.get(`${bodyLinkKind(destination, kind)}\0${destination}`);
-    if (insert !== undefined) found.set(from, { from, to, insert });
+  for (const { destination, kind, from, bindingSpec } of wanted.size > 0 ? extractLinkDestinations(body) : []) {
+    const raw = writtenPath(destination, bindingSpec);
+    const insert = wanted.get(`${bodyLinkKind(destination, kind)}\0${raw}`);
+    if (insert !== undefined) found.set(from, { from, to: from + raw.length, insert });
   }
   return [...found.values()].sort((a, b) => a.from - b.from);
 }

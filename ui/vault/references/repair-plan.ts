@@ -1,9 +1,11 @@
+import { decodeReadable } from "../../../shared/decode-readable";
 import { fileNameOf, folderOf, isMarkdownPath, normalizePathSegments } from "../../../shared/fs/paths";
 import { cloneJson } from "../../../shared/json/values";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
 import type { ReferenceRepairEdit } from "./ports";
 import type { ReferenceEntry, ReferenceSourceRecord } from "./records";
+import { namesWholeFile } from "./written-path";
 
 /** What one source needs so that its references follow moved files. */
 export interface ReferenceRepairPlan {
@@ -100,7 +102,8 @@ function repairedText({ kind, raw, pathStyle }: ReferenceEntry, source: MovedFil
     url.searchParams.set("path", target.after);
     return url.href;
   }
-  if (!parseLocalLinkDestination(raw)) return null;
+  const isWhole = namesWholeFile(raw, target.before);
+  if (!isWhole && !parseLocalLinkDestination(raw)) return null;
   let path = target.after;
   if (pathStyle === "relative") {
     path = relativePath(source.after, target.after);
@@ -110,7 +113,7 @@ function repairedText({ kind, raw, pathStyle }: ReferenceEntry, source: MovedFil
     path = `/${path}`;
   }
   // "&#32;" is a blank.
-  const suffixStart = raw.search(/\?|(?<!&)#/);
+  const suffixStart = isWhole ? -1 : raw.search(/\?|(?<!&)#/);
   const suffix = suffixStart < 0 ? "" : raw.slice(suffixStart);
   const isMarkdown = kind === "markdown-link" || kind === "markdown-image";
   const encoded = isMarkdown ? encodeForMarkdown(path) : encodeForWikilink(path);
@@ -122,8 +125,8 @@ function withKnownSpelling(path: string, old: string): string {
   const before = old.split("/").reverse();
   const after = path.split("/").reverse();
   const isSame = (name: string, at: number) => {
-    const read = parseLocalLinkDestination(name)?.path;
-    return read !== undefined && read === parseLocalLinkDestination(before[at] ?? "")?.path;
+    const [read, known = ""] = [decodeReadable(name), before[at]];
+    return read === decodeReadable(known) || read === parseLocalLinkDestination(known)?.path;
   };
   const changed = after.findIndex((name, at) => !isSame(name, at));
   const kept = changed < 0 ? after.length : changed;

@@ -1,8 +1,13 @@
 import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
 import { folderOf, isMarkdownPath, normalizePathSegments } from "../../../shared/fs/paths";
 import { atOnce } from "../../../shared/slices";
-import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
+import {
+  type LocalLinkDestination,
+  parseEmbedTarget,
+  parseLocalLinkDestination,
+} from "../../note/links/link-destinations";
 import { BANNER_KEY } from "../../note/types/builtins";
+import { canonicalPath } from "../index/path-rules";
 import { REFERENCES_PER_STEP } from "./limits";
 import type { ReferenceResolutionContext } from "./ports";
 import {
@@ -15,6 +20,7 @@ import {
   type ResolvedReferenceTarget,
   referenceTargetKey,
 } from "./records";
+import { wholePaths } from "./written-path";
 
 const PDF_SCHEME = "quimbel-pdf:";
 
@@ -161,7 +167,7 @@ function resolveLocalPath(
   source: ReferenceSource,
   context: ReferenceResolutionContext,
 ): ResolvedReferenceTarget | null {
-  const link = parseLocalLinkDestination(raw);
+  const link = namedAsWritten(raw, source, context) ?? parseLocalLinkDestination(raw);
   if (!link) return null;
   const canonical = normalizePathSegments(link.path);
   const relative = normalizePathSegments(`${folderOf(source.path)}/${link.path}`);
@@ -187,19 +193,33 @@ function resolveLocalPath(
   return pathTarget(path, style, context);
 }
 
+/** Pictures and other files are shown by the whole of what is written, if one is called so. */
+function namedAsWritten(
+  raw: string,
+  { path }: ReferenceSource,
+  context: ReferenceResolutionContext,
+): LocalLinkDestination | null {
+  const isThere = (name: string) =>
+    [name, `${folderOf(path)}/${name}`].some((whole) => context.exists(normalizePathSegments(whole))) ||
+    context.assetCandidates(canonicalPath(name)).length > 0;
+  const name = wholePaths(raw).find(isThere);
+  return name === undefined ? null : { path: name, suffix: "", root: name.startsWith("/") };
+}
+
 /** The file that a bare name means, wherever it lies. */
 function shortNameTarget(name: string, context: ReferenceResolutionContext): ResolvedReferenceTarget | null {
-  const [path, ...others] = context.assetCandidates(name);
+  const [path, ...others] = context.assetCandidates(canonicalPath(name));
   if (path === undefined) return null;
   const resolution = others.length > 0 ? "ambiguous" : "resolved";
   return { target: { kind: "path", path }, resolution, pathStyle: "wiki" };
 }
 
 function pathTarget(
-  path: string,
+  written: string,
   pathStyle: ReferencePathStyle,
   context: ReferenceResolutionContext,
 ): ResolvedReferenceTarget | null {
+  const path = canonicalPath(written);
   if (path === "") return null;
   return { target: { kind: "path", path }, resolution: context.exists(path) ? "resolved" : "missing", pathStyle };
 }

@@ -14,6 +14,7 @@ import {
   type ReferenceRepairPlan,
 } from "../../references/repair-plan";
 import { resolveRecordReferences } from "../../references/resolve-target";
+import { wholePaths } from "../../references/written-path";
 import { composeMoves } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove } from "../operations/moves";
@@ -133,7 +134,8 @@ export class LateReferences {
     const slices = new Slices();
     for (const record of [...data._referenceSources().index.records()]) {
       if (slices.due()) await slices.rest();
-      if (!record.references.some(({ target }) => target.kind === "path")) continue;
+      const named = record.references.some(({ target }) => target.kind === "path");
+      if (!named && !record.specifications?.some(({ raw }) => wholePaths(raw).length > 0)) continue;
       const plan = planReferenceRepair(past.recordOf(record), all);
       if (plan.edits.length > 0) plans.push(plan);
     }

@@ -143,6 +143,26 @@ it.each<[string, (data: TestVault["data"]) => Promise<unknown>, string]>([
   expect(text).toContain(`![[${expected}]] [[${expected}|see]] ![](${expected})`);
 });
 
+it.each([
+  ["at once", {}],
+  ["later", { referencesBeforeMove: 0 }],
+])("lets links follow files %s whose names hold signs of links, or were stored in another way", async (_, deps) => {
+  const links = ["![[i/5% #1.png]]", "[[5% #1.png|x]]", "![](<i/5% #1.png>)", "![[i/a^b.pdf]]", "![](i/e%CC%81.png)"];
+  const files = { "i/5% #1.png": "a", "i/a^b.pdf": "b", "i/é.png": "c" };
+  const note = noteText("n", "Note", links.join("\n"), 'see: "[[i/a^b.pdf]]"\n');
+  const { data, text } = await open({ ...files, "Note.md": note }, deps);
+  await data.renameFolder("i", "j");
+  await expect.poll(() => text("Note.md")).toContain('see: "[[j/a^b.pdf]]"');
+  expect(await text("Note.md")).toContain("![[j/5% #1.png]]\n[[5% #1.png|x]]\n![](<j/5% #1.png>)\n![[j/a^b.pdf]]");
+  await data.renameVaultFile("j/5% #1.png", "p.png");
+  await data.renameVaultFile("j/a^b.pdf", "q.pdf");
+  await data.renameVaultFile("j/é.png", "r.png");
+  await expect
+    .poll(() => text("Note.md"))
+    .toContain("![[j/p.png]]\n[[p.png|x]]\n![](<j/p.png>)\n![[j/q.pdf]]\n![](j/r.png)");
+  expect(await text("Note.md")).toContain('see: "[[j/q.pdf]]"');
+});
+
 it("goes on by itself with a repair in which the application ended", async () => {
   const first = await open(FILES);
   await prepare(first);

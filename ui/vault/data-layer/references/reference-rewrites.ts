@@ -16,6 +16,7 @@ import type { NoteMeta } from "../../index/records";
 import type { ReferenceRepairEdit } from "../../references/ports";
 import { applyStructuredReferenceEdits, withBodyEdits } from "../../references/repair-edits";
 import { pathAfterMoves, type ReferenceRepairPlan } from "../../references/repair-plan";
+import { writtenPath } from "../../references/written-path";
 import type { DataLayerInternals } from "../internals";
 import { readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
@@ -69,7 +70,7 @@ function withShortName(
   const isNamed = references.some(({ raw, pathStyle }) => raw === before && pathStyle === "wiki");
   if (!isNamed && kind !== "image-property") return edit;
   const pathIn = (text: string) =>
-    kind === "image-property" ? parseEmbedTarget(text)?.target : parseLocalLinkDestination(text)?.path;
+    kind === "image-property" ? parseEmbedTarget(text)?.target : (parseLocalLinkDestination(text)?.path ?? text);
   const [old, path] = [pathIn(before), pathIn(after)];
   const wasWhole = references.some(
     ({ raw, target }) => raw === before && target.kind === "path" && target.path === old,
@@ -176,7 +177,7 @@ function propertyEdits(frontmatter: NoteFrontmatter, edits: readonly ReferenceRe
     }
     if (kind !== "wikilink") continue;
     const rename = ({ raw, target }: WikilinkOccurrence) =>
-      target.trim() === before ? replaceLinkTarget(raw, after) : null;
+      writtenPath(target.trim(), raw) === before ? replaceLinkTarget(raw, after, { target: before }) : null;
     Object.assign(
       fields,
       rewritePropertyTexts({ [locator]: value }, (text) => rewriteWikilinks(text, rename).newBody),
