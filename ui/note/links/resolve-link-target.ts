@@ -37,8 +37,8 @@ export interface LinkTargetPort {
     options: WikilinkResolutionOptions,
   ): { readonly noteId: string | null; readonly stable: boolean };
   resolveNoteIdByTitle?(target: string): string | null;
-  /** Whether a note has this title, "#" and "^" included. */
-  isNoteTitle?(title: string): boolean;
+  /** Whether a note or another file is called so, "#" and "^" included. */
+  isLinkName?(name: string): boolean;
   /** Null for a note that isn't there. */
   readBody(noteId: string): Promise<string | null>;
   readInkBookmarks?(noteId: string): Promise<readonly { readonly id: string; readonly name: string }[] | null>;
@@ -49,7 +49,7 @@ export async function resolveWikilinkTarget(
   link: WikilinkTarget,
   options: WikilinkResolutionOptions = {},
 ): Promise<LinkTargetResolution> {
-  const target = readTitleFirst(link, (title) => port.isNoteTitle?.(title) ?? false);
+  const target = readTitleFirst(link, (name) => port.isLinkName?.(name) ?? false);
   const { noteId, stable } = port.resolveNoteIdForWikilink?.(target, options) ?? {
     noteId: port.resolveNoteIdByTitle?.(target.target) ?? null,
     stable: false,

@@ -17,7 +17,7 @@ export interface LinkData {
   /** A Markdown link into the vault as the wikilink that leads there. */
   markdownLinkTarget?(destination: string, options?: { readonly sourceNoteId?: string }): string | null;
   resolveAssetSync?(reference: string): AssetLookup;
-  isNoteTitle?(title: string): boolean;
+  isLinkName?(name: string): boolean;
   resolveWikilinkTarget?(
     target: WikilinkTarget,
     options?: WikilinkResolutionOptions,

@@ -27,9 +27,9 @@ export interface LinkContext {
 
 export type BrokenLinkReason = "target" | "note" | "heading" | "block";
 
-/** Takes the inside of a wikilink apart for showing it. Titles may hold "#" and "^" themselves. */
+/** Takes the inside of a wikilink apart for showing it. Titles and names of files may hold "#" and "^" themselves. */
 export function parseWikilinkParts(inner: string, data: LinkData | null = openLinkData()): WikilinkTarget {
-  const parts = readTitleFirst(parseWikilinkTarget(inner), (title) => data?.isNoteTitle?.(title) ?? false);
+  const parts = readTitleFirst(parseWikilinkTarget(inner), (name) => data?.isLinkName?.(name) ?? false);
   return { ...parts, target: parts.target.trim() };
 }
 

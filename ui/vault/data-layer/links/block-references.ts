@@ -33,7 +33,7 @@ export function blockReferencePort(data: DataLayerInternals): BlockAnchorPort & 
       return ink?.status === "ready" ? Object.values(ink.sheet.bookmarks ?? {}) : null;
     },
     resolveNoteIdByTitle: (target) => data.resolveTitle(target),
-    isNoteTitle: (title) => data.isNoteTitle(title),
+    isLinkName: (name) => data.isLinkName(name),
     resolveNoteIdForWikilink: (target, options) => data.resolveNoteIdForWikilink(target, options),
   };
 }

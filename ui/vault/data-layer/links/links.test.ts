@@ -232,6 +232,15 @@ it("writes links that lead to the file that was chosen, whatever it is called", 
   });
 });
 
+it("takes a link for the whole name of a file, also where a note is called like its beginning", async () => {
+  const { data } = await open({ "Bill.md": noteText("b", "Bill", "# 3.pdf"), "in/Bill #2.pdf": "pdf" });
+  const leadsTo = (link: string) => [data.isLinkName(link), data.resolveTitle(link)];
+  expect([leadsTo("Bill #2.pdf"), leadsTo("Bill #3.pdf")]).toEqual([
+    [true, null],
+    [false, "b"],
+  ]);
+});
+
 it("finds a note whose title holds a slash, also one that comes later, and follows its new name", async () => {
   const { data, text } = await openTestVault({
     "A.md": noteText("a", "A", "[[Tea w/o milk]] [[w/o milk]]"),

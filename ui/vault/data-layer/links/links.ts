@@ -14,7 +14,7 @@ import { blockReferencePort } from "./block-references";
 import { carryBlocks, carryText, textInFolder } from "./carry-text";
 import { getLinkNeighborhood } from "./link-neighborhood";
 import { listUnresolvedLinks, mendUnresolvedLinks } from "./unresolved";
-import { resolveLinkedFile } from "./wikilink-resolution";
+import { isLinkName, resolveLinkedFile } from "./wikilink-resolution";
 
 /** Where links lead, and the parts of notes that they can name. */
 export function linkOperations(data: DataLayerInternals): LinkOperations {
@@ -27,7 +27,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
   };
   return {
     resolveTitle: (target, options) => data.resolveNoteIdForWikilink(parseWikilinkTarget(target), options).noteId,
-    isNoteTitle: (title) => data.index.lookupFile(title) !== null,
+    isLinkName: (name) => isLinkName(data.index, name),
     resolveNoteIdForWikilink(target, options) {
       const { key, stable } = resolveLinkedFile(data, target, options);
       return { noteId: key, stable };

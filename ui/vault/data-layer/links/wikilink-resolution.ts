@@ -1,3 +1,4 @@
+import { assetOpenRoute } from "../../../../shared/asset-viewer-registry/built-in";
 import type { WikilinkTarget } from "../../../note/links/records";
 import type { WikilinkResolutionOptions } from "../../../note/links/resolve-link-target";
 import { readTitleFirst } from "../../../note/links/wikilinks";
@@ -48,7 +49,14 @@ export function resolveLinkedFile(
   return { key: isOnlyOne ? key : null, stable: false };
 }
 
-/** A link with the whole title of its note, which may hold "#" or "^" itself. */
+/** A link with the whole name of its note or other file, which may hold "#" or "^" itself. */
 export function readLink<Link extends WikilinkTarget>({ index }: Pick<DataLayerInternals, "index">, link: Link): Link {
-  return readTitleFirst(link, (title) => index.lookupFile(title) !== null);
+  return readTitleFirst(link, (name) => isLinkName(index, name));
+}
+
+/** Whether a note has this title, or another file this name. */
+export function isLinkName(index: DataLayerInternals["index"], name: string): boolean {
+  return (
+    index.lookupFile(name) !== null || (assetOpenRoute(name) !== null && index.lookupAssetPath(name).state === "found")
+  );
 }

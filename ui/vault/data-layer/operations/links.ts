@@ -77,8 +77,8 @@ export interface MendedLinks {
 export interface LinkOperations {
   /** The Markdown file that a target names, for a link of `sourceNoteId` by its binding. */
   resolveTitle(target: string, options?: WikilinkResolutionOptions): FileKey | null;
-  /** Whether a link of this text names a note as it stands, "#" and "^" included. */
-  isNoteTitle(title: string): boolean;
+  /** Whether a link of this text names a note or another file as it stands, "#" and "^" included. */
+  isLinkName(name: string): boolean;
   resolveNoteIdForWikilink(target: WikilinkTarget, options?: WikilinkResolutionOptions): WikilinkResolution;
   /** All files that a link of this title could mean. */
   resolveAllForTitle(title: string): readonly Pick<NoteMeta, "id" | "subdir">[];
