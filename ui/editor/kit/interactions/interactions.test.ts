@@ -1,13 +1,15 @@
 // @vitest-environment happy-dom
 import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
-import { openTestVault } from "../../../vault/data-layer/test-vault";
+import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { createEditor } from "../../note-editor/create-editor";
 import { findBoardFile } from "./follow-links";
 import { editLinkAlias, findLinkAtElement } from "./link-alias";
 import { createHoverWikilinkCallback, linkHoverTarget } from "./link-hover";
 import { normalizePdfAnnotation, parsePdfAnnotationLink } from "./pdf-annotations";
 import { installPreviewInteractions } from "./preview-interactions";
+import { reconnectLink } from "./reconnect-link";
 
 document.addEventListener("selectionchange", (event) => event.stopImmediatePropagation());
 afterEach(() => document.body.replaceChildren());
@@ -100,6 +102,28 @@ it("asks for a broken link of a preview to be mended, and leaves links without a
   press("button");
   expect(heard).toHaveBeenCalledWith({ target: "A", raw: "", reason: "target" });
   expect(press("i")).toBe(false);
+});
+
+it("mends a broken link in the cell of a table, and says so where it can't", async () => {
+  const files = {
+    "A.md": noteText("a", "A", "| [[Gone\\|x]] | `[[Gone]]` |\n| - | - |"),
+    "B.md": noteText("b", "B", "# Aims"),
+  };
+  const { data, text } = await openTestVault(files);
+  installActiveDataLayer(data);
+  onTestFinished(() => installActiveDataLayer(null));
+  const choose = async (raw: string) => {
+    reconnectLink({ raw, sourceNoteId: "a" });
+    const search = document.querySelector<HTMLInputElement>(".quimbel-block-picker-search")!;
+    search.value = "Aims";
+    search.dispatchEvent(new Event("input", { bubbles: true }));
+    await vi.waitFor(() => expect(document.querySelector("[role=option]")?.textContent).toContain("Aims"));
+    document.querySelector<HTMLElement>(".quimbel-block-picker-actions .kit-button--primary")!.click();
+  };
+  await choose("Gone\\|x");
+  await expect.poll(() => text("A.md")).toContain("| [[B#Aims\\|x]] | `[[Gone]]` |");
+  await choose("Gone");
+  await vi.waitFor(() => expect(document.body.textContent).toContain("This link can only be changed in its note."));
 });
 
 it("searches for a tag of a preview when it is pressed, and leaves the other button to the menu", () => {

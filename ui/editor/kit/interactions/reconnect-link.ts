@@ -1,4 +1,5 @@
 import { messageOf } from "../../../../shared/error-message";
+import { rewriteWikilinks } from "../../../note/links/wikilinks";
 import { showToast } from "../../../shell/kit/toast";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { BlockPicker } from "../block-links/block-picker";
@@ -32,8 +33,17 @@ export function reconnectLink({ raw = "", sourceNoteId = "" }: BrokenLink): void
         const dataModule = openLinkVault();
         const noteTarget = linkTargetForNote({ noteId, noteTitle, noteSubdir }, dataModule);
         const inner = await buildBlockWikilinkInner({ noteId, noteTarget, block, alias, dataModule });
-        const reconnect = (body: string) => body.replaceAll(`[[${raw}]]`, () => `[[${inner}]]`);
+        let isFound = false;
+        const reconnect = (body: string) =>
+          rewriteWikilinks(body, (link) => {
+            if (link.raw !== raw) return null;
+            isFound = true;
+            // Between the cells of a table the bar has a backslash.
+            return link.escapedAlias ? inner.replace(/(?<!\\)\|/, "\\|") : inner;
+          }).newBody;
         await data.applyStructuralBody(sourceNoteId, reconnect, { source: "reconnect-link" });
+        // One in another syntax, or in a property.
+        if (!isFound) showToast({ message: "This link can only be changed in its note." });
       } catch (error) {
         showToast({ message: `The link could not be reconnected: ${messageOf(error)}` });
       }
