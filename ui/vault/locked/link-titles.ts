@@ -1,56 +1,60 @@
-import {
-  createTargetLinkBinding,
-  linkSpecToTargetSpec,
-  normalizeBindingText,
-  parseLinkBinding,
-} from "../../note/links/link-bindings";
+import { createTargetLinkBinding, linkBindingKey, parseLinkBinding } from "../../note/links/link-bindings";
 import { replaceLinkTarget } from "../../note/links/link-text";
-import type { LinkBinding } from "../../note/links/records";
-import { rewriteWikilinks } from "../../note/links/wikilinks";
+import type { LinkBinding, WikilinkTarget } from "../../note/links/records";
+import { parseWikilinkTarget, rewriteWikilinks } from "../../note/links/wikilinks";
 
 export interface FollowedLinks {
   readonly content: string;
   readonly linkBindings: readonly LinkBinding[];
 }
 
+/** How links and notes go together now. */
+export interface PresentLinks {
+  getMeta(noteId: string): { readonly title: string } | null;
+  /** The note that a link of this text means. */
+  resolveLink(link: WikilinkTarget): string | null;
+  /** A text by which links lead to the note. */
+  getLinkText(noteId: string): string | null;
+}
+
 /**
- * The body of a locked note with its links naming the notes as they are called now: nobody could follow them while the
- * text was sealed. Null when all of them still do.
+ * The body of a locked note with its links leading to their notes as these are called now: nobody could follow them while
+ * the text was sealed. Null when all of them still do.
  */
 export function followLinkTitles(
   noteId: string,
   { content, linkBindings }: FollowedLinks,
-  titleOf: (noteId: string) => string | undefined,
+  present: PresentLinks,
   now: number,
 ): FollowedLinks | null {
-  const bindings = linkBindings.flatMap((binding) => parseLinkBinding(binding.key, binding) ?? []);
-  const titles = new Map<string, string>();
-  for (const binding of bindings) {
-    if (binding.state !== "target") continue;
-    const title = titleOf(binding.target.noteId);
-    const { target } = binding.spec;
-    if (title && normalizeBindingText(title) !== lastSegment(target)) titles.set(target, title);
-  }
-  if (titles.size === 0) return null;
+  const bindings = new Map(
+    linkBindings.flatMap((stored) => {
+      const binding = parseLinkBinding(stored.key, stored);
+      return binding ? [[binding.key, binding] as const] : [];
+    }),
+  );
+  const updatedAt = new Date(now).toISOString();
+  const followed = new Map<string, LinkBinding>();
   const { newBody, rewriteCount } = rewriteWikilinks(content, (link) => {
-    const title = titles.get(normalizeBindingText(link.target));
-    return title === undefined ? null : replaceLinkTarget(link.raw, folderOf(link.target.trim()) + title, link);
+    const { key } = linkBindingKey(noteId, link);
+    const binding = bindings.get(key);
+    if (binding?.state !== "target") return null;
+    const { target } = binding;
+    const title = present.getMeta(target.noteId)?.title;
+    if (!title || present.resolveLink(link) === target.noteId) return null;
+    const renamed = folderOf(link.target.trim()) + title;
+    const isThere = present.resolveLink(parseWikilinkTarget(renamed)) === target.noteId;
+    const text = isThere ? renamed : present.getLinkText(target.noteId);
+    const inner = text === null ? null : replaceLinkTarget(link.raw, text, link);
+    if (inner !== null)
+      followed.set(key, createTargetLinkBinding(noteId, parseWikilinkTarget(inner), target, { updatedAt }));
+    return inner;
   });
   if (rewriteCount === 0) return null;
-  const updatedAt = new Date(now).toISOString();
   return {
     content: newBody,
-    linkBindings: bindings.map((binding) => {
-      const title = titles.get(binding.spec.target);
-      if (binding.state !== "target" || title === undefined) return binding;
-      const spec = { ...linkSpecToTargetSpec(binding.spec), target: folderOf(binding.spec.target) + title };
-      return createTargetLinkBinding(noteId, spec, binding.target, { updatedAt });
-    }),
+    linkBindings: [...bindings].map(([key, binding]) => followed.get(key) ?? binding),
   };
-}
-
-function lastSegment(target: string): string {
-  return target.slice(target.lastIndexOf("/") + 1);
 }
 
 /** With its last "/". */

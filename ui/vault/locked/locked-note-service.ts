@@ -135,8 +135,7 @@ export class LockedNoteService {
       const moved = { ...asShown(noteId, header.title, followed), linkBindings };
       current = await this.writeBack(noteId, current, moved, { clearAssetMoves: true });
     }
-    const titleOf = (id: string) => port.getMeta(id)?.title;
-    const renamed = followLinkTitles(noteId, current, titleOf, this.now());
+    const renamed = followLinkTitles(noteId, current, port, this.now());
     if (renamed) {
       const options = { linkBindings: renamed.linkBindings };
       current = await this.writeBack(noteId, current, { ...current, ...renamed }, options);

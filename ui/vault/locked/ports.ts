@@ -1,10 +1,11 @@
 import type { LinkBinding } from "../../note/links/records";
 import type { NoteFrontmatter } from "../../note/text/records";
 import type { NoteMeta } from "../index/records";
+import type { PresentLinks } from "./link-titles";
 import type { LockerKey } from "./records/locked-note";
 
 /** What the service of locked notes needs of the vault. */
-export interface LockedNotesPort {
+export interface LockedNotesPort extends PresentLinks {
   readonly fs: { read(path: string): Promise<Uint8Array>; stat(path: string): Promise<{ modifiedAt: number } | null> };
   /** Gives copies of keys. Whoever asks wipes them. */
   readonly session: { require(keyId?: string): LockerKey };

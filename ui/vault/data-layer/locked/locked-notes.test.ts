@@ -115,6 +115,27 @@ it.each(["md", "markdown"])(
   },
 );
 
+it("keeps the links of a locked note on the notes they mean, as written where they lead there", async () => {
+  const note = (id: string, title: string, body = "") => `---\nid: ${id}\ntitle: ${title}\n---\n${body}`;
+  const links = "[[Plan-2|Plan]] [[C# basics]] [[C# basics#Part|x]]";
+  const { data } = await open({
+    "Diary.md": note("d", "Diary", `${links} [[Work/Sub]] [[Deep]] [[Old#Part]]`),
+    "Plan.md": note("p", "Plan"),
+    "Plan-2.md": note("q", "Plan"),
+    "C# basics.md": note("c", '"C# basics"'),
+    "Work/Sub.md": note("s", "Sub"),
+    "X/Deep.md": note("x", "Deep"),
+    "Old.md": note("o", "Old"),
+  });
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  expect((await data.readLockedNote("d")).content).toContain(links);
+  await data.moveFile("s", "Home");
+  await data.rename("o", "New");
+  await data.create("note", { id: "y", title: "Deep" }, "", "");
+  expect((await data.readLockedNote("d")).content).toBe(`${links} [[Sub]] [[X/Deep]] [[New#Part]]`);
+});
+
 it("opens after a restart with the new password alone, and tells a damaged note from a wrong password", async () => {
   const first = await open(FILES);
   await first.data.setupLocker("old");

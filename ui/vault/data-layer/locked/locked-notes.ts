@@ -14,6 +14,7 @@ import { describeLockedNoteError } from "../../locked/records/locked-note-error"
 import { parseLockedNoteFile, serializeLockedNoteFile } from "../../locked/records/locked-note-file";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
+import { readLink } from "../links/wikilink-resolution";
 import type { FileFollower, FileMove } from "../operations/file-operations";
 import type { LockedNoteOperations } from "../operations/locked";
 import { untilReplaced } from "../writing/replacing";
@@ -120,6 +121,8 @@ function lockedNotesPort(data: DataLayerInternals, session: NoteLocker): LockedN
       const path = parseLocalLinkDestination(reference)?.path;
       return path ? data.resolveAssetPath(path, { sourceNoteId }) : null;
     },
+    resolveLink: (link) => data.index.lookupFile(readLink(data, link).target),
+    getLinkText: (noteId) => data.getLinkText(noteId),
     collectLinkBindings: async (noteId) =>
       data.getLinkBindings().records.filter((binding) => binding.sourceNoteId === noteId),
     bindLinks: async (noteId, body, known) => data._bindNoteLinks(noteId, body, known),
