@@ -1,6 +1,7 @@
 import { detectHeadingRenames, type HeadingRename } from "../../../note/links/heading-renames";
 import type { LinkRewriteProgress } from "../../../note/links/ports";
 import { HEADING_RENAME_ORIGIN, LINK_MAINTENANCE_ORIGIN } from "../../../note/links/source-rewrites";
+import { scanFencesAndHeadings } from "../../../note/text/headings";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { baseNameOf } from "../../index/path-rules";
@@ -70,11 +71,16 @@ export function headingRenames(data: DataLayerInternals) {
       .then(() => inLinkTurn(data, followNow))
       .catch((error) => console.warn("Markdown links could not follow a renamed heading", error));
   };
-  return async (noteId: string, oldBody: string, newBody: string, origin?: string): Promise<void> => {
+  /** The last body with a heading that has lost its words, and the same with them. Links wait for its new ones. */
+  let emptied: { readonly noteId: string; readonly saved: string; readonly named: string } | null = null;
+  return async (noteId: string, savedBody: string, body: string, origin?: string): Promise<void> => {
     if (OWN_ORIGINS.includes(origin) || data.deps.settings?.get("wikilinks.autoUpdate") === false) return;
     const isFree = isLinkTurnFree(data);
     // While the scan or another change is at work, the index may not know all links to the note.
-    if (isFree && !isLinked(noteId) && !mayHaveMarkdownLinks(data, noteId, newBody)) return;
+    if (isFree && !isLinked(noteId) && !mayHaveMarkdownLinks(data, noteId, body)) return;
+    const oldBody = emptied?.noteId === noteId && emptied.saved === savedBody ? emptied.named : savedBody;
+    const newBody = withLostWords(oldBody, body);
+    emptied = newBody === body ? null : { noteId, saved: body, named: newBody };
     const renames = detectHeadingRenames(oldBody, newBody);
     if (renames.length === 0) return;
     const names = renamedHeadingNames(oldBody, newBody, renames);
@@ -83,6 +89,20 @@ export function headingRenames(data: DataLayerInternals) {
     // A save waits for neither of them, and may even be a part of that change.
     followed.catch((error) => console.warn("Links could not follow a renamed heading", error));
   };
+}
+
+/** The new body with the old words in headings that have none now, as while somebody thinks of others. */
+function withLostWords(oldBody: string, newBody: string): string {
+  if (!/^ {0,3}#{1,6}[ \t]*\r?$/m.test(newBody)) return newBody;
+  const before = scanFencesAndHeadings(oldBody).headings;
+  const { lines, headings } = scanFencesAndHeadings(newBody);
+  if (before.length !== headings.length) return newBody;
+  const named = [...lines];
+  for (const [index, { text, lineStart, hashTo }] of headings.entries()) {
+    const words = text === "" ? before[index]!.text : "";
+    if (words !== "") named[lineStart] = `${lines[lineStart]!.slice(0, hashTo)} ${words}`;
+  }
+  return named.join("\n");
 }
 
 /** By which links may mean a note that is about to get this title. */

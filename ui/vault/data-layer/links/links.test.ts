@@ -40,6 +40,20 @@ it.each([true, false])("lets Markdown links follow a renamed heading (references
   expect(await text("Work/B.md")).toContain("[x](./Plan.md#our-goals)");
 });
 
+it("lets links follow a heading whose old words were deleted and saved before the new ones came", async () => {
+  const links = "[[#Goals]] [x](#goals)";
+  const { data, text } = await open({
+    "Plan.md": noteText("a", "Plan", `# Goals\n\n${links}`),
+    "A.md": noteText("b", "A", "[[Plan#Goals|x]] [x](Plan.md#goals)"),
+  });
+  await data._referenceSources().ensurePrepared();
+  for (const heading of ["# Goal", "#", "# A", "# Aims"]) {
+    await data.update("a", {}, (await text("Plan.md"))!.replace(/^.*---\n#[^\n]*/s, heading));
+  }
+  expect(await text("Plan.md")).toContain("# Aims\n\n[[#Aims]] [x](#aims)");
+  expect(await text("A.md")).toContain("[[Plan#Aims|x]] [x](Plan.md#aims)");
+});
+
 it("finds headings however links write them, also below others and in files without an id, and lets links follow", async () => {
   const { data, text } = await open({
     "Plan.md": noteText("a", "Plan", "# Our *goals*\n## First year\n# Late\n## First year\n# C#\n# C"),
