@@ -26,17 +26,22 @@ export function orderMoves<Move extends PathMove>(moves: readonly Move[]): Move[
 export function planReferenceRepair(record: ReferenceSourceRecord, moves: readonly PathMove[]): ReferenceRepairPlan {
   const { path } = record.source;
   const source = { before: path, after: pathAfterMoves(path, moves) };
+  // With its folder, all that stands beside it comes along.
+  const isMovedAlone = movedPaths(moves).has(path);
   const edits: ReferenceRepairEdit[] = [];
   for (const entry of record.references) {
     if (entry.target.kind !== "path" || followsByName(entry)) continue;
     const target = { before: entry.target.path, after: pathAfterMoves(entry.target.path, moves) };
+    const isFromRoot = countsFromRoot(entry);
+    const isContested = mayLeadElsewhere(entry, moves) || (isFromRoot && isMovedAlone);
     // Only a relative path depends on where its own file lies.
     const isTouched =
       target.before !== target.after ||
       (entry.pathStyle === "relative" && source.before !== source.after) ||
-      mayLeadElsewhere(entry, moves);
+      isContested;
     const after = isTouched ? repairedText(entry, source, target) : null;
-    if (after === null || after === entry.raw) continue;
+    // Whether another file stands beside the note then, and comes first, is seen once all have moved.
+    if (after === null || (after === entry.raw && !(isFromRoot && isContested))) continue;
     edits.push({ kind: entry.kind, locator: entry.locator, before: entry.raw, after });
   }
   return { record: cloneJson(record), edits };
@@ -47,9 +52,16 @@ function followsByName({ kind, target }: ReferenceEntry): boolean {
   return (kind === "wikilink" || kind === "wiki-image") && target.kind === "path" && isMarkdownPath(target.path);
 }
 
-/** A name alone finds one file of several. Another one may come before it now. */
-function mayLeadElsewhere({ pathStyle, resolution, target }: ReferenceEntry, moves: readonly PathMove[]): boolean {
-  if (pathStyle !== "wiki" || resolution === "missing" || target.kind !== "path") return false;
+/** Whether a Markdown link names its file as seen from the vault's root, though nothing in it says so. */
+export function countsFromRoot({ kind, pathStyle }: ReferenceEntry): boolean {
+  return pathStyle === "canonical" && (kind === "markdown-link" || kind === "markdown-image");
+}
+
+/** A name alone finds one file of several, and a path one of two. Another one may come before it now. */
+function mayLeadElsewhere(entry: ReferenceEntry, moves: readonly PathMove[]): boolean {
+  const { pathStyle, resolution, target } = entry;
+  if ((pathStyle !== "wiki" && !countsFromRoot(entry)) || resolution === "missing" || target.kind !== "path")
+    return false;
   let names = movedNames.get(moves);
   if (!names) {
     names = new Set(moves.flatMap(({ from, to }) => [from, to]).map((path) => fileNameOf(path).toLowerCase()));
@@ -68,17 +80,22 @@ const destinations = new WeakMap<readonly PathMove[], ReadonlyMap<string, string
  * change after the first call.
  */
 export function pathAfterMoves(path: string, moves: readonly PathMove[]): string {
+  const byOldPath = movedPaths(moves);
+  for (let end = path.length; end > 0; end = path.lastIndexOf("/", end - 1)) {
+    const to = byOldPath.get(path.slice(0, end));
+    if (to !== undefined) return to + path.slice(end);
+  }
+  return path;
+}
+
+function movedPaths(moves: readonly PathMove[]): ReadonlyMap<string, string> {
   let byOldPath = destinations.get(moves);
   if (!byOldPath) {
     // The first of two moves of one path counts.
     byOldPath = new Map(moves.map(({ from, to }) => [from, to] as const).reverse());
     destinations.set(moves, byOldPath);
   }
-  for (let end = path.length; end > 0; end = path.lastIndexOf("/", end - 1)) {
-    const to = byOldPath.get(path.slice(0, end));
-    if (to !== undefined) return to + path.slice(end);
-  }
-  return path;
+  return byOldPath;
 }
 
 interface MovedFile {

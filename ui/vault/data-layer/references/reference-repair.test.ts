@@ -143,6 +143,19 @@ it.each<[string, (data: TestVault["data"]) => Promise<unknown>, string]>([
   expect(text).toContain(`![[${expected}]] [[${expected}|see]] ![](${expected})`);
 });
 
+it("keeps pictures that links name from the root, where others of their names come beside the notes", async () => {
+  const files = { "img/a.png": "1", "b.png": "2", "Home/img/a.png": "3", "Home/c.png": "4" };
+  const { data, text } = await open({
+    ...files,
+    "A.md": noteText("a", "A", "![](img/a.png)"),
+    "Home/B.md": noteText("b", "B", "![](b.png)"),
+  });
+  await data.moveFile("a", "Home");
+  await data.renameVaultFile("Home/c.png", "b.png");
+  expect(await text("Home/A.md")).toContain("![](../img/a.png)");
+  expect(await text("Home/B.md")).toContain("![](/b.png)");
+});
+
 it.each([
   ["at once", {}],
   ["later", { referencesBeforeMove: 0 }],

@@ -1,5 +1,5 @@
 import { isFileChangedError } from "../../../../shared/fs/errors";
-import { fileNameOf } from "../../../../shared/fs/paths";
+import { fileNameOf, folderOf, normalizePathSegments } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
 import { type PlainObject, readNumber } from "../../../../shared/json/values";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../../note/links/link-destinations";
@@ -15,7 +15,7 @@ import { fileKeyOf, notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { ReferenceRepairEdit } from "../../references/ports";
 import { applyStructuredReferenceEdits, withBodyEdits } from "../../references/repair-edits";
-import { pathAfterMoves, type ReferenceRepairPlan } from "../../references/repair-plan";
+import { countsFromRoot, pathAfterMoves, type ReferenceRepairPlan } from "../../references/repair-plan";
 import { writtenPath } from "../../references/written-path";
 import type { DataLayerInternals } from "../internals";
 import { readNoteFile } from "../notes/note-files";
@@ -40,7 +40,7 @@ export async function applyReferenceRewrite(
   sessionId?: string,
 ): Promise<void> {
   const edits = planned
-    .map((edit) => withShortName(data, record, edit))
+    .map((edit) => fromRoot(data, record, pathAfterMoves(record.source.path, moves), withShortName(data, record, edit)))
     .filter(({ before, after }) => before !== after);
   if (edits.length === 0) return;
   const batch = changeSet ?? createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
@@ -58,6 +58,21 @@ export async function applyReferenceRewrite(
   } finally {
     if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   }
+}
+
+/** What counts from the vault's root says so where another file would be found beside the note. */
+function fromRoot(
+  { index }: DataLayerInternals,
+  { references }: ReferenceRepairPlan["record"],
+  source: string,
+  edit: ReferenceRepairEdit,
+): ReferenceRepairEdit {
+  const { kind, before, after } = edit;
+  if (!references.some((entry) => entry.kind === kind && entry.raw === before && countsFromRoot(entry))) return edit;
+  const path = parseLocalLinkDestination(after)?.path ?? after;
+  const beside = normalizePathSegments(`${folderOf(source)}/${path}`);
+  const isTaken = beside !== path && (index.getFileKey(beside) ?? index.getAssetMeta(beside)) !== null;
+  return isTaken ? { ...edit, after: `/${after}` } : edit;
 }
 
 /** Who named a file without its folder finds the name alone again, as long as that leads to the file. */
