@@ -1,5 +1,9 @@
 import { copyNoteBlocksForText, findBlockAnchors } from "../../../editor/records/block-anchors";
 import { extractLinkDestinations, parseLocalLinkDestination } from "../../../note/links/link-destinations";
+import { replaceLinkTarget } from "../../../note/links/link-text";
+import { rewriteWikilinks } from "../../../note/links/wikilinks";
+import { findBlockByAnchor } from "../../../note/structure/markdown-blocks";
+import { headingFinder } from "../../../note/text/headings";
 import { notePath } from "../../index/path-rules";
 import { followMoveInText } from "../../references/follow-move-in-text";
 import type { DataLayerInternals } from "../internals";
@@ -26,7 +30,22 @@ export async function carryText(data: DataLayerInternals, text: string, carriage
   const target = data.getFile(carriage.to);
   if (!target) throw new Error("The note that the text goes to is no longer there.");
   const carried = await textInFolder(data, text, { from: carriage.from, folder: target.subdir });
-  return { text: carried, blockIds: await carryBlocks(data, text, carriage) };
+  return { text: withOwnLinks(data, carried, carriage.from), blockIds: await carryBlocks(data, text, carriage) };
+}
+
+/** `[[#Goals]]` leads into the note that it stands in. Where that part stays behind, the link names its note. */
+function withOwnLinks(data: DataLayerInternals, text: string, from: string): string {
+  const source = data.getFile(from);
+  // The title of a private note stays its own.
+  const name = !source || source.private || source.locked ? null : data.getLinkText(from);
+  if (name === null || !text.includes("[[#")) return text;
+  const findHeading = headingFinder(text);
+  return rewriteWikilinks(text, (link) => {
+    const { target, heading = "", block } = link;
+    if (target !== "" || (heading === "" && !block)) return null;
+    const comesAlong = block ? findBlockByAnchor(text, block.trim()) !== null : findHeading(heading).length > 0;
+    return comesAlong ? null : replaceLinkTarget(link.raw, name, link);
+  }).newBody;
 }
 
 export async function carryBlocks(

@@ -246,6 +246,18 @@ it("writes links that lead to the file that was chosen, whatever it is called", 
   });
 });
 
+it("leads links within a note back to it from a text that goes to another one, unless their part comes along", async () => {
+  const { data } = await open({
+    "Plan.md": noteText("a", "Plan", "# Goals"),
+    "Mine.md": noteText("p", "Mine", "# Goals", "private: true\n"),
+    "B.md": noteText("b", "B"),
+  });
+  const text = "# Part ^x1\n[[#Part]] [[#^x1]] [[#Goals|x]] ![[#^y2]]";
+  const carried = async (from: string) => (await data.carryText(text, { from, to: "b", source: "test" })).text;
+  expect(await carried("a")).toBe("# Part ^x1\n[[#Part]] [[#^x1]] [[Plan#Goals|x]] ![[Plan#^y2]]");
+  expect(await carried("p")).toBe(text);
+});
+
 it("takes a link for the whole name of a file, also where a note is called like its beginning", async () => {
   const { data } = await open({ "Bill.md": noteText("b", "Bill", "# 3.pdf"), "in/Bill #2.pdf": "pdf" });
   const leadsTo = (link: string) => [data.isLinkName(link), data.resolveTitle(link)];
