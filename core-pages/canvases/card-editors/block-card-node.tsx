@@ -41,8 +41,8 @@ export function BlockCardNode({ id, data, height, selected }: CanvasNodeComponen
   const editor = useCanvasEditor();
   const isEditing = useBoardView(editor, (view) => view.editingId === id);
   const block = useBlockText(editor.data, reference, data.invalidationStore);
-  const title = editor.data.getFile(noteId)?.title ?? "";
-  const lastKnownText = typeof props["lastKnownText"] === "string" ? props["lastKnownText"] : "";
+  const { title = "", locked: isSealed = false } = editor.data.getFile(noteId) ?? {};
+  const lastKnownText = typeof props["lastKnownText"] === "string" && !isSealed ? props["lastKnownText"] : "";
   const backgroundColor = typeof props["backgroundColor"] === "string" ? props["backgroundColor"] : "";
 
   const reconnect = () => {

@@ -277,7 +277,9 @@ class BlockDrops {
     const position = editor.screenToFlow({ x: clientX, y: clientY });
     const blockId = await editor.data.ensureBlockAnchor(noteId, block);
     const current = await editor.data.resolveBlock(noteId, blockId).catch(() => null);
-    const lastKnownText = cleanMarkdownLine((current ?? block).text, mode === "section");
+    // The words of a locked note would lie readable in the canvas.
+    const isSealed = editor.data.getFile(noteId)?.locked === true;
+    const lastKnownText = isSealed ? "" : cleanMarkdownLine((current ?? block).text, mode === "section");
     const target: ItemTarget = { kind: "block", id: noteId, blockId };
     editor.addNodes([makeBlockCardNode(target, position, { mode, lastKnownText })], { select: true });
   }

@@ -234,6 +234,26 @@ it("tries a wrong password a few times only, however many the file of a key hold
   await data.unlockLocker("pass");
 });
 
+it("leaves no words of a locked note on the cards that canvases have of its blocks", async () => {
+  const card = (id: string, text: string) => {
+    const props = { target: { kind: "block", id, blockId: "b" }, mode: "paragraph", lastKnownText: text };
+    return { id, type: "block-card", x: 0, y: 0, width: 200, height: 100, props };
+  };
+  const board = (words: string) => ({ version: 1, nodes: [card("d", words), card("p", "Text")], edges: [] });
+  const vault = await open({
+    ...FILES,
+    "Board.md": "---\nid: b\ntype: canvas\ntitle: Board\n---\n",
+    "Board.canvas.json": JSON.stringify(board("At the Orchard")),
+  });
+  const { data } = vault;
+  await data.reviseCanvas("b", () => board("In the Orchard"));
+  expect((await filesWith(vault, ["the Orchard"])).length).toBeGreaterThan(1);
+  await data.setupLocker("pass");
+  expect(await data.lockNote("d")).toEqual({ copiesRemoved: true });
+  expect(await filesWith(vault, ["the Orchard"])).toEqual([]);
+  expect(await data.getCanvas("b")).toEqual(board(""));
+});
+
 it("follows its pictures and links through renames and moves while it was locked", async () => {
   const { data } = await open(FILES);
   await data.setupLocker("pass");

@@ -15,6 +15,7 @@ import { replacePropertyOrder } from "../settings/settings-documents";
 import { viewStatePath } from "../settings/view-states";
 import { DUPLICATE_TRASH_FOLDER, STATE_FOLDER, TRASH_FOLDER, TYPED_AHEAD_FOLDER } from "../vault-files";
 import { listStateRecords } from "../writing/state-records";
+import { forgetQuotes } from "./canvas-quotes";
 import { forgetProperties } from "./property-traces";
 import { forgetTags, type NoteTags, tagsOfNote } from "./tag-traces";
 
@@ -88,6 +89,7 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     () => removeSafetyCopies(data, SYNC_TRASH_FOLDER, noteId, path),
     () => removeSafetyCopies(data, DUPLICATE_TRASH_FOLDER, noteId, path),
     () => removeTrashedNotes(data, noteId),
+    () => forgetQuotes(data, noteId),
     // The references that were found in its text, on the disk.
     () => data._referenceSources().flush(),
   ];
