@@ -12,6 +12,7 @@ import {
   type DerivePasswordKey,
   isArgon2idParameters,
   PASSWORD_SALT_BYTES,
+  passwordWork,
 } from "./records/password-derivation";
 import { openEnvelope, sealEnvelope } from "./records/sealed-envelope";
 
@@ -19,8 +20,10 @@ import { openEnvelope, sealEnvelope } from "./records/sealed-envelope";
 export const LOCKER_FOLDER = `${VAULT_CONFIG_FOLDER}/locker`;
 const LOCKER_VERSION = 1;
 const KEY_BYTES = 32;
-/** A wrong password is tried on each, which takes half a second or more: no file may hold up the person for hours. */
+/** No devices set so many passwords at the same time. */
 const MAX_OTHERS = 7;
+/** A password is tried on every key, and a folder of a stranger may hold any number: half a minute, not hours. */
+const MAX_WORK = 64 * passwordWork(ARGON2ID_DEFAULTS);
 /** A key's id is the name of its file, so it holds nothing that a file system could take otherwise. */
 const KEY_ID = /^[0-9a-f]{8,64}$/;
 
@@ -130,17 +133,32 @@ export async function createLockerRecord(
   }
 }
 
-/** The key in a record, or null when the password is another one. */
-export async function openLockerRecord(
-  record: LockerRecord,
+/** The keys that a password opens, each as soon as it is open. Whoever gets one wipes it after use. */
+export async function* openLockerRecords(
+  records: Iterable<LockerRecord>,
   password: string,
   derive: DerivePasswordKey,
-): Promise<Uint8Array | null> {
-  for (const sealed of sealedKeysOf(record)) {
+): AsyncGenerator<LockerKey> {
+  const tries = [...records]
+    .flatMap((record) =>
+      sealedKeysOf(record).map((sealed) => ({ record, sealed, work: passwordWork(sealed.kdf.params) })),
+    )
+    .sort((a, b) => a.work - b.work);
+  const opened = new Set<string>();
+  let done = 0;
+  for (const { record, sealed, work } of tries) {
+    const { keyId } = record;
+    if (opened.has(keyId)) continue;
+    done += work;
+    if (done > MAX_WORK) {
+      if (opened.size > 0) return;
+      throw new LockerError("This vault has more keys for locked notes than a password can be tried on.");
+    }
     const key = await openSealedKey(record, sealed, password, derive);
-    if (key) return key;
+    if (!key) continue;
+    opened.add(keyId);
+    yield { keyId, key };
   }
-  return null;
 }
 
 async function openSealedKey(

@@ -8,7 +8,7 @@ import {
   type LockerRecord,
   lockerRecordPath,
   newLockerKey,
-  openLockerRecord,
+  openLockerRecords,
   parseLockerRecord,
   type RecordSealing,
 } from "./locker-record";
@@ -120,10 +120,8 @@ export class NoteLocker {
   async unlock(password: string): Promise<LockerStatus> {
     await this.loadExisting();
     let isOpen = false;
-    for (const record of this.records.values()) {
-      const key = await openLockerRecord(record, password, this.sealing.derive);
-      if (!key) continue;
-      this.hold(record.keyId, key);
+    for await (const { keyId, key } of openLockerRecords(this.records.values(), password, this.sealing.derive)) {
+      this.hold(keyId, key);
       isOpen = true;
     }
     if (!isOpen) throw new LockerPasswordError();
@@ -153,10 +151,8 @@ export class NoteLocker {
     await this.loadExisting();
     const opened: LockerKey[] = [];
     try {
-      for (const record of this.records.values()) {
-        const key = await openLockerRecord(record, oldPassword, this.sealing.derive);
-        if (key) opened.push({ keyId: record.keyId, key });
-      }
+      const keys = openLockerRecords(this.records.values(), oldPassword, this.sealing.derive);
+      for await (const key of keys) opened.push(key);
       if (opened.length === 0) throw new LockerPasswordError();
       const changed = await Promise.all(opened.map((key) => createLockerRecord(key, newPassword, this.sealing)));
       for (const [index, record] of changed.entries()) {

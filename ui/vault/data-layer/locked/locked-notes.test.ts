@@ -234,6 +234,30 @@ it("tries a wrong password a few times only, however many the file of a key hold
   await data.unlockLocker("pass");
 });
 
+it("doesn't try a password on keys that would take hours, and opens those that a person has", async () => {
+  const first = await open(FILES);
+  await first.data.setupLocker("pass");
+  const path = (await first.paths()).find((file) => file.startsWith(".quimbel/locker/"))!;
+  const record = JSON.parse((await first.text(path))!);
+  const kdf = { ...record.kdf, params: { memMiB: 1024, iters: 4, parallelism: 1 } };
+  for (let number = 10; number < 99; number += 1) {
+    const keyId = `000000${number}`;
+    const bytes = new TextEncoder().encode(JSON.stringify({ ...record, kdf, keyId }));
+    await first.fs.write(`.quimbel/locker/${keyId}.json`, bytes);
+  }
+  let work = 0;
+  const { data } = await openTestVault(first.fs, {
+    derivePasswordKey(request) {
+      work += request.params.memMiB * request.params.iters;
+      return derivePasswordKey(request);
+    },
+  });
+  await expect(data.unlockLocker("wrong")).rejects.toThrow("more keys");
+  expect(work).toBeLessThan(20_000);
+  expect((await data.unlockLocker("pass")).isOpen).toBe(true);
+  await data.changeLockerPassword("pass", "new");
+});
+
 it("leaves no words of a locked note on the cards that canvases have of its blocks", async () => {
   const card = (id: string, text: string) => {
     const props = { target: { kind: "block", id, blockId: "b" }, mode: "paragraph", lastKnownText: text };

@@ -22,6 +22,11 @@ export function isArgon2idParameters(value: unknown): value is Argon2idParameter
   });
 }
 
+/** How long a guess takes, as numbers that can be compared and added. */
+export function passwordWork({ memMiB, iters }: Argon2idParameters): number {
+  return memMiB * iters;
+}
+
 /** A server that asks for less work than we do could try passwords of its own quickly. */
 export function isEnoughPasswordWork(value: unknown): value is Argon2idParameters {
   return (
