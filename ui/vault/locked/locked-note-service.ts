@@ -39,6 +39,7 @@ const REFUSALS: Readonly<Record<LockRefusal, string>> = {
   "type-template": "This note is the template of a note type, so it can't be locked.",
   "has-sidecar": "This note holds blocks or a canvas that are stored beside it, so it can't be locked.",
   "in-conflict": "Two devices changed this note. Choose a version first, then lock it.",
+  "has-copy": "A copy of this note would stay readable. Delete its file, then lock the note:",
   "open-in-editor": "Close the note before locking it.",
 };
 
@@ -56,7 +57,11 @@ export class LockedNoteService {
     const { port } = this;
     const meta = this.requireMeta(noteId);
     const type = declaredTypeOfMeta(meta);
-    const refuse = (reason: LockRefusal): LockEligibility => ({ ok: false, reason, message: REFUSALS[reason] });
+    const refuse = (reason: LockRefusal, message = REFUSALS[reason]): LockEligibility => ({
+      ok: false,
+      reason,
+      message,
+    });
     if (meta.locked) return refuse("already-locked");
     if (!port.isPersonalWorkspace()) return refuse("not-personal-workspace");
     if (type !== "note" && isBuiltinNoteType(type)) return refuse("built-in-type");
@@ -68,6 +73,8 @@ export class LockedNoteService {
     }
     if (await port.hasAttachedSidecar(meta)) return refuse("has-sidecar");
     if (port.isInConflict(meta)) return refuse("in-conflict");
+    const copy = await port.findReadableCopy(noteId);
+    if (copy !== null) return refuse("has-copy", `${REFUSALS["has-copy"]} ${copy}`);
     return port.isOpenInEditor(noteId) ? refuse("open-in-editor") : { ok: true };
   }
 

@@ -17,6 +17,8 @@ export interface LockedNotesPort extends PresentLinks {
   hasAttachedSidecar(meta: NoteMeta): Promise<boolean>;
   /** Whether two devices changed the note, and nobody has chosen yet. Both versions lie beside it, for all to read. */
   isInConflict(meta: NoteMeta): boolean;
+  /** Another file that holds the note as well, for all to read, such as one that was copied in a file manager. */
+  findReadableCopy(noteId: string): Promise<string | null>;
   isPersonalWorkspace(): boolean;
   /** What the types of notes name as their templates. */
   typeTemplateRefs(): Promise<ReadonlySet<string>>;
@@ -49,6 +51,7 @@ export type LockRefusal =
   | "type-template"
   | "has-sidecar"
   | "in-conflict"
+  | "has-copy"
   | "open-in-editor";
 
 export type LockEligibility =

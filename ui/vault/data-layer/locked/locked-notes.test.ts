@@ -348,6 +348,7 @@ it.each([
   ["template", "template: true\n", {}],
   ["type-template", "", { ".quimbel/note-types.json": '{"book":{"label":"Book","properties":[],"template":"Diary"}}' }],
   ["has-sidecar", "", { "Diary.blocks.json": "{}" }],
+  ["has-copy", "", { "Diary copy.md": "---\nid: d\ntitle: Diary\n---\nOrchard\n" }],
 ])("refuses to lock what others need to read: %s", async (reason, header, files) => {
   const { data, text } = await open({ "Diary.md": `---\nid: d\ntitle: Diary\n${header}---\n`, ...files });
   await data.setupLocker("pass");

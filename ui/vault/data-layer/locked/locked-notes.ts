@@ -11,13 +11,19 @@ import { type LockerFs, NoteLocker } from "../../locked/note-locker";
 import { derivePasswordKey } from "../../locked/password-key";
 import type { LockedNotesPort } from "../../locked/ports";
 import { describeLockedNoteError } from "../../locked/records/locked-note-error";
-import { parseLockedNoteFile, serializeLockedNoteFile } from "../../locked/records/locked-note-file";
+import {
+  isLockedNoteHeader,
+  parseLockedNoteFile,
+  serializeLockedNoteFile,
+} from "../../locked/records/locked-note-file";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import { readLink } from "../links/wikilink-resolution";
+import { parseNoteFile } from "../notes/note-files";
 import type { FileFollower, FileMove } from "../operations/file-operations";
 import type { LockedNoteOperations } from "../operations/locked";
 import { untilReplaced } from "../writing/replacing";
+import { readOrNull } from "../writing/vault-documents";
 import { commitLockedFile, LOCKED_NOTES_ORIGIN } from "./locked-commit";
 import { lockedEditing } from "./locked-editing";
 import { hasOpenHistory, keepPromises, promiseRemoval, removePlaintextCopies } from "./plaintext-copies";
@@ -114,6 +120,13 @@ function lockedNotesPort(data: DataLayerInternals, session: NoteLocker): LockedN
     isInConflict(meta) {
       const { inkConflictsKnown = false, hasInkConflict } = data.syncHook ?? {};
       return inkConflictsKnown && hasInkConflict?.(notePath(meta)) === true;
+    },
+    async findReadableCopy(noteId) {
+      for (const { id, path } of data.listHiddenCopies()) {
+        const bytes = id === noteId ? await readOrNull(data.fs, path) : null;
+        if (bytes && !isLockedNoteHeader(parseNoteFile(bytes).frontmatter)) return path;
+      }
+      return null;
     },
     isPersonalWorkspace: () => data.workspace.isPersonal,
     typeTemplateRefs: async () => new Set(collectTemplateTitles(await data.getNoteTypeDefs())),
