@@ -1,3 +1,4 @@
+import { asPlainObject } from "../../../shared/json/values";
 import type { WorkspacePorts } from "./ports";
 import type { WorkspaceLayout } from "./records/layout";
 import { parseWorkspaceLayout } from "./records/layout-storage";
@@ -37,8 +38,16 @@ function adopt(store: StorePorts["store"], key: string, text: string): void {
 export function saveWorkspaceLayout({ store, vaultKey }: StorePorts, layout: WorkspaceLayout): void {
   const floats = layout.floats.filter(({ hover }) => !hover);
   try {
-    store.setItem(KEY_PREFIX + vaultKey(), JSON.stringify({ maximizedNodeId: null, ...layout, floats }));
+    const text = JSON.stringify({ maximizedNodeId: null, ...layout, floats }, withoutQuestion);
+    store.setItem(KEY_PREFIX + vaultKey(), text);
   } catch (error) {
     console.warn("[workspace] The layout could not be saved:", error);
   }
+}
+
+/** What somebody asks the assistant about may be words of a locked note. The assistant's page keeps what it may. */
+function withoutQuestion(this: unknown, name: string, value: unknown): unknown {
+  if (name !== "params" || asPlainObject(this)["pageId"] !== "ai") return value;
+  const { question: _, ...params } = asPlainObject(value);
+  return params;
 }

@@ -136,6 +136,14 @@ describe("opening", () => {
     expect(workspaceState.workspace?.root).toMatchObject({ type: "split", direction: "horizontal" });
     expect(shown()).toEqual(["notes a", "notes b", "ink i"]);
   });
+
+  it("takes words to the assistant that may be those of a locked note, and stores none of them", async () => {
+    workspace.openPageToRight("ai", { question: "Dear diary", conversationId: "c" });
+    await settle();
+    expect(log).toEqual(["mount ai Dear diary"]);
+    expect(store.get("quimbel:workspace:home")).toContain('"conversationId":"c"');
+    expect(store.get("quimbel:workspace:home")).not.toContain("Dear diary");
+  });
 });
 
 describe("the history of a tab", () => {
