@@ -71,12 +71,13 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
 it("locks a note that a canvas and another note show, and takes it off both with its key", async () => {
   const target = { kind: "meta", id: "d" };
   const map = { id: "a", type: "mindmap", x: 0, y: 0, width: 600, height: 400, props: { target } };
+  const card = { id: "c", type: "item-card", x: 0, y: 450, width: 300, height: 200, props: { target } };
   const { page } = await Application.start({
     files: {
       "Diary.md": "---\nid: d\ntitle: Diary\n---\n# Orchardlane\n",
       "Index.md": "---\nid: i\ntitle: Index\n---\nSee\n\n![[Diary]]\n",
       "Board.md": "---\nid: b\ntype: canvas\ntitle: Board\n---\n",
-      "Board.canvas.json": JSON.stringify({ version: 1, nodes: [map], edges: [] }),
+      "Board.canvas.json": JSON.stringify({ version: 1, nodes: [map, card], edges: [] }),
     },
   });
   await pickVault(page);
@@ -97,11 +98,14 @@ it("locks a note that a canvas and another note show, and takes it off both with
   await page.getByText("Note locked.").waitFor();
   await heading.waitFor();
   await embed.waitFor();
+  await page.locator(".canvas-item-node").dblclick();
+  const cardText = page.locator(".canvas-card-editor-host .cm-content").filter({ hasText: "Orchardlane" });
+  await cardText.waitFor();
   await page.keyboard.press("Control+k");
   await page.keyboard.type("Lock locked notes");
   await page.keyboard.press("Enter");
   await page.getByText("Locked notes are locked.").waitFor();
-  for (const shown of [heading, embed]) await shown.waitFor({ state: "detached" });
+  for (const shown of [heading, embed, cardText]) await shown.waitFor({ state: "detached" });
 });
 
 /** Also in binary files, in both ways in which the browser stores texts. */

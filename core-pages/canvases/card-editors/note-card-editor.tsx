@@ -12,6 +12,8 @@ import { focusNewNoteEditor, takeNewNoteCaret } from "../../../ui/shell/kit/new-
 import type { NoteSessionLease } from "../../../ui/shell/note-session/lease";
 import { acquireNoteSession } from "../../../ui/shell/note-session/note-sessions";
 import { openVaultData } from "../../../ui/shell/workspace-vault";
+import { useCanvasEditor } from "../board/editor-context";
+import { useSealed } from "../board/use-sealed";
 import { leaveOnEscape, useLeaveOnPress } from "./leave-on-press";
 import "./card-editors.css";
 
@@ -102,6 +104,12 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
       void surface.destroy();
     };
   }, [noteId]);
+
+  const isSealed = useSealed(useCanvasEditor().data, noteId);
+  const wasOpen = useRef(!isSealed);
+  useEffect(() => {
+    if (isSealed && wasOpen.current) newest.current.onLeave();
+  }, [isSealed]);
 
   useLeaveOnPress(host, props.onLeave);
 

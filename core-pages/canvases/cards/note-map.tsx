@@ -1,11 +1,10 @@
-import { type KeyboardEvent, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { messageOf } from "../../../shared/error-message";
 import type { OpenedMap } from "../../../ui/mindmap/host/open-map";
-import { isNoteLockChanging, subscribeNoteLockNotices } from "../../../ui/shell/note-session/lock-notices";
 import { MINDMAP_NODE, minimumSizeForType } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasProps } from "../../../ui/vault/canvas/records/types";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { useCanvasEditor } from "../board/editor-context";
+import { useSealed } from "../board/use-sealed";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasNodeData } from "../contracts/node-data";
 import type { CanvasBoardView } from "../contracts/view";
@@ -109,27 +108,6 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
       onDoubleClick={keepToItself}
       onContextMenu={keepToItself}
     />
-  );
-}
-
-/** Whether a note is locked and nobody has opened the locked notes: a map must not show it any longer then. */
-function useSealed(vault: VaultDataLayer, noteId: string): boolean {
-  const follow = useCallback(
-    (listener: () => void) => {
-      const stops = [
-        vault.onLockerChange(listener),
-        vault.onFileChange(noteId, listener),
-        subscribeNoteLockNotices(listener),
-      ];
-      return () => {
-        for (const stop of stops) stop();
-      };
-    },
-    [vault, noteId],
-  );
-  return useSyncExternalStore(
-    follow,
-    () => isNoteLockChanging(noteId) || (vault.getFile(noteId)?.locked === true && !vault.getLockerStatus().isOpen),
   );
 }
 
