@@ -8,8 +8,9 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
   const application = await Application.start({
     files: {
       "Diary.md":
-        "---\nid: d\ntitle: Diary\nmood: wistful\nplace: Home\n---\n# Orchardlane\nAt the [[Harbourside]] #quaggafin.\n",
-      ".quimbel/property-defs.json": '{"place":{"type":"list","options":["Home"],"allowNewOptions":true}}',
+        "---\nid: d\ntitle: Diary\nmood: wistful\nplace: Home\nweight: 98761234\n---\n# Orchardlane\nAt the [[Harbourside]] #quaggafin.\n",
+      ".quimbel/property-defs.json":
+        '{"place":{"type":"list","options":["Home"],"allowNewOptions":true},"weight":{"type":"number"}}',
     },
   });
   const { page } = application;
@@ -49,6 +50,7 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
   const folders = [application.vault, application.userData];
   for (const word of [
     "wistful",
+    "98761234",
     "Orchardlane",
     "Harbourside",
     "quaggafin",

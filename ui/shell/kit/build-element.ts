@@ -31,6 +31,8 @@ export function buildElement(
   ...children: ElementChild[]
 ): HTMLElement {
   const element = document.createElement(tag);
+  // The browser keeps what stands in a field in its profile, also words of a locked note, unless it is told not to.
+  if (tag === "input" || tag === "textarea") element.setAttribute("autocomplete", "off");
   for (const [name, value] of Object.entries(attributes ?? {})) setAttribute(element, name, value);
   appendChildren(element, children);
   return element;
