@@ -71,6 +71,7 @@ it("keeps the sorting of folders that move, and nothing that isn't a folder", ()
 it.each([
   ["a new note", { changes: [{ kind: "created" }] }, true],
   ["a title", { changes: [{ kind: "updated", changedKeys: ["title"] }] }, true],
+  ["a note that became private", { changes: [{ kind: "updated", changedKeys: ["private", "updated"] }] }, true],
   ["a saved text", { changes: [{ kind: "updated", changedKeys: ["updated"] }] }, false],
   ["a change that doesn't say what", { changes: [{ kind: "updated" }] }, true],
   ["a file without an id", { changes: [{ kind: "updated", changedKeys: [] }], files: [{ kind: "created" }] }, true],

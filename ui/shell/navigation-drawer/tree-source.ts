@@ -11,8 +11,17 @@ const CHANGE_DELAY_MS = 150;
 /** So many files that no tree has shown yet would hold up the window, if they were all taken in at once. */
 const MANY_NEW_FILES = 2_000;
 
-/** What a row of the tree shows of a note, or where. */
-const ROW_KEYS: ReadonlySet<string> = new Set(["title", "type", "icon", "created", "subdir", "filename"]);
+/** What a row of the tree shows of a note, or where, and what its menu and a new name ask of it. */
+const ROW_KEYS: ReadonlySet<string> = new Set([
+  "title",
+  "type",
+  "icon",
+  "created",
+  "subdir",
+  "filename",
+  "private",
+  "locked",
+]);
 
 /** Whether a change of the vault may be seen in the tree. Each saved text has another "updated". */
 export function needsTreeRefresh(event: VaultIndexChangeEvent, showsUpdated = false): boolean {
