@@ -5,12 +5,14 @@ import {
   calendarUserFrontmatter,
   computeCalendarProjectionHash,
 } from "./event-frontmatter";
+import { checkCalendarManagedBody } from "./event-note";
 import { MANAGED_BODY_PLACEHOLDER, splitManagedCalendarBody } from "./managed-body";
 
 // What becomes of the note of an event that is gone.
 
-/** Whether a person has put anything into the note. A block that somebody damaged counts as theirs. */
+/** Whether a person has put anything into the note. A block that somebody changed or damaged counts as theirs. */
 export function holdsOwnWords(frontmatter: NoteFrontmatter, body: string): boolean {
+  if (!isAsCalendarWrote(frontmatter, body)) return true;
   const own = (splitManagedCalendarBody(body)?.bodyTemplate ?? body).replace(MANAGED_BODY_PLACEHOLDER, "").trim();
   if (own !== "" && own !== CALENDAR_DEFAULT_USER_BODY.trim()) return true;
   return Object.values(calendarUserFrontmatter(frontmatter)).some(
@@ -37,9 +39,15 @@ export function cancelledCalendarNote(
     }),
   } as const;
   const managedBody = parts.managedBody.replace(/\nStatus: \w+(?=\n)/, "\nStatus: cancelled");
-  const calendarProjectionHash = computeCalendarProjectionHash({ ...projection, ...status }, managedBody);
+  // Signed with them, lines that somebody wrote into the block would pass for the calendar's, and go with its next word.
+  const signed = isAsCalendarWrote(frontmatter, body) ? managedBody : "";
+  const calendarProjectionHash = computeCalendarProjectionHash({ ...projection, ...status }, signed);
   return {
     fields: { ...status, calendarProjectionHash },
     body: parts.bodyTemplate.replace(MANAGED_BODY_PLACEHOLDER, () => managedBody),
   };
+}
+
+function isAsCalendarWrote(frontmatter: NoteFrontmatter, body: string): boolean {
+  return checkCalendarManagedBody(frontmatter, body.replaceAll("\r\n", "\n")) === true;
 }

@@ -157,6 +157,19 @@ it("moves the note of an event that is gone into the trash, but never one that h
   expect(await text(pathOf(written!))).toMatch(/Status: confirmed[\s\S]*Agenda/);
 });
 
+it("keeps lines between those of the calendar also while the event is cancelled, and once it takes place after all", async () => {
+  const vault = await open();
+  const record = event({ description: "Bring tea" });
+  await outcomes(vault, upsert(record));
+  await vault.data.reviseNote(idOf(record), "editor", (body) => ({
+    body: body.replace("Bring tea", "Bring tea\nand my slides"),
+  }));
+  expect(await outcomes(vault, tombstone(record))).toEqual(["kept", true]);
+  expect(await vault.text(pathOf(record))).toMatch(/Status: cancelled[\s\S]*and my slides/);
+  expect(await outcomes(vault, upsert({ ...record, feedVersion: 10 }))).toEqual(["updated", true]);
+  expect(await vault.text(pathOf(record))).toMatch(/Status: confirmed[\s\S]*:end -->\n\nand my slides\n\n## Notes\n$/);
+});
+
 it("leaves alone what is no event note any more, and goes on with the others", async () => {
   const [own, foreign, locked, last] = ["a", "b", "c", "d"].map((providerEventId) => event({ providerEventId }));
   const vault = await open({ [pathOf(foreign!)]: "Somebody else's" });
