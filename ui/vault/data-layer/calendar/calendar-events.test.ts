@@ -121,11 +121,13 @@ it("keeps the lines that somebody wrote between those of the calendar, and nothi
   expect(await outcomes(vault, upsert(record))).toEqual(["updated", true]);
   const kept = /:end -->\n\nand my slides\n\n## Notes\n$/;
   expect(await vault.text(pathOf(record))).toMatch(kept);
+  // Under another name, a change on two devices would be a conflict.
   await vault.data.rename(idOf(record), "My talk");
+  expect(await vault.text(pathOf(record))).toContain("title: My talk\n");
   const next = event({ description: "Bring coffee", feedVersion: 8 });
   expect(await outcomes(vault, upsert(next))).toEqual(["updated", true]);
-  expect(await vault.text("events/My talk.md")).toMatch(kept);
-  expect(await vault.text("events/My talk.md")).not.toContain("tea");
+  expect(await vault.text(pathOf(record))).toMatch(kept);
+  expect(await vault.text(pathOf(record))).not.toContain("tea");
 });
 
 it("moves the note of an event that is gone into the trash, but never one that holds words", async () => {

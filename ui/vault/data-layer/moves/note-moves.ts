@@ -2,14 +2,13 @@ import { isErrorNamed } from "../../../../shared/fs/errors";
 import { noteTitleProblem } from "../../../../shared/fs/note-title";
 import { joinPath } from "../../../../shared/fs/paths";
 import { isLinkableTitle } from "../../../note/links/link-text";
-import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
-import { knownFolder } from "../notes/note-names";
+import { knownFolder, renamedFilename } from "../notes/note-names";
 import { requireNote } from "../notes/note-store";
 import type { FileOperationOptions } from "../operations/file-operations";
 import type { MoveOptions } from "../operations/moves";
@@ -50,8 +49,8 @@ export async function renameAndMoveNote(
   options?: RenameOptions,
 ): Promise<void> {
   const target = folder === null ? null : knownFolder(data, folderPathOf(folder));
-  const placeOf = ({ title, filename, subdir }: NoteMeta) =>
-    joinPath(target ?? subdir, newTitle === title ? filename : noteFilenameForTitle(newTitle));
+  const placeOf = (note: NoteMeta) =>
+    joinPath(target ?? note.subdir, newTitle === note.title ? note.filename : renamedFilename(note, newTitle));
   const meta = requireNote(data, noteId);
   const problem = newTitle === meta.title ? null : noteTitleProblem(newTitle);
   if (problem) throw new Error(problem);
@@ -166,7 +165,7 @@ export function withReferenceChange<T>(
   run: () => Promise<T>,
 ): Promise<T> {
   const placeOf = (note: NoteMeta) => {
-    const filename = title === undefined || title === note.title ? note.filename : noteFilenameForTitle(title);
+    const filename = title === undefined || title === note.title ? note.filename : renamedFilename(note, title);
     return joinPath(folder ?? note.subdir, filename);
   };
   if ((title ?? meta.title) === meta.title && placeOf(meta) === notePath(meta)) return run();

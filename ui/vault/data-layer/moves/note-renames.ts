@@ -4,7 +4,6 @@ import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
 import { hashOf } from "../../../../shared/json/digest";
 import { recordFrom } from "../../../note/properties/plain-data";
 import { patchNoteFile } from "../../../note/text/note-file";
-import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
 import { createIndexChangeBatch, recordPathRename } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
@@ -13,7 +12,7 @@ import type { NoteMeta } from "../../index/records";
 import { retitledBytes } from "../../locked/locked-note-service";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile, readNoteFile } from "../notes/note-files";
-import { isSameEntry, probeNoteFile } from "../notes/note-names";
+import { isSameEntry, probeNoteFile, renamedFilename } from "../notes/note-names";
 import { assertWritable, UNKNOWN_WRITE } from "../notes/note-store";
 import type { FreeFilename } from "../operations/notes";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
@@ -42,7 +41,7 @@ export async function renameNoteFile(
   newTitle: string,
 ): Promise<boolean> {
   data._assertLockedForNote(noteId);
-  return data._withFreeFilename(meta.subdir, noteFilenameForTitle(newTitle), { noteId }, (name) =>
+  return data._withFreeFilename(meta.subdir, renamedFilename(meta, newTitle), { noteId }, (name) =>
     renameTo(data, noteId, meta, newTitle, name),
   );
 }

@@ -1,10 +1,10 @@
 import { joinPath } from "../../../../shared/fs/paths";
-import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch, recordNoteUpdate } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
+import { renamedFilename } from "../notes/note-names";
 import { requireNote } from "../notes/note-store";
 import type { RenameContext, RenameOptions } from "../operations/renames";
 import { moveWithCompanions } from "./note-companions";
@@ -20,7 +20,7 @@ export async function renameCore(
   data._assertLockedForNote(noteId);
   const before = requireNote(data, noteId);
   data._assertNoteMutation(before, "rename");
-  const path = joinPath(before.subdir, noteFilenameForTitle(newTitle));
+  const path = joinPath(before.subdir, renamedFilename(before, newTitle));
   data.workspace.policy.assertCanMove(notePath(before), path, "rename");
   const ink = before.type === "ink" ? data.ink : undefined;
   if (before.title === newTitle && !ink) return;

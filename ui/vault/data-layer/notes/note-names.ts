@@ -1,6 +1,9 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { joinPath } from "../../../../shared/fs/paths";
+import { calendarEventKeyOfNote } from "../../../calendar/records/reconciliation";
+import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { baseNameOf, notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { FreeFilename } from "../operations/notes";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
@@ -37,6 +40,11 @@ export async function withFreeFilename<T>(
     }
     if (options.failIfExists) throw new Error(`A file or note sidecar already exists at ${path}`);
   }
+}
+
+/** The file name that a note gets with another title. Devices know the note of an imported event by its file's name. */
+export function renamedFilename(note: NoteMeta, title: string): string {
+  return calendarEventKeyOfNote(note) === null ? noteFilenameForTitle(title) : `${note.id}.md`;
 }
 
 /** Whether a write failed because another program was faster, or the system takes the name for that of another file. */
