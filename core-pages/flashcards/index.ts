@@ -61,9 +61,10 @@ class FlashcardsPage {
   ) {
     this.saver = new ReviewSaver(
       async ({ noteId, rating, time }) => {
-        // A card that was deleted meanwhile isn't asked again, and one that may only be read takes no answer. Either
-        // would wait for ever, and keep the window open.
-        if (!data.getFile(noteId) || this.mayOnlyRead) return;
+        // What was deleted or locked meanwhile, or is no card any more, isn't asked again, and a card that may only be
+        // read takes no answer. Each would wait for ever, and keep the window open.
+        const card = data.getFile(noteId);
+        if (card?.type !== "flashcard" || card.locked === true || this.mayOnlyRead) return;
         await data.reviewFlashcard(noteId, rating, { now: time, source: "flashcards-review" });
       },
       (failed) => this.saved(failed),
