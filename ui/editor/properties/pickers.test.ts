@@ -137,6 +137,22 @@ it("doesn't claim that nothing matches while it has no notes to look through", a
   picker.destroy();
 });
 
+it("says that a picture isn't set whose field closed while it was stored", async () => {
+  const onChange = vi.fn();
+  let store = (_name: string) => {};
+  const onUpload = () => new Promise<string>((resolve) => (store = resolve));
+  const picker = new ReferencePicker({ kind: "image", onUpload, onChange });
+  document.body.append(picker.el);
+  picker.open();
+  const input = document.querySelector<HTMLInputElement>('input[type="file"]')!;
+  Object.defineProperty(input, "files", { value: [new File(["x"], "beach.png")] });
+  input.dispatchEvent(new Event("change"));
+  picker.destroy();
+  store("beach.png");
+  await vi.waitFor(() => expect(document.body.textContent).toContain("“beach.png” was stored"));
+  expect(onChange).not.toHaveBeenCalled();
+});
+
 it("closes only what lies on top by Escape", () => {
   const onDialogCancel = vi.fn();
   const onCancel = vi.fn();

@@ -159,7 +159,11 @@ export class ReferencePicker {
     } catch (error) {
       showToast({ message: `“${file.name}” could not be stored. ${messageOf(error)}` });
     }
-    if (this.isDestroyed) return;
+    if (this.isDestroyed) {
+      const message = `“${file.name}” was stored in the vault, but its field closed before that. Choose it there to show it.`;
+      if (value) showToast({ message });
+      return;
+    }
     if (value) this.choose(value);
     else if (this.options.cancelOnDismiss) this.options.onCancel?.();
   }
