@@ -20,17 +20,23 @@ export function exportAssistantConversationMarkdown(history: readonly ChatMessag
 const SHOWN_PICTURES = 5;
 const SHOWN_CHARACTERS = 500;
 
-/**
- * What somebody is told before they save a conversation. Pictures of the web aren't loaded in answers, but in notes: the
- * address of one could carry off what the model has read.
- */
+/** What somebody is told before they save a conversation. */
 export function describeCopy(history: readonly ChatMessage[]): string {
-  const copy = "Save a reviewable Markdown copy in your vault.";
   const answers = exportAssistantConversationMarkdown(history.filter(({ role }) => role === "assistant"));
-  const pictures = [...new Set(webPicturesIn({ body: answers }))];
-  if (pictures.length === 0) return copy;
+  const copy = "Save a reviewable Markdown copy in your vault.";
+  const warning = warnOfPictures(answers);
+  return warning === null ? copy : `${copy}\n\n${warning}`;
+}
+
+/**
+ * What somebody is told before words of the assistant become those of a note. Pictures of the web aren't loaded in
+ * answers, but in notes: the address of one could carry off what the model has read. Null for words without any.
+ */
+export function warnOfPictures(body: string): string | null {
+  const pictures = [...new Set(webPicturesIn({ body }))];
+  if (pictures.length === 0) return null;
   const shown = pictures.slice(0, SHOWN_PICTURES).map((address) => address.slice(0, SHOWN_CHARACTERS));
   const more = pictures.length > shown.length ? `\nand ${pictures.length - shown.length} more` : "";
   const warning = "The note will load pictures of the web, whose sites learn what their addresses hold:";
-  return `${copy}\n\n${warning}\n${shown.join("\n")}${more}`;
+  return `${warning}\n${shown.join("\n")}${more}`;
 }

@@ -1,7 +1,9 @@
 import { splitMarkdownBlocks } from "../../../ui/editor/kit/preview/markdown-blocks";
 import { type RenderMarkdownOptions, renderMarkdown } from "../../../ui/editor/kit/preview/render-markdown";
 import { buildElement } from "../../../ui/shell/kit/build-element";
+import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
 import { createIcon } from "../../../ui/shell/kit/icons";
+import { warnOfPictures } from "../conversation/markdown";
 
 /** The last blocks of an answer may still become others: a line turns into a table with the next one. */
 const UNSETTLED_BLOCKS = 2;
@@ -97,6 +99,17 @@ export class AnswerView {
 }
 
 function createBlock(): HTMLElement {
+  /** The text that may be dragged with its pictures of the web. */
+  let allowed: string | null = null;
+  const ask = async (source: string, warning: string) => {
+    const isAllowed = await showConfirmDialog({
+      heading: "Drag pictures of the web into a note?",
+      message: `${warning}\n\nIf you allow it, drag the block once more.`,
+      confirmText: "Allow",
+      cancelText: "Cancel",
+    });
+    if (isAllowed) allowed = source;
+  };
   const handle = buildElement(
     "button",
     {
@@ -105,8 +118,15 @@ function createBlock(): HTMLElement {
       draggable: "true",
       "data-tooltip": "Drag Markdown into a note",
       "aria-label": "Drag Markdown block into a note",
-      onDragstart: ({ dataTransfer }) => {
+      onDragstart: (event) => {
+        const { dataTransfer } = event;
         const source = block.dataset.source ?? "";
+        const warning = source === allowed ? null : warnOfPictures(source);
+        if (warning !== null) {
+          event.preventDefault();
+          void ask(source, warning);
+          return;
+        }
         for (const type of DRAG_TYPES) dataTransfer?.setData(type, source);
         if (dataTransfer) dataTransfer.effectAllowed = "copy";
         block.classList.add("ai-block--dragging");
