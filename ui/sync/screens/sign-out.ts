@@ -2,7 +2,12 @@ import type { SyncHandle } from "../records/sync-handle";
 import type { DeviceAccount } from "../sync-entry";
 
 /** Whatever fails on the way: this device is signed out afterwards. */
-export async function signOut({ client, session }: DeviceAccount, sync: Pick<SyncHandle, "stop">): Promise<void> {
+export async function signOut(
+  { client, session }: DeviceAccount,
+  sync: Pick<SyncHandle, "flushLiveDocs" | "stop">,
+): Promise<void> {
+  // The last words still leave: whoever signs out here may go on at another device.
+  await sync.flushLiveDocs().catch(() => {});
   await sync.stop().catch(() => {});
   const signedIn = await session.getSession().catch(() => null);
   // Before the server hears of it, which may take its time to answer.
