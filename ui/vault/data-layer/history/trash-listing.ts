@@ -44,6 +44,14 @@ export async function listTrash(data: DataLayerInternals): Promise<readonly Tras
     .sort((a, b) => Number(isReplaced(a)) - Number(isReplaced(b)) || timeOf(b) - timeOf(a));
 }
 
+/** When notes came into the trash whose files don't tell: on a full disk they are moved there, and not written anew. */
+const movedAt = new WeakMap<DataLayerInternals, Map<string, number>>();
+
+export function keepTrashTime(data: DataLayerInternals, trashPath: string): void {
+  const times = movedAt.get(data) ?? new Map<string, number>();
+  movedAt.set(data, times.set(trashPath, data.now()));
+}
+
 async function listNotes(data: DataLayerInternals): Promise<TrashEntry[]> {
   const files = await filesOf(data, TRASH_FOLDER);
   const names = new Set(files.map(({ name }) => name));
@@ -61,7 +69,7 @@ async function listNotes(data: DataLayerInternals): Promise<TrashEntry[]> {
       id: parsed.id,
       type: declaredNoteType(frontmatter),
       title: typeof title === "string" && title !== "" ? title : baseNameOf(parsed.filename),
-      deletedAt: Math.floor(modifiedAt),
+      deletedAt: Math.max(Math.floor(modifiedAt), movedAt.get(data)?.get(path) ?? 0),
       ...(noteTypeOf(frontmatter) === "drawing" && {
         hasDrawing: names.has(pathBesideNote(name, DRAWING_FILE_SUFFIX)),
       }),

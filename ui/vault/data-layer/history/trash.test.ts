@@ -60,6 +60,8 @@ it("deletes notes and files on a full disk, and brings them back", async () => {
   await data.deleteVaultFile("Projects/Plan.pdf");
   expect((await paths()).filter((path) => !path.startsWith("."))).toEqual(["Top.md"]);
   fs.beforeStep = null;
+  const note = (await data.listTrash()).find(({ id }) => id === "abc");
+  expect(note!.deletedAt).toBeGreaterThan((await fs.stat("Top.md"))!.modifiedAt);
   for (const entry of await data.listTrash()) await data.restoreTrashEntry(entry);
   for (const [path, content] of Object.entries(files)) expect(await text(path)).toBe(content);
   await data.shutdown();

@@ -5,6 +5,7 @@ import { createIndexChangeBatch, recordNoteDeleted, recordPathChange } from "../
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
+import { keepTrashTime } from "../history/trash-listing";
 import type { DataLayerInternals, InkNotes } from "../internals";
 import { requireNote } from "../notes/note-store";
 import type { NoteStep } from "../operations/file-operations";
@@ -168,6 +169,7 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes: U
         files.map((file) => file.path),
         () => moveAll(data, files),
       );
+      keepTrashTime(data, trashPath);
     }
   });
   return extras.map((file) => file.path);
