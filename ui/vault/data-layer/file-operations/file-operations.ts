@@ -18,6 +18,9 @@ import { composeMoves, joinMoves, notesAmong, outcomeOf, trashOutcomeOf } from "
 import { encodeRecord, listRecords, nextRecordPath, type OperationRecord, readRecord } from "./operation-records";
 import { followMovedFolders, followMovedNotes } from "./outside-moves";
 
+/** After a failure, and then for as long as the disk is full, it is asked this often whether it takes files. */
+const LOOK_MS = 15_000;
+
 /** One operation at a time, in four steps: planned, written down, carried out, followed by whatever has to follow. */
 export function fileOperations(data: DataLayerInternals, own: readonly FileFollower[]): FileOperations {
   const runner = new OperationRunner(data, own);
@@ -31,6 +34,9 @@ export function fileOperations(data: DataLayerInternals, own: readonly FileFollo
         console.warn("An interrupted move of files could not be finished", error);
       });
     });
+  });
+  data.phases.onChange((phase) => {
+    if (phase !== "active") runner.stopLooking();
   });
   followMovedFolders(data, async (move) => {
     if (pathAfterMoves(move.from, runner.ownMoves) !== move.to)
@@ -62,6 +68,8 @@ class OperationRunner {
   private isRecovered = false;
   /** Operations whose followers failed. The oldest first. */
   private unfinished: OperationRecord[] = [];
+  private nextLook: ReturnType<typeof setTimeout> | undefined;
+  private isSecondTry = false;
 
   constructor(
     private readonly data: DataLayerInternals,
@@ -278,7 +286,40 @@ class OperationRunner {
     if (open.size === 0) return forget();
     const rest = { ...record, plans: Object.fromEntries(open) };
     await data.fs.write(record.path, encodeRecord(rest)).catch(() => {});
-    if (failed.size > 0) this.unfinished.push(rest);
+    if (failed.size === 0) return;
+    this.unfinished.push(rest);
+    // What fails with room on the disk, too, such as a protected note, isn't tried again and again.
+    if (!this.isSecondTry) this.lookForRoom();
+  }
+
+  /** Nobody should have to move another file for links to follow that a full disk didn't take. */
+  private lookForRoom(): void {
+    const { data } = this;
+    this.stopLooking();
+    const look = setTimeout(async () => {
+      const hasRoom = await data.takesFiles();
+      if (this.nextLook !== look) return;
+      if (!hasRoom) return this.lookForRoom();
+      await inLinkTurn(data, () => this.tryAgain()).catch((error) => {
+        console.warn("Something could not follow changed files yet", error);
+      });
+    }, LOOK_MS);
+    this.nextLook = look;
+  }
+
+  stopLooking(): void {
+    clearTimeout(this.nextLook);
+    this.nextLook = undefined;
+  }
+
+  private async tryAgain(): Promise<void> {
+    this.isSecondTry = true;
+    try {
+      await this.finishEarlier();
+      await this.data._settleReferenceRepair();
+    } finally {
+      this.isSecondTry = false;
+    }
   }
 
   /** Gives what has failed another try: a disk that was full may have room by now. */

@@ -105,6 +105,29 @@ it("tries again to let a picture follow that was renamed while the disk was full
   for (const path of notes) expect(await text(path)).toContain("![](c.png) [[Road]]");
 });
 
+it("lets links follow a renamed note once a full disk has room again", async () => {
+  const warned = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { data, fs, text } = await open({
+    "Plan.md": noteText("plan", "Plan"),
+    "A.md": noteText("a", "A", "[[Plan]] [p](Plan.md)"),
+  });
+  await data._referenceSources().ensurePrepared();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    warned.mockRestore();
+  });
+  fs.beforeStep = ({ operation }) => {
+    if (fs.texts()["Road.md"] && /write/i.test(operation)) throw new Error("The disk is full.");
+  };
+  await data.rename("plan", "Road");
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect(await text("A.md")).toContain("[[Plan]] [p](Plan.md)");
+  fs.beforeStep = null;
+  await vi.advanceTimersByTimeAsync(20_000);
+  await vi.waitFor(async () => expect(await text("A.md")).toContain("[[Road]] [p](Road.md)"));
+});
+
 it("renames and moves a note that has a copy of its file beside it, and leaves the copy", async () => {
   const copy = noteText("plan", "Plan", "Old words");
   const { data, text } = await open({
