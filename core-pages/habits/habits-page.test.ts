@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { editHabitById } from "../../ui/routines/dialogs/edit-habit";
 import { localDateKey } from "../../ui/routines/records/completion-inputs";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
@@ -21,6 +22,20 @@ it("edits a check-in as the note tells it, also while the index is behind", asyn
   const field = await vi.waitUntil(() => document.querySelector<HTMLTextAreaElement>(".habit-dialog textarea"));
   expect(field.value).toBe("Early, and late");
   page.destroy();
+  await data.shutdown();
+});
+
+it("leaves a habit resting that was paused elsewhere while somebody changed its target", async () => {
+  const schedule = { version: 1, kind: "daily", timezone: "UTC", start: "2020-01-01", pausedUntil: null };
+  const note = `---\nid: h\ntype: habit\ntitle: Run\nhabitQuantity: 1\nhabitSchedule: ${JSON.stringify(schedule)}\n---\nWhy.\n`;
+  const { data } = await openTestVault({ "Run.md": note });
+  const edited = editHabitById(data as unknown as VaultDataLayer, "h", "test");
+  await data.pauseHabitUntil("h", "2999-01-01");
+  const quantity = document.querySelector<HTMLInputElement>('[data-testid="habit-schedule-card"] [step="any"]')!;
+  quantity.value = "5";
+  document.querySelector<HTMLElement>('[data-testid="habit-schedule-card"] .kit-button--primary')!.click();
+  expect(await edited).toMatchObject({ pausedUntil: "2999-01-01" });
+  expect(data.getFile("h")).toMatchObject({ habitPausedUntil: "2999-01-01", habitTarget: { quantity: 5 } });
   await data.shutdown();
 });
 

@@ -1,7 +1,8 @@
+import { jsonEqual } from "../../../shared/json/values";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { HabitViewModel } from "../habits/view-model";
 import type { HabitSchedule } from "../records/types";
-import { showHabitScheduleDialog } from "./schedule-dialog";
+import { showHabitScheduleDialog, shownLifecycle } from "./schedule-dialog";
 
 type EditedHabit = Pick<HabitViewModel, "id" | "row" | "schedule" | "target" | "lifecycle">;
 
@@ -15,8 +16,16 @@ export async function editHabit(
   if (!result) return null;
   const options = { source };
   const { status, pausedUntil } = result.lifecycle;
-  await data.updateHabitSchedule(id, result.schedule, options);
-  await data.updateHabitTarget(id, result.target, options);
+  const shown = shownLifecycle(row, schedule);
+  const isRestSame = status === shown && pausedUntil === (shown === "paused" ? (schedule?.pausedUntil ?? null) : null);
+  // What was left as it was here may have changed elsewhere while the dialog stood open.
+  if (result.replaceLegacy || !jsonEqual(result.schedule, schedule)) {
+    const present = data.getFile(id)?.habitSchedule;
+    const pause = isRestSame && present ? { pausedUntil: present.pausedUntil } : {};
+    await data.updateHabitSchedule(id, { ...result.schedule, ...pause }, options);
+  }
+  if (!jsonEqual(result.target, target)) await data.updateHabitTarget(id, result.target, options);
+  if (isRestSame) return data.getFile(id)?.habitSchedule ?? result.schedule;
   if (status === "archived") await data.archiveHabit(id, options);
   else {
     if (before === "archived") await data.unarchiveHabit(id, options);

@@ -74,7 +74,7 @@ export function showHabitScheduleDialog(
       before.kind === "monthDays" ? before.monthDays.map(String) : [String(Number(start.value.slice(8)) || 1)],
     );
     const timezone = createInput("text", before.timezone, { spellcheck: "false" });
-    const lifecycle = lifecycleOf(habit, before, allowArchive);
+    const lifecycle = shownLifecycle(habit, before, allowArchive);
     const status = createSelect({
       choices: [
         ["active", "Active"],
@@ -229,14 +229,15 @@ export function showHabitScheduleDialog(
   });
 }
 
-function lifecycleOf(
+/** What the dialog shows of whether a habit rests. */
+export function shownLifecycle(
   { habitLifecycle, status }: Partial<NoteMeta>,
-  schedule: HabitSchedule,
-  allowArchive: boolean,
+  schedule: HabitSchedule | null,
+  allowArchive = true,
 ): HabitLifecycle {
   const lifecycle = habitLifecycle ?? status;
   if (lifecycle === "archived" && allowArchive) return "archived";
-  return lifecycle === "paused" || schedule.pausedUntil !== null ? "paused" : "active";
+  return lifecycle === "paused" || (schedule?.pausedUntil ?? null) !== null ? "paused" : "active";
 }
 
 /** Small buttons of which any number can be on. */
