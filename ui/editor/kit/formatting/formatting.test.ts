@@ -7,7 +7,7 @@ import { installEditorServices, type SelectionExtraction } from "../services";
 import { openMarkedEditor, readMarked } from "../test-editor";
 import { clearSelectionFormatting, formattingKeys, toggleInlineMarker } from "./inline-formatting";
 import { listMarkerLineChange, makeListItems } from "./list-marker";
-import { selectionLinesToTasks } from "./selection-actions";
+import { extractSelection, selectionLinesToTasks } from "./selection-actions";
 import { markerAwareDoubleClick, urlRangeAt, widenOverMarkers, wordRangeAt, wordsOnTripleClick } from "./text-ranges";
 
 const RED = "<!--quimbel-highlight:#ff0000-->";
@@ -195,4 +195,19 @@ it.each([
   onTestFinished(installEditorServices({ extraction: async () => extraction }));
   await selectionLinesToTasks(view, view.state.selection.main);
   expect(converted).toBe(expected);
+});
+
+it("takes out the selected words where they stand once their destination is chosen", async () => {
+  const view = openMarkedEditor("milk, |milk|");
+  let range: object | undefined;
+  const extraction = {
+    async chooseExtractionDestination() {
+      view.dispatch({ changes: { from: 0, insert: "Buy: " } });
+      return {};
+    },
+    performSelectionExtraction: async (request) => (range = request.range),
+  } as Partial<SelectionExtraction> as SelectionExtraction;
+  onTestFinished(installEditorServices({ extraction: async () => extraction }));
+  await extractSelection(view, 6, 10, "milk", "existing");
+  expect(range).toEqual({ from: 11, to: 15 });
 });

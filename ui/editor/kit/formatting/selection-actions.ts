@@ -92,13 +92,17 @@ export async function extractSelection(
   selectedText: string,
   mode: "new" | "existing",
 ): Promise<void> {
+  // Others may write above it while somebody chooses where it goes.
+  const place = trackRange(view, { from, to });
   await runExtraction("Could not extract selection: ", async (extraction) => {
     const sourceNoteId = view.state.facet(editorSourceNoteId);
     const destination = await extraction.chooseExtractionDestination({ mode, sourceNoteId, selectedText });
     if (!destination) return;
-    const range = { from, to };
+    const range = place.read();
+    if (!range) throw new Error("The selected text is gone.");
     await extraction.performSelectionExtraction({ view, sourceNoteId, range, selectedText, destination });
   });
+  if (view.dom.isConnected) place.release();
 }
 
 /** Makes a task of each line, and leaves links to them. */
