@@ -181,3 +181,34 @@ it("says that nothing could be read, in place of that nothing is there", () => {
     tab.destroy();
   }
 });
+
+it("asks about meals that were planned elsewhere while somebody answered for those before", async () => {
+  const result: MenuResult = { created: [], toCreate: 1, skipped: [], replaced: [], from: "", to: "", warnings: [] };
+  const replaced = ["Curry"];
+  const applied = vi.fn();
+  const data = {
+    listMeals: () => [],
+    listMenus: async () => [{ id: "m", title: "Usual" }],
+    getFile: (title: string) => ({ title }),
+    async applyMenu(_menu: string, _start: string, { dryRun }: { readonly dryRun?: boolean }) {
+      if (!dryRun) applied();
+      return { ...result, from: "2026-09-14", to: "2026-09-20", replaced: [...replaced] };
+    },
+  } as unknown as VaultDataLayer;
+  const services = new PageServices(data, {} as PageContext);
+  const plan = new PlanTab({ services, setSubtitle: () => {} }, () => {});
+  document.body.replaceChildren(...plan.actions);
+  const press = async (name: string) => (await vi.waitUntil(() => button(name))).click();
+  await press("Menus");
+  await press("Apply menu…");
+  (await vi.waitUntil(() => find("#mp-menu-replace"))).click();
+  await press("Apply");
+  await vi.waitUntil(() => document.body.textContent?.includes('Delete "Curry"?'));
+  replaced.push("Soup");
+  await press("Delete");
+  await vi.waitUntil(() => document.body.textContent?.includes('Delete "Soup"?'));
+  expect(applied).not.toHaveBeenCalled();
+  await press("Delete");
+  await vi.waitUntil(() => applied.mock.calls.length === 1);
+  plan.destroy();
+});

@@ -238,12 +238,17 @@ export class PlanTab implements TabView {
       menus ? showApplyMenuDialog({ menus: menus.value, startDate, preview }) : null,
     );
     if (!choice || services.isDestroyed) return;
-    if (choice.replace) {
+    // Another device may plan more while the question stands: nothing goes that wasn't asked about.
+    const asked = new Set<string>();
+    for (let isOpen = choice.replace; isOpen; ) {
       const check = await services.attempt("The menu could not be read.", () => preview(choice));
       if (!check || services.isDestroyed) return;
-      const meals = check.value.replaced.map((id) => ({ id, title: data.getFile(id)?.title ?? id }));
+      const ids = check.value.replaced.filter((id) => !asked.has(id));
+      const meals = ids.map((id) => ({ id, title: data.getFile(id)?.title ?? id }));
       if (meals.length > 0 && !(await confirmFileDeletion(meals))) return;
       if (services.isDestroyed) return;
+      for (const id of ids) asked.add(id);
+      isOpen = ids.length > 0;
     }
     const applied = await services.attempt("The menu could not be applied.", () =>
       data.applyMenu(choice.menuId, choice.startDate, { replace: choice.replace, origin: "meal-menu" }),
