@@ -115,7 +115,7 @@ export async function editProperty(
   });
   if (!edited) return false;
   if (store.getBuiltinPropertyConfig(key)) await store.saveBuiltinPropertyConfig(key, edited.def);
-  else await store.savePropertyDefinition(key, edited.def as PropertyDefinition);
+  else await store.savePropertyDefinition(key, edited.def as PropertyDefinition, edited.seen);
   await edited.afterStoring?.();
   return true;
 }

@@ -62,6 +62,23 @@ describe("changing property definitions", () => {
     expect(edited?.def).toEqual({ type: "list", label: "Spirits" });
   });
 
+  it("keeps the choices that notes elsewhere have got while somebody edits the others", async () => {
+    await store.loadDefs();
+    const edited = await editPropertyDefinition(
+      "mood",
+      {
+        async openPropertyConfigPanel(_, { key }) {
+          file.text = file.text.replace('"High"', '"High","Calm"');
+          return { name: key, def: { type: "list", options: [{ value: "Low" }] } };
+        },
+        showPromptDialog: async () => null,
+      },
+      store,
+    );
+    await store.savePropertyDefinition("mood", edited!.def as PropertyDefinition, edited!.seen);
+    expect(file.map["mood"]).toEqual({ type: "list", options: [{ value: "Low" }, { value: "Calm" }] });
+  });
+
   it("loses none of the changes that overlap", async () => {
     await Promise.all([
       store.savePropertyDefinition("isbn", { type: "text" }),

@@ -133,10 +133,12 @@ export class PropertyDefinitionStore {
     ];
   }
 
-  async savePropertyDefinition(key: string, definition: PropertyDefinition): Promise<void> {
+  /** With what somebody has `seen` before they changed it, the choices that came into the file since then stay. */
+  async savePropertyDefinition(key: string, definition: PropertyDefinition, seen?: PropertyDefinition): Promise<void> {
     assertStorable(key, definition);
     await this.change((map) => {
-      const { showInFileBrowser, ...saved } = copyPlain(definition);
+      const next = seen ? withLaterOptions(definition, seen, ownValue(map, key)) : definition;
+      const { showInFileBrowser, ...saved } = copyPlain(next);
       const shows = definition.type === "list" && showInFileBrowser === true;
       // One property at a time shows in the file browser.
       if (shows) {
@@ -268,6 +270,17 @@ const NO_DEFINITIONS: PropertyDefinitions = Object.freeze(emptyRecord<never>());
 function readable(read: unknown): PlainObject {
   if (isPlainObject(read)) return read;
   throw new Error("The property definitions could not be read.");
+}
+
+function withLaterOptions(
+  definition: PropertyDefinition,
+  seen: PropertyDefinition,
+  stored: unknown,
+): PropertyDefinition {
+  const known = new Set([...listOptionsOf(seen), ...listOptionsOf(definition)].map(({ value }) => value));
+  const later = listOptionsOf(asPlainObject(stored)).filter(({ value }) => !known.has(value));
+  const isSame = definition.type !== "list" || later.length === 0;
+  return isSame ? definition : { ...definition, options: [...listOptionsOf(definition), ...later] };
 }
 
 const TEXT_SETTINGS = ["label", "type", "format", "customFormat", "query", "expression", "valueType"];

@@ -7,6 +7,8 @@ import { builtinPropertyDefinition, getPropertyDefinitionStore } from "./service
 export interface EditedProperty {
   readonly name: string;
   readonly def: PropertyDefinition | BuiltinPropertyConfig;
+  /** What the person began with. */
+  readonly seen?: PropertyDefinition;
   /** To call once the definition is stored: lets notes follow what was renamed. */
   readonly afterStoring?: () => Promise<void>;
 }
@@ -38,9 +40,9 @@ export async function editPropertyDefinition(
     return dialogs.openPropertyConfigPanel(new Set(), { key, def, builtin: true });
   }
   const definition = ownValue(store.getPropertyDefinitionsSnapshot(), key) ?? { type: "text" };
-  return isDerivedProperty(definition)
-    ? editDerivedPropertyLabel(key, definition, dialogs)
-    : dialogs.openPropertyConfigPanel(new Set(), { key, def: definition, builtin: false });
+  if (isDerivedProperty(definition)) return editDerivedPropertyLabel(key, definition, dialogs);
+  const edited = await dialogs.openPropertyConfigPanel(new Set(), { key, def: definition, builtin: false });
+  return edited && { ...edited, seen: definition };
 }
 
 /** Asks for another label of a lookup or rollup. What it reads is changed by adding a new column to a view. */
