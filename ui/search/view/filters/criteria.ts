@@ -15,6 +15,16 @@ export function criteriaOf({ filterQuery, filter }: Pick<FilteredView, "filter" 
   return { query: filterQuery, filters: filter };
 }
 
+/** The comparisons with one of them changed, wherever it stands by now. One that is gone comes back as it was meant. */
+export function withChangedComparison(
+  filters: readonly FieldComparison[],
+  before: FieldComparison,
+  changed: FieldComparison,
+): readonly FieldComparison[] {
+  const at = filters.findIndex((comparison) => jsonEqual(comparison, before));
+  return at < 0 ? [...filters, changed] : filters.with(at, changed);
+}
+
 export function countCriteria({ query, filters }: FilterCriteria): number {
   return filters.length + (query.trim() === "" ? 0 : 1);
 }

@@ -5,7 +5,7 @@ import type { SearchViewDefinition } from "../../records/search-config";
 import type { SearchView } from "../contract/view";
 import { createComparisonChip, createExpressionChip } from "./chips";
 import { openComparisonEditor } from "./comparison-editor";
-import { criteriaOf, type FilterState, filterStateOf } from "./criteria";
+import { criteriaOf, type FilterState, filterStateOf, withChangedComparison } from "./criteria";
 import { openExpressionDialog } from "./expression";
 import { filterFields } from "./filter-fields";
 import { openPresetEditor } from "./preset-editor";
@@ -116,7 +116,10 @@ function buildChips(view: SearchView, { filter, filterQuery }: SearchViewDefinit
           anchor,
           comparison,
           onApply: (changed) =>
-            view.editActiveView((active) => ({ ...active, filter: active.filter.with(index, changed) })),
+            view.editActiveView((active) => ({
+              ...active,
+              filter: withChangedComparison(active.filter, comparison, changed),
+            })),
         }),
       onRemove: () =>
         view.editActiveView((active) => ({ ...active, filter: active.filter.filter((_, at) => at !== index) })),

@@ -2,7 +2,15 @@ import { expect, it } from "vitest";
 import { BUILTIN_FILTER_FIELDS, filterFieldFor } from "../../filters/fields";
 import { normalizeSearchConfig } from "../../records/search-config";
 import { checkDraft, comparisonOf, describeComparison, draftFor, draftOf, withOperator } from "./comparison";
-import { addPreset, applyPreset, filterStateOf, presetNameProblem, removePreset, updatePreset } from "./criteria";
+import {
+  addPreset,
+  applyPreset,
+  filterStateOf,
+  presetNameProblem,
+  removePreset,
+  updatePreset,
+  withChangedComparison,
+} from "./criteria";
 
 const field = (key: string) => BUILTIN_FILTER_FIELDS.find((one) => one.key === key)!;
 
@@ -39,6 +47,14 @@ it.each([
       BUILTIN_FILTER_FIELDS.find(({ key }) => key === comparison.property),
     ),
   ).toBe(text);
+});
+
+it("changes the comparison that was edited, also when others came or went meanwhile", () => {
+  const is = (property: string, value: string) => ({ property, operator: "is", value });
+  const [status, due, changed] = [is("status", "todo"), is("due", "today"), is("due", "today+1w")];
+  expect(withChangedComparison([due], due, changed)).toEqual([changed]);
+  expect(withChangedComparison([status, { ...due }], due, changed)).toEqual([status, changed]);
+  expect(withChangedComparison([status], due, changed)).toEqual([status, changed]);
 });
 
 it("lets views follow a preset until they differ from it", () => {
