@@ -5,6 +5,7 @@ import { PropertyDefinitionStore } from "../../../note/properties/definition-sto
 import { installPropertyServices } from "../../../note/properties/services";
 import { DEFAULT_CONFIG, type SearchViewDefinition } from "../../records/search-config";
 import type { ViewRow } from "../contract/columns";
+import { mergeFieldSets } from "../new-rows/defaults";
 import { withSavedColumn } from "../related/save-column";
 import { durationText, formatRepeatColumn } from "./builtin-columns";
 import { groupKeyCandidates, sortKeyCandidates } from "./choices";
@@ -41,6 +42,13 @@ const resolve = (key: string, derivedColumns?: object) =>
 const row = (fields: object) =>
   ({ id: "r", title: "R", type: "task", tags: [], custom: {}, start: "", end: "", ...fields }) as unknown as ViewRow;
 const view = (changes: object): SearchViewDefinition => ({ ...DEFAULT_CONFIG.views[0]!, sort: [], ...changes });
+
+it("gives new notes what their query and group ask for as notes hold it, and nothing that is worked out", () => {
+  const asked = { Price: "5", Paid: "true", tags: ["a"], Total: "12", City: "Rome" };
+  const group = { "custom:Delivered": "2026-05-06", "derived:x": "3", "custom:Orders": "1", tags: ["b"] };
+  const given = { Price: 5, Paid: true, Delivered: "2026-05-06", tags: ["a", "b"] };
+  expect(mergeFieldSets(asked, group)).toEqual(given);
+});
 
 it("sorts and groups by what notes hold, defined or not", () => {
   const rows = [row({ custom: { rating: 4, author: "Ann", repeat: { enabled: true }, id: "r" } })];

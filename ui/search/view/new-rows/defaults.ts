@@ -1,14 +1,18 @@
+import { isDerivedPropertyDefinition } from "../../../note/properties/derived";
 import { ownValue } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
 import { CREATABLE_NOTE_TYPES, isBuiltinNoteType, NOTE_TYPE_LABELS } from "../../../note/types/builtins";
 import type { ResolvedNoteType } from "../../../note/types/note-type";
 import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
+import { asDefined } from "../../../note/yes-no";
 import { type FolderDecision, resolveNewNoteFolder } from "../../../note-actions/new-note-plan";
+import { numberOf } from "../../dates/match";
 import { newRowDefaults } from "../../filters/new-row";
 import { type CreationDefaults, queryCreationDefaults } from "../../language/analyze";
 import { parseSearchQuery } from "../../language/parse";
-import { compareInLocale } from "../../relations/columns";
+import { compareInLocale, derivedColumnId } from "../../relations/columns";
 import type { SearchView } from "../contract/view";
+import { propertyNameOf } from "../group-values";
 
 export type FieldValues = Readonly<Record<string, unknown>>;
 
@@ -96,15 +100,24 @@ export function resolveNewRowFolder(view: SearchView, type: string, query: Creat
   });
 }
 
-/** Later values win; tags are gathered. */
+/**
+ * Later values win; tags are gathered. All are as notes hold them: under their own names, and none that is worked out
+ * of others.
+ */
 export function mergeFieldSets(...sets: readonly (FieldValues | null | undefined)[]): FieldValues {
+  const definitions = currentPropertyDefinitions();
   const merged: Record<string, unknown> = {};
   const tags = new Set<unknown>();
   for (const set of sets) {
     for (const [key, value] of Object.entries(set ?? {})) {
-      if (key !== "tags") {
-        if (value !== undefined) merged[key] = value;
-      } else if (Array.isArray(value)) for (const tag of value) if (tag !== "") tags.add(tag);
+      const name = propertyNameOf(key);
+      const definition = ownValue(definitions, name);
+      if (name === "tags") {
+        if (Array.isArray(value)) for (const tag of value) if (tag !== "") tags.add(tag);
+      } else if (value !== undefined && derivedColumnId(key) === null && !isDerivedPropertyDefinition(definition)) {
+        // Queries and groups have words for everything.
+        merged[name] = definition?.type === "number" ? (numberOf(value) ?? value) : asDefined(definition, value);
+      }
     }
   }
   return tags.size > 0 ? { ...merged, tags: [...tags] } : merged;
