@@ -37,6 +37,8 @@ export class SavedViewPage {
   private writer: SavedViewWriter | null = null;
   private shown: ShownPresentation;
   private view: SearchViewHandle | null = null;
+  /** The view that opens first from the next configuration on. */
+  private chosenDefault: string | null = null;
   private isDestroyed = false;
   private readonly endings: (() => void)[];
   private stopFollowing = () => {};
@@ -146,6 +148,9 @@ export class SavedViewPage {
         importRoutineProvenanceLabel: `Saved View: ${record.name}`,
         ...importRoutineActions(this.ctx),
         onActiveViewChange: (viewId) => this.shown.remember(viewId),
+        onDefaultViewChange: (viewId) => {
+          this.chosenDefault = viewId;
+        },
         firstPage: this.resultPage,
         onPageChange: (resultPage) => {
           this.resultPage = resultPage;
@@ -222,23 +227,24 @@ export class SavedViewPage {
       );
   }
 
-  private async saveConfig(changed: SearchConfig): Promise<void> {
+  private async saveConfig(changed: SearchConfig, opensFirst = this.chosenDefault): Promise<void> {
     const { writer } = this;
+    this.chosenDefault = null;
     if (!writer) return;
     const config = { ...cloneJson(changed), activeView: writer.held.config.activeView };
-    const outcome = await writer.save({ config, ...newDefault(config, writer.held.config) });
+    const outcome = await writer.save({ config, ...(opensFirst !== null && { defaultPresentationId: opensFirst }) });
     if (this.isDestroyed || writer !== this.writer || outcome.status === "saved") return;
-    if (outcome.status === "stale") this.showConflict(config, outcome.current);
+    if (outcome.status === "stale") this.showConflict(config, opensFirst, outcome.current);
     else {
       this.showFailure(outcome, "Could not update Saved View", "The changes were not saved.", () => {
         this.show(writer.held);
         this.view?.update(config, serializeSearchConfig(config));
-        void this.saveConfig(config);
+        void this.saveConfig(config, opensFirst);
       });
     }
   }
 
-  private showConflict(draft: SearchConfig, current: SavedViewRecord): void {
+  private showConflict(draft: SearchConfig, opensFirst: string | null, current: SavedViewRecord): void {
     this.showChoice(
       "Saved View changed",
       "Another device changed this Saved View. Reload it, or explicitly retry your complete layout/query draft.",
@@ -250,7 +256,7 @@ export class SavedViewPage {
             this.show(current);
             const shown = { ...draft, activeView: this.shown.of({ ...current, config: draft }) };
             this.view?.update(shown, serializeSearchConfig(shown));
-            void this.saveConfig(draft);
+            void this.saveConfig(draft, opensFirst);
           },
         }),
       ],
@@ -267,14 +273,6 @@ export class SavedViewPage {
       this.showState("Saved View not found", "It was deleted while the layout or query was being edited.");
     } else this.showState(heading, messageOf(outcome.error) || text, retry);
   }
-}
-
-/** A view becomes the default by moving to the first place. */
-function newDefault({ views }: SearchConfig, { views: before }: SearchConfig): { defaultPresentationId?: string } {
-  const [first] = views;
-  return first && views.length === before.length && first.id !== before[0]?.id
-    ? { defaultPresentationId: first.id }
-    : {};
 }
 
 function idOf(params: PageParams | undefined): string {

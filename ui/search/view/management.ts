@@ -67,6 +67,7 @@ export function createManagementPart(view: SearchView): ManagementPart {
       const chosen = definitionOf(viewId);
       if (!chosen) return;
       const views = [chosen, ...view.config.views.filter(({ id }) => id !== viewId)];
+      view.options.onDefaultViewChange?.(viewId);
       view.applyConfigPatch({ views, activeView: viewId });
     },
     async switchLayout(type) {

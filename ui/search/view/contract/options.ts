@@ -84,6 +84,8 @@ export interface SearchViewOptions {
   readonly presentationLocal?: boolean;
   onPresentationChange?(config: SearchConfig): void;
   onActiveViewChange?(viewId: string): void;
+  /** Somebody has said which view opens first. The configuration that has it in the first place follows at once. */
+  onDefaultViewChange?(viewId: string): void;
   openNote?(id: string, options?: OpenRowOptions): void;
   openAsset?(path: string, options?: OpenRowOptions): void;
   openHoverFloat?(title: string, anchorRect: AnchorRect, options?: HoverFloatOptions): void;
