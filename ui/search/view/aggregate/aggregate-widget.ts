@@ -1,5 +1,6 @@
 import { jsonEqual } from "../../../../shared/json/values";
 import { ownValue } from "../../../note/properties/plain-data";
+import { currentPropertyDefinitions } from "../../../note/properties/services";
 import { buildElement } from "../../../shell/kit/build-element";
 import {
   type AggregateDiagnostic,
@@ -18,6 +19,8 @@ import {
 import { createLiveQuery, type LiveQuery } from "../../live/live-query";
 import { reduceAggregate } from "../../relations/aggregate";
 import type { SearchResultRow } from "../../result";
+import { computeCalculatedValue } from "../columns/calculated";
+import { watchedProps } from "../columns/visible-props";
 import { openAggregateSettingsDialog } from "./settings-dialog";
 import "./aggregate.css";
 
@@ -70,7 +73,7 @@ class AggregateWidget {
     this.render();
     this.query = createLiveQuery({
       query: this.config.query,
-      watchedProps: aggregateWatchedProperties(this.config),
+      watchedProps: watchedProps(aggregateWatchedProperties(this.config)),
       originToken: `aggregate-widget:${noteId || "global"}:${widgetId || this.config.id}`,
       onResult: (result) => {
         if (this.isDestroyed) return;
@@ -87,11 +90,11 @@ class AggregateWidget {
     const before = this.config;
     this.config = normalizeAggregateWidget(next);
     this.container.dataset["aggregateId"] = this.config.id;
-    const watchedProps = aggregateWatchedProperties(this.config);
+    const properties = aggregateWatchedProperties(this.config);
     const isSame =
       this.config.query === before.query &&
-      jsonEqual([...watchedProps].sort(), [...aggregateWatchedProperties(before)].sort());
-    if (!isSame) this.query.update({ query: this.config.query, watchedProps });
+      jsonEqual([...properties].sort(), [...aggregateWatchedProperties(before)].sort());
+    if (!isSame) this.query.update({ query: this.config.query, watchedProps: watchedProps(properties) });
     this.render();
   }
 
@@ -177,6 +180,9 @@ class AggregateWidget {
 }
 
 function readProperty(row: SearchResultRow, key: string): unknown {
+  const definitions = currentPropertyDefinitions();
+  const definition = ownValue(definitions, key);
+  if (definition?.type === "calculated") return computeCalculatedValue(row, definition, key, definitions).value;
   return ownValue(row.custom, key) ?? ownValue(row as unknown as Readonly<Record<string, unknown>>, key);
 }
 

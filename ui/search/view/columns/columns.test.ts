@@ -164,7 +164,7 @@ it("adds up a group, and says when some values could not be counted", () => {
 
 it("watches what its layout shows, and what that is worked out from", () => {
   const table = visiblePropsForSearchView(view({ columns: [{ key: "Twice" }, { key: "due", visible: false }] }));
-  expect([table.has("Price"), table.has("Total"), table.has("due")]).toEqual([true, false, false]);
+  expect(["Price", "Rate", "Total", "due"].map((key) => table.has(key))).toEqual([true, true, false, false]);
   const list = visiblePropsForSearchView(
     view({ type: "list", options: { listDensity: "compact" }, group: { key: "due" } }),
   );

@@ -35,8 +35,16 @@ export function visiblePropsForSearchView(
   defs: PropertyDefinitions = currentPropertyDefinitions(),
   others: Iterable<string> = [],
 ): ReadonlySet<string> {
+  return watchedProps([...displayedKeys(definition), ...others], defs);
+}
+
+/** The keys of all that some fields show, and of what those are worked out from. */
+export function watchedProps(
+  keys: Iterable<string>,
+  defs: PropertyDefinitions = currentPropertyDefinitions(),
+): ReadonlySet<string> {
   const watched = new Set<string>();
-  for (const key of [...displayedKeys(definition), ...others]) addWatchedKey(watched, key, defs);
+  for (const key of keys) addWatchedKey(watched, key, defs);
   return watched;
 }
 
@@ -98,11 +106,16 @@ function addWatchedKey(watched: Set<string>, key: string, defs: PropertyDefiniti
   if (key === "") return;
   const name = propertyNameOf(key);
   for (const watchedKey of [key, name, ...(ALSO_WATCHED[key] ?? [])]) watched.add(watchedKey);
-  const definition = ownValue(defs, name);
-  if (definition?.type !== "calculated") return;
-  for (const input of formulaDependencies(definition.expression)) {
-    if (ownValue(defs, input)?.type !== "calculated") watched.add(input);
-  }
+  const seen = new Set<string>();
+  const addInputs = (calculated: string) => {
+    if (seen.has(calculated)) return;
+    seen.add(calculated);
+    for (const input of formulaDependencies(ownValue(defs, calculated)?.expression)) {
+      if (ownValue(defs, input)?.type === "calculated") addInputs(input);
+      else watched.add(input);
+    }
+  };
+  if (ownValue(defs, name)?.type === "calculated") addInputs(name);
 }
 
 const ALSO_WATCHED: Readonly<Record<string, readonly string[]>> = {
