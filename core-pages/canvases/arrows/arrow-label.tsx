@@ -1,5 +1,6 @@
 import { type CSSProperties, type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from "react";
 import type { ArrowProps, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { useWrittenEnd } from "../board/use-written-field";
 import { ARROW_DRAG_SURFACE } from "./constants";
 
 export interface ArrowLabelProps {
@@ -40,8 +41,8 @@ function ArrowLabelEditor({ label, style, onCommit }: ArrowLabelEditorProps) {
   const [text, setText] = useState(label);
   const first = useRef(label);
   // Who has typed nothing leaves the label as others have written it meanwhile.
-  const commit = (typed: string) => onCommit(typed === first.current ? label : typed);
   const area = useRef<HTMLTextAreaElement>(null);
+  const commit = useWrittenEnd(area, (typed) => onCommit(typed === first.current ? label : typed));
   /** The menu or the board may take the focus back once while the editor opens; that ends nothing. */
   const isOpening = useRef(true);
 

@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect } from "react";
+import { type RefObject, useCallback, useLayoutEffect, useRef } from "react";
 import { keepTyping } from "../../../ui/shell/kit/keep-typing";
 
 /** A new node is hidden until it has been measured. */
@@ -31,4 +31,29 @@ export function useWrittenField(
       handOverTyping(false);
     };
   }, [field, selected]);
+}
+
+/**
+ * Ends an edit once, with what was typed: when the answer is called, or else when the field goes. A node that is scrolled
+ * out of view takes its field along without telling that this has lost the keys.
+ */
+export function useWrittenEnd(
+  field: RefObject<HTMLInputElement | HTMLTextAreaElement | null>,
+  onEnd: (typed: string) => void,
+): (typed: string) => void {
+  const newest = useRef(onEnd);
+  newest.current = onEnd;
+  const isOver = useRef(false);
+  const end = useCallback((typed: string) => {
+    if (isOver.current) return;
+    isOver.current = true;
+    newest.current(typed);
+  }, []);
+  useLayoutEffect(() => {
+    const element = field.current;
+    return () => {
+      if (element) end(element.value);
+    };
+  }, [field, end]);
+  return end;
 }

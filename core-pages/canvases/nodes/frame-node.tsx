@@ -8,7 +8,7 @@ import {
 import { textIds } from "../../../ui/vault/canvas/records/memberships";
 import { useCanvasEditor } from "../board/editor-context";
 import { useBoardView } from "../board/use-board";
-import { useWrittenField } from "../board/use-written-field";
+import { useWrittenEnd, useWrittenField } from "../board/use-written-field";
 import type { CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
 import type { PalettePopover } from "../contracts/palette";
 import { CanvasNodeShell } from "../palettes/node-shell";
@@ -128,6 +128,7 @@ interface FrameTitleFieldProps {
 function FrameTitleField({ title, onEnd }: FrameTitleFieldProps) {
   const input = useRef<HTMLInputElement>(null);
   useWrittenField(input, "all");
+  const end = useWrittenEnd(input, onEnd);
   const press = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
     if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
@@ -141,7 +142,7 @@ function FrameTitleField({ title, onEnd }: FrameTitleFieldProps) {
       className="nodrag"
       aria-label="Frame title"
       defaultValue={title}
-      onBlur={({ currentTarget }) => onEnd(currentTarget.value)}
+      onBlur={({ currentTarget }) => end(currentTarget.value)}
       onKeyDown={press}
     />
   );
