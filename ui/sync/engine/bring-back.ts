@@ -10,6 +10,8 @@ export async function bringBack(engine: EngineInternals): Promise<void> {
   const places = files.map((file) => [manifest.get(file)!.serverPath!, file] as const);
   await manifest.write({ files: new Map(files.map((file) => [file, null])) });
   for (const file of files) missing.delete(file);
+  // A share's next line begins after them, unless it is told that something is missing.
+  if (remote.fetchUnknown) return remote.fetchUnknown();
   const lanes = new Lanes(MAX_IN_FLIGHT);
   for (const [path, file] of places) {
     const fetched = lanes.run(async () => {

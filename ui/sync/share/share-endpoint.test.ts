@@ -42,6 +42,8 @@ class Device {
   isBehind = false;
   /** How many contents it has fetched from beside the line. */
   downloads = 0;
+  askForDeletions: (() => Promise<"bring-back">) | undefined;
+  reconnect = () => void this.stop().then(() => this.start());
 
   constructor(
     readonly person: TestPerson,
@@ -99,11 +101,12 @@ class Device {
         const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
         setImmediate(() => line.send?.(JSON.parse(text)));
       },
-      reconnect: () => void this.stop().then(() => this.start()),
+      reconnect: () => this.reconnect(),
       onError: (error) => isDiskFullError(error) || expect.fail(String(error)),
       onProgress: () => void this.endpoint?.progress(),
       now: this.now,
       ...(this.setTimer && { setTimer: this.setTimer }),
+      ...(this.askForDeletions && { askForDeletions: this.askForDeletions }),
     });
     this.endpoint = endpoint;
     const frame = await endpoint.buildSubscribe(person.sessionToken);
@@ -461,6 +464,36 @@ it("keeps one file where two devices gave an id to the same empty one", async ()
   await expect.poll(() => his.files).toEqual({ "a.md": "---\nid: mine\n---\n" });
   await his.endpoint.settled();
   expect(mine.files).toEqual(his.files);
+});
+
+it.each(["with", "without"])("brings back what vanished here, %s a line when somebody wants it", async (line) => {
+  const names = Array.from({ length: 60 }, (_, index) => `In/${index}.md`);
+  const { mine, his } = await openFolder(Object.fromEntries(names.map((name) => [`Projects/${name}`, name])));
+  await expect.poll(() => Object.keys(his.files)).toHaveLength(60);
+  let isAsked = false;
+  mine.askForDeletions = async () => {
+    isAsked = true;
+    if (line === "without") {
+      mine.endpoint.setConnected(false);
+      mine.reconnect = () => {};
+    }
+    return "bring-back";
+  };
+  // What is gone may turn up elsewhere for a while.
+  mine.now = () => 50 * Date.now();
+  mine.setTimer = (work, ms) => setTimeout(work, ms / 50);
+  await mine.stop();
+  await mine.start();
+  await mine.fs.deleteDir("Projects/In", { recursive: true });
+  mine.endpoint.look(names.map((name) => `Projects/${name}`));
+  await expect.poll(() => isAsked).toBe(true);
+  await mine.endpoint.settled();
+  if (line === "without") {
+    await mine.stop();
+    await mine.start();
+  }
+  await expect.poll(() => Object.keys(mine.files)).toHaveLength(60);
+  expect(Object.keys(his.files)).toHaveLength(60);
 });
 
 it("gives back to everybody what one of them has deleted, unless something else is in its place", async () => {
