@@ -29,7 +29,12 @@ export class DeletionQuestion {
     }
     if (this.state === "unasked" && missing === 0) {
       this.state = "asked";
-      this.ask(askForDeletions, count).catch(this.ports.onError);
+      this.ask(askForDeletions, count).catch((error: unknown) => {
+        // What they wanted can't be done now, as on a full disk: they see that it waits.
+        this.state = "put-off";
+        this.ports.onError(error);
+        this.ports.onProgress?.();
+      });
     }
     return this.state === "agreed";
   }

@@ -76,7 +76,11 @@ export class OlderCopy {
   ask(files: ReadonlySet<string>): void {
     if (files.size === 0 || this.isAsked) return;
     this.isAsked = true;
-    this.decide([...files]).catch(this.ports.onError);
+    this.decide([...files]).catch((error: unknown) => {
+      // What they wanted can't be done now, as on a full disk: they see that it waits.
+      this.isPutOff = true;
+      this.ports.onError(error);
+    });
   }
 
   private async decide(asked: readonly string[]): Promise<void> {
