@@ -1,4 +1,6 @@
+import { messageOf } from "../../shared/error-message";
 import { createButton } from "../../ui/shell/kit/controls";
+import { showToast } from "../../ui/shell/kit/toast";
 import { getLockerBiometricUnlock } from "../../ui/shell/locked-notes/biometric-unlock";
 import { changeLockerPassword } from "../../ui/shell/locked-notes/locked-notes-app";
 import {
@@ -62,9 +64,14 @@ export function createLockedNotesSection(): HTMLElement {
 async function addBiometricRow(section: HTMLElement): Promise<void> {
   const biometric = getLockerBiometricUnlock();
   if (!biometric || !(await biometric.isSupported())) return;
-  const toggle = createSettingsSwitch(biometric.isEnabled(), (isOn) =>
-    isOn ? biometric.enable() : biometric.disable(),
-  );
+  const toggle = createSettingsSwitch(biometric.isEnabled(), async (isOn) => {
+    try {
+      await (isOn ? biometric.enable() : biometric.disable());
+    } catch (error) {
+      toggle.checked = !isOn;
+      showToast({ message: messageOf(error) });
+    }
+  });
   section.querySelector(".settings-section-body")?.append(
     createSettingsRow("Unlock by fingerprint or face", "On this device, in place of the password.", toggle, {
       id: "locked-notes-biometric",
