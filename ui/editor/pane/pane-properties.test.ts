@@ -48,6 +48,27 @@ it("draws its rows anew only once the menu of one has closed", async () => {
   host.destroy();
 });
 
+it("says that an order of properties wasn't saved, since it is gone when the note is opened again", async () => {
+  const host = createPropertyEditorHost();
+  const properties = new PaneProperties({
+    noteId: "a",
+    data: { putPropertyOrder: () => Promise.reject(new Error("The disk is full.")) },
+    controls: () => ({ host }),
+    isReadOnly: () => false,
+    getNoteType: () => "note",
+    onRendered() {},
+  } as unknown as PanePropertiesPorts);
+  const container = document.body.appendChild(document.createElement("div"));
+  properties.takeValue("room", "Blue");
+  properties.takeValue("floor", 2);
+  await properties.render(container);
+  const keys = { key: "ArrowUp", altKey: true, shiftKey: true, bubbles: true };
+  container.querySelector('[data-property-key="floor"]')!.dispatchEvent(new KeyboardEvent("keydown", keys));
+  await expect.poll(() => document.body.textContent).toContain("was not saved: The disk is full.");
+  properties.destroy();
+  host.destroy();
+});
+
 it("keeps a value that no disk takes, through leaving the note, until it is written", async () => {
   vi.useFakeTimers();
   let disk: Error | null = new Error("The disk is full");

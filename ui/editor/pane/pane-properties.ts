@@ -7,6 +7,7 @@ import { buildNotePropertySchema } from "../../note/properties/schema";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
 import { rememberButton } from "../../shell/kit/focus-place";
+import { showToast } from "../../shell/kit/toast";
 import { classifyAcquisitionError } from "../../shell/note-session/classify-error";
 import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
 import type { PropertyPort, PropertyPortEvent, PropertySnapshot } from "../kit/contracts/property-port";
@@ -82,6 +83,7 @@ export class PaneProperties {
   private isDestroyed = false;
   private readonly order: Promise<readonly string[] | null>;
   private savedOrder: readonly string[] | null = null;
+  private dropOrderProblem = () => {};
   /** The panel that is being drawn or was drawn last. */
   rendered: Promise<PropertyPanel | null> = Promise.resolve(null);
 
@@ -161,7 +163,14 @@ export class PaneProperties {
           !this.isLocked() && {
             onReorderProperties: (keys: readonly string[]) => {
               this.savedOrder = keys;
-              void putPropertyOrder(this.ports.noteId, keys).catch(() => {});
+              putPropertyOrder(this.ports.noteId, keys).then(
+                () => this.dropOrderProblem(),
+                (error: unknown) => {
+                  this.dropOrderProblem();
+                  const message = `The order of the properties was not saved: ${messageOf(error)}`;
+                  this.dropOrderProblem = showToast({ message });
+                },
+              );
             },
           }),
       }),
