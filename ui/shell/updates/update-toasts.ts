@@ -1,4 +1,5 @@
 import type { UpdateState, UpdatesBridge } from "../../../shared/bridge/updates";
+import { messageOf } from "../../../shared/error-message";
 import { showToast as showShellToast, type ToastOptions } from "../kit/toast";
 
 /** Versions that the person put off, until the window is opened again. */
@@ -13,6 +14,17 @@ export async function bindUpdateToasts(
   let hasHeard = false;
   let dismiss: () => void = () => {};
   let shown = "";
+  /** What was pressed here says itself how it failed: an error is no failed check then. */
+  let underWay = 0;
+  const run = (work: () => Promise<void>) => async () => {
+    underWay += 1;
+    try {
+      await work();
+    } catch (error) {
+      if (!isStopped) showToast({ message: messageOf(error) });
+    }
+    underWay -= 1;
+  };
   const stopListening = updates.onState(show);
   const state = await updates.getState().catch(() => null);
   if (state && !hasHeard) show(state);
@@ -33,7 +45,8 @@ export async function bindUpdateToasts(
     const version = "version" in state && state.version.length <= 64 ? state.version : "";
     const isOffer = state.status === "available" || state.status === "ready";
     if (isOffer && deferred.has(version)) return;
-    const notice = noticeOf(state, version, updates);
+    if (state.status === "error" && underWay > 0) return;
+    const notice = noticeOf(state, version, updates, run);
     if (!notice) return;
     dismiss = showToast({
       ...notice,
@@ -47,8 +60,12 @@ export async function bindUpdateToasts(
   }
 }
 
-function noticeOf(state: UpdateState, version: string, updates: UpdatesBridge): ToastOptions | null {
-  const run = (work: () => Promise<void>) => () => void work().catch(() => {});
+function noticeOf(
+  state: UpdateState,
+  version: string,
+  updates: UpdatesBridge,
+  run: (work: () => Promise<void>) => () => void,
+): ToastOptions | null {
   switch (state.status) {
     case "available": {
       if (!version) return null;

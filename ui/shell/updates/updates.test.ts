@@ -48,6 +48,25 @@ it("offers a version until it is put off", async () => {
   expect(shown).toHaveLength(1);
 });
 
+it("says why a restart for an update failed, and not that a check did", async () => {
+  const { updates, tell } = openBridge({ status: "ready", version: "3.0.0" });
+  const shown: ToastOptions[] = [];
+  const showToast = (options: ToastOptions) => {
+    shown.push(options);
+    return () => {};
+  };
+  vi.mocked(updates.install).mockImplementation(async () => {
+    tell({ status: "error", manual: true });
+    throw new Error("Quimbel could not safely restart for the update.");
+  });
+  await bindUpdateToasts(updates, { showToast });
+  shown[0]!.action!.onClick();
+  await expect.poll(() => shown).toHaveLength(2);
+  expect(shown[1]!.message).toBe("Quimbel could not safely restart for the update.");
+  tell({ status: "error", manual: true });
+  expect(shown.at(-1)!.message).toContain("Could not check");
+});
+
 it("shows what the host has stored, and follows its state", async () => {
   const { updates, tell } = openBridge({ status: "none", manual: false });
   const section = await renderUpdatesSection(document.body, { updates, appInfo });
