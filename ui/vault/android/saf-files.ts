@@ -298,6 +298,11 @@ export class SafFiles implements IVaultFs {
   }
 
   private async move(from: string, to: string, options: VaultCondition & VaultMoveOptions): Promise<void> {
+    if (differsInCase(from, to)) {
+      const there = await this.statMany([from, to]);
+      // Where both are there, letter case counts.
+      if (there.has(from) && !there.has(to)) return this.changeCase(from, to);
+    }
     const bytes = await this.readStored(from);
     if (!bytes) throw fileNotFoundError(from);
     if (options.isNew && (await this.statStored(to))) throw alreadyExistsError();
@@ -309,6 +314,23 @@ export class SafFiles implements IVaultFs {
     if (from === to) return;
     assertCanonicalPath("rename-dir", to, "Vault rename-dir");
     if (folderOf(from) !== folderOf(to)) throw new Error("SAF directory rename cannot move across folders");
+    await (differsInCase(from, to) ? this.changeCase(from, to) : this.renameInPlace(from, to));
+  }
+
+  /**
+   * Where letter case doesn't count, a document's own name is taken for it, so it gets there by way of another. That one
+   * can be seen, should the application end on the way.
+   */
+  private async changeCase(from: string, to: string): Promise<void> {
+    const between = joinPath(folderOf(to), `${Date.now().toString(36)}-${fileNameOf(to)}`);
+    await this.renameInPlace(from, between);
+    await this.renameInPlace(between, to).catch(async (error: unknown) => {
+      await this.renameInPlace(between, from).catch(() => {});
+      throw error;
+    });
+  }
+
+  private async renameInPlace(from: string, to: string): Promise<void> {
     const newName = fileNameOf(to);
     const stored = await this.documents.at(from, (place) => this.renameAt(place, newName), this.priority());
     if (!stored) throw new DOMException(`Directory not found: ${from}`, "NotFoundError");
@@ -405,6 +427,10 @@ export class SafFiles implements IVaultFs {
 
 export function statOf({ isDirectory, size, lastModified }: SafDocument): VaultFsStat {
   return isDirectory ? FOLDER : { kind: "file", size, modifiedAt: lastModified };
+}
+
+function differsInCase(from: string, to: string): boolean {
+  return folderOf(from) === folderOf(to) && from.toLowerCase() === to.toLowerCase();
 }
 
 /** Whether a file holds the beginning of a content, or all of it. */

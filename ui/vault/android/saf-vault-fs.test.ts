@@ -145,6 +145,22 @@ describe("a vault in a granted folder", () => {
     expect(disk.texts()).toEqual({ "texts/sub/a.md": "a" });
   });
 
+  it("changes the letter case of names, also where that doesn't count", async () => {
+    const files = { "notes/plan.md": "first" };
+    const disk = new MemoryVaultFs(files, { caseFolding: true });
+    const { fs, saf } = open(disk);
+    await fs.rename("notes/plan.md", "notes/Plan.md");
+    await fs.renameDir("notes", "Notes");
+    expect(disk.texts()).toEqual({ "Notes/Plan.md": "first" });
+    saf.nameOf = (name) => (name === "notes" ? "notes (1)" : name);
+    await expect(fs.renameDir("Notes", "notes")).rejects.toMatchObject({ name: "PathIdentityError" });
+    expect(disk.texts()).toEqual({ "Notes/Plan.md": "first" });
+    const both = open(new MemoryVaultFs({ "plan.md": "first", "Plan.md": "second" })).fs;
+    await expect(both.rename("plan.md", "Plan.md", { isNew: true })).rejects.toMatchObject({
+      name: "AlreadyExistsError",
+    });
+  });
+
   it("says when the person took the folder back, or the storage is away for now", async () => {
     const { fs, saf } = open(new MemoryVaultFs({ "a.md": "a" }));
     const heard: string[] = [];

@@ -78,7 +78,9 @@ export function createTestSaf(disk: TestDisk): TestSaf {
     },
     async rename({ uri, newName }) {
       const path = pathOf(uri);
-      const stored = this.nameOf(newName);
+      // Where letter case doesn't count, Android finds the document itself in its way.
+      const isTaken = newName.toLowerCase() === fileNameOf(path).toLowerCase();
+      const stored = this.nameOf(isTaken ? `${newName} (1)` : newName);
       const renamed = joinPath(folderOf(path), stored);
       const stat = await mustExist(path);
       await (stat.kind === "dir" ? disk.renameDir(path, renamed) : disk.rename(path, renamed, { isNew: true }));
