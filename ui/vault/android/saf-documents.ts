@@ -5,6 +5,8 @@ import { isSafNotFound, type SafChild, type SafPlace } from "./saf-plugin";
 /** The addresses of a vault's documents. Each is asked for once, and again when its document has gone. */
 export class SafDocuments {
   private readonly addresses = new Map<string, string>();
+  /** The same the other way round. */
+  private readonly paths = new Map<string, string>();
 
   constructor(private readonly calls: SafCalls) {}
 
@@ -14,7 +16,7 @@ export class SafDocuments {
     const resolve = () => plugin.resolvePath({ treeUri, path });
     const { uri } = await this.calls.run(resolve, { metric: "resolve", priority });
     if (uri === undefined) {
-      this.addresses.delete(path);
+      this.forget(path);
       return null;
     }
     return this.remember(path, uri);
@@ -41,6 +43,10 @@ export class SafDocuments {
   }
 
   remember(path: string, uri: string): SafPlace {
+    // With some providers, a document that another program has moved keeps its address, as does all below it.
+    const before = this.paths.get(uri);
+    if (before !== undefined && before !== path) this.forgetFolder(before);
+    this.paths.set(uri, path);
     this.addresses.set(path, uri);
     return this.placeOf(path, uri);
   }
@@ -51,12 +57,14 @@ export class SafDocuments {
   }
 
   forget(path: string): void {
+    const uri = this.addresses.get(path);
     this.addresses.delete(path);
+    if (uri !== undefined && this.paths.get(uri) === path) this.paths.delete(uri);
   }
 
   /** With all below it, whose addresses may hold the folder's name. */
   forgetFolder(folder: string): void {
-    for (const path of [...this.addresses.keys()]) if (isInFolder(path, folder)) this.addresses.delete(path);
+    for (const path of [...this.addresses.keys()]) if (isInFolder(path, folder)) this.forget(path);
   }
 
   private placeOf(path: string, uri: string): SafPlace {

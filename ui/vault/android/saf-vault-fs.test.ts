@@ -5,7 +5,7 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { recoverAtomicWriteJournal } from "../../../shared/fs/recovery";
 import { describeVaultFs } from "../../../shared/fs/test-contract";
 import { AndroidSafVaultFs } from "./saf-vault-fs";
-import { createTestSaf, TREE_URI } from "./test-saf";
+import { createTestSaf, documentUri, TREE_URI } from "./test-saf";
 import { addVerifiedWrites } from "./test-saf-writes";
 
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -159,6 +159,23 @@ describe("a vault in a granted folder", () => {
     await expect(both.rename("plan.md", "Plan.md", { isNew: true })).rejects.toMatchObject({
       name: "AlreadyExistsError",
     });
+  });
+
+  it("looks for documents where they are now, also where they keep their address when they move", async () => {
+    const disk = new MemoryVaultFs({ "notes/a.md": "first" });
+    const { fs, saf } = open(disk);
+    const list = saf.listDir.bind(saf);
+    const before = documentUri("notes/a.md");
+    // Like a provider whose addresses are numbers.
+    saf.listDir = async (place) => {
+      const { entries } = await list(place);
+      return { entries: entries.map((entry) => (entry.name === "b.md" ? { ...entry, uri: before } : entry)) };
+    };
+    saf.stat = async () => ({ entry: { isDirectory: false, size: 5, lastModified: 1 } });
+    expect(await fs.stat("notes/a.md")).not.toBeNull();
+    await disk.rename("notes/a.md", "notes/b.md");
+    for await (const { path } of fs.walk()) expect(path).not.toBe("notes/a.md");
+    expect(await fs.stat("notes/a.md")).toBeNull();
   });
 
   it("says when the person took the folder back, or the storage is away for now", async () => {

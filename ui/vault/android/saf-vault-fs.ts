@@ -133,9 +133,11 @@ export class AndroidSafVaultFs extends SafFiles {
       await checkReplaced(() => this.readOrFail(path), condition);
       const request = { treeUri, tempPath, destinationPath, expectedSha256 };
       try {
-        return await this.accept("write", path, expectedSha256, "verified_commit", async () =>
+        const written = await this.accept("write", path, expectedSha256, "verified_commit", async () =>
           plugin.commitVerifiedWrite?.(request),
         );
+        this.documents.forget(tempPath);
+        return written;
       } catch (error) {
         if (isUnimplemented(error) || !(await this.finishCopy(path, text, target))) throw error;
         return await this.resultAt(path, expectedSha256);
