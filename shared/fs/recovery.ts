@@ -61,23 +61,23 @@ async function settle(
     await fs.rename(tempPath, path);
     return proofOf(entry, size) ?? "settled";
   }
-  if (recoveryIntent === undefined && (await isOnlyWholeCopy(fs, entry, temp))) await fs.rename(tempPath, path);
+  if (recoveryIntent === undefined && (await isOnlyWholeCopy(fs, entry))) await fs.rename(tempPath, path);
   else await fs.delete(tempPath);
   return "settled";
 }
 
 /** Whether what a plain write left behind has to reach its target, because nothing whole is there. */
-async function isOnlyWholeCopy(fs: RecoveryFs, entry: AtomicWriteJournalEntry, temp: VaultFsStat): Promise<boolean> {
+async function isOnlyWholeCopy(fs: RecoveryFs, entry: AtomicWriteJournalEntry): Promise<boolean> {
   // Before "temp-written" the file may be cut short itself.
   if (entry.phase !== "temp-written" && entry.phase !== "renaming") return false;
   const target = await statFile(fs, entry.path);
   if (!target) return true;
   // Where a storage renames by copying, the crash may have cut the copy short. Anything else at the target is the
   // old content, or somebody's newer one.
-  if (entry.phase !== "renaming" || target.size >= temp.size) return false;
-  if (target.modifiedAt > entry.updatedAt + COPY_DURATION_MS) return false;
+  if (entry.phase !== "renaming" || target.modifiedAt > entry.updatedAt + COPY_DURATION_MS) return false;
+  // Not by the sizes that the storage tells: some have none for a file, or that of a moment ago.
   const [copied, whole] = [await fs.read(entry.path), await fs.read(entry.tempPath)];
-  return copied.every((byte, index) => byte === whole[index]);
+  return copied.length < whole.length && copied.every((byte, index) => byte === whole[index]);
 }
 
 async function statFile(fs: RecoveryFs, path: string): Promise<VaultFsStat | null> {
