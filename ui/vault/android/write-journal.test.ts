@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { activeAtomicWriteTemps } from "../../../shared/fs/atomic-write";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { sweepUnfinishedWrites } from "../../../shared/fs/sweep";
 import { AndroidSafVaultFs } from "./saf-vault-fs";
 import { createMemoryAndroidStore } from "./test-android-store";
 import { createTestSaf, TREE_URI } from "./test-saf";
@@ -49,5 +50,27 @@ it("loses no text when it is killed while it writes, and again while it settles 
       expect(isWritten ? [NEW] : [OLD, NEW]).toContainEqual(Object.fromEntries(visible));
       expect(await store.getAll("write:")).toEqual([]);
     }
+  }
+});
+
+it("keeps the only whole copy of a text when the storage fails at the next start, too", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  for (let step = 1, isWritten = false; !isWritten; step++) {
+    const store = createMemoryAndroidStore();
+    const open = async (fs: AndroidSafVaultFs) => {
+      removeJournal = await keepWriteJournal(store, "vault", fs);
+    };
+    const first = await runFor(step, new MemoryVaultFs(OLD), async (fs) => {
+      await open(fs);
+      await fs.write("a.md", new TextEncoder().encode(NEW["a.md"]));
+    });
+    isWritten = first.isFinished;
+    const second = await runFor(Number.POSITIVE_INFINITY, first.next, async (fs) => {
+      first.next.failAt(1);
+      await open(fs);
+      await sweepUnfinishedWrites(fs).catch(() => {});
+    });
+    const last = await runFor(Number.POSITIVE_INFINITY, second.next, open);
+    expect([OLD, NEW]).toContainEqual(last.next.texts());
   }
 });

@@ -1,4 +1,4 @@
-import { installAtomicWriteJournal } from "../../../shared/fs/atomic-write";
+import { activeAtomicWriteTemps, installAtomicWriteJournal } from "../../../shared/fs/atomic-write";
 import type { AtomicWriteJournalEntry } from "../../../shared/fs/atomic-write-types";
 import { recoverAtomicWriteJournal } from "../../../shared/fs/recovery";
 import type { IVaultFs } from "../../../shared/fs/types";
@@ -19,6 +19,8 @@ export async function keepWriteJournal(store: AndroidDeviceStore, vaultKey: stri
   const entries = new Map(interrupted.map((entry) => [entry.tempPath, entry]));
   if (entries.size > 0) {
     await recoverAtomicWriteJournal(fs, entries);
+    // Nobody may clear away what waits for the next start: it can be the only whole copy.
+    for (const tempPath of entries.keys()) activeAtomicWriteTemps.add(tempPath);
     await store.put(Object.fromEntries(interrupted.map(({ tempPath }) => [prefix + tempPath, entries.get(tempPath)])));
   }
   return remove;
