@@ -2,7 +2,7 @@ import type { StorageAvailability } from "../../../shared/fs/types";
 import { metrics } from "../fs/metrics";
 import { StorageHealth } from "../fs/storage-health";
 import { IO_PRIORITY_DEFAULT, IoPrioritySemaphore } from "./io-priority";
-import { isSafNotFound, messageText, type SafPlugin } from "./saf-plugin";
+import { isSafNotFound, messageText, nullIfUnimplemented, type SafPlugin } from "./saf-plugin";
 
 const STATE_FOLDER = ".quimbel/state";
 export const HEALTH_SENTINEL_PATH = `${STATE_FOLDER}/storage-health`;
@@ -65,7 +65,7 @@ export class SafCalls {
       const folder = { treeUri, path: STATE_FOLDER };
       await this.run(() => plugin.ensureDirs(folder), { metric: "ensure_dirs", isHealthCheck: true });
       const sentinel = { treeUri, path: HEALTH_SENTINEL_PATH };
-      const create = async () => plugin.ensureHealthSentinel?.(sentinel);
+      const create = () => nullIfUnimplemented(plugin.ensureHealthSentinel?.(sentinel));
       await this.run(create, { metric: "health_sentinel", isHealthCheck: true });
     } catch (error) {
       this.noteFailure(error);
@@ -78,7 +78,7 @@ export class SafCalls {
     const { plugin, treeUri, health } = this;
     if (!plugin.probeTreeHealth) return health.current;
     try {
-      const ask = async () => plugin.probeTreeHealth?.({ treeUri, path: HEALTH_SENTINEL_PATH });
+      const ask = () => nullIfUnimplemented(plugin.probeTreeHealth?.({ treeUri, path: HEALTH_SENTINEL_PATH }));
       const kind = (await this.run(ask, { metric: "health_probe", isHealthCheck: true }))?.state ?? "available";
       if (kind === "available") return { kind };
       return { kind, since: health.current.kind === "available" ? Date.now() : health.current.since };

@@ -22,7 +22,7 @@ import { IO_PRIORITY_BACKGROUND, IO_PRIORITY_DEFAULT, IO_PRIORITY_FOREGROUND } f
 import { assertCanonicalPath, isAndroidPath, isCanonicalPath } from "./path-checks";
 import { SafCalls } from "./saf-calls";
 import { nullIfNotFound, SafDocuments } from "./saf-documents";
-import { hasCode, type SafDocument, type SafPlace, type SafPlugin } from "./saf-plugin";
+import { hasCode, nullIfUnimplemented, type SafDocument, type SafPlace, type SafPlugin } from "./saf-plugin";
 import { classifySafStatPath } from "./saf-stat-classes";
 
 const FOLDER: VaultFsStat = Object.freeze({ kind: "dir", size: 0, modifiedAt: 0 });
@@ -129,7 +129,9 @@ export class SafFiles implements IVaultFs {
 
   private async readBoundedAt(place: SafPlace, maxBytes: number): Promise<string> {
     const { plugin } = this.calls;
-    const read = () => plugin.readFileBounded?.({ ...place, maxBytes }) ?? plugin.readFile({ uri: place.uri });
+    const read = async () =>
+      (await nullIfUnimplemented(plugin.readFileBounded?.({ ...place, maxBytes }))) ??
+      plugin.readFile({ uri: place.uri });
     const priority = this.priority(IO_PRIORITY_FOREGROUND);
     return (await this.calls.run(read, { metric: "read_file", priority })).data;
   }

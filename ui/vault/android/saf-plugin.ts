@@ -177,6 +177,15 @@ export function isUnimplemented(error: unknown): boolean {
   return hasCode(error, "UNIMPLEMENTED");
 }
 
+export async function nullIfUnimplemented<T>(call: Promise<T> | undefined): Promise<T | null> {
+  try {
+    return (await call) ?? null;
+  } catch (error) {
+    if (isUnimplemented(error)) return null;
+    throw error;
+  }
+}
+
 export function hasCode(error: unknown, code: string): boolean {
   return (error as { code?: unknown } | null)?.code === code;
 }

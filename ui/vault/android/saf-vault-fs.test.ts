@@ -178,6 +178,14 @@ describe("a vault in a granted folder", () => {
     expect(await fs.stat("notes/a.md")).toBeNull();
   });
 
+  it("does without what the shell says it can't do", async () => {
+    const { fs, saf } = open(new MemoryVaultFs({ "a.md": "a" }));
+    const refuse = () => Promise.reject(Object.assign(new Error("not implemented"), { code: "UNIMPLEMENTED" }));
+    Object.assign(saf, { ensureHealthSentinel: refuse, probeTreeHealth: refuse, readFileBounded: refuse });
+    expect(await fs.initializeStorageHealth()).toEqual({ kind: "available" });
+    expect(await fs.readBounded("a.md", 1)).toHaveLength(1);
+  });
+
   it("says when the person took the folder back, or the storage is away for now", async () => {
     const { fs, saf } = open(new MemoryVaultFs({ "a.md": "a" }));
     const heard: string[] = [];
