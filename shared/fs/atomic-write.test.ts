@@ -76,20 +76,23 @@ describe("a kill at any moment", () => {
     }
   });
 
-  it.each([true, false])("finishes the copy where a storage renames by copying (and tells sizes: %s)", async (sizes) => {
-    const content = "the new and longer text";
-    await killAtEveryStep(
-      old,
-      { journal: true, renameCopies: true },
-      (fs) => fs.write("note.md", bytes(content)),
-      async (next, entries) => {
-        const stat = next.stat.bind(next);
-        if (!sizes) next.stat = async (path) => (await stat(path)) && { kind: "file", size: 0, modifiedAt: 0 };
-        expect((await recoverAtomicWriteJournal(next, entries)).failed).toBe(0);
-        expect([old, { "note.md": content }]).toContainEqual(next.texts());
-      },
-    );
-  });
+  it.each([true, false])(
+    "finishes the copy where a storage renames by copying (and tells sizes: %s)",
+    async (sizes) => {
+      const content = "the new and longer text";
+      await killAtEveryStep(
+        old,
+        { journal: true, renameCopies: true },
+        (fs) => fs.write("note.md", bytes(content)),
+        async (next, entries) => {
+          const stat = next.stat.bind(next);
+          if (!sizes) next.stat = async (path) => (await stat(path)) && { kind: "file", size: 0, modifiedAt: 0 };
+          expect((await recoverAtomicWriteJournal(next, entries)).failed).toBe(0);
+          expect([old, { "note.md": content }]).toContainEqual(next.texts());
+        },
+      );
+    },
+  );
 
   it("publishes staged content once it was committed, and proves it", async () => {
     const content = bytes("staged");

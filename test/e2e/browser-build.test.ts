@@ -1,15 +1,20 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import { chromium } from "playwright-core";
+import { chromium, type Page } from "playwright-core";
 import { expect, it, onTestFinished } from "vitest";
 import { serveInterface } from "../../dev/browser-build/serve";
 import { findBrowser } from "../../host/platform/find-browser";
+import { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
+import { createTestSaf } from "../../ui/vault/android/test-saf";
 import { pickVault, repository } from "../driven-application";
 import { PATIENCE_MS } from "../patience";
 
 /** A browser with a profile of its own, started as often as one likes. */
-async function prepareBrowser(options: Parameters<typeof chromium.launchPersistentContext>[1] = {}) {
+async function prepareBrowser(
+  options: Parameters<typeof chromium.launchPersistentContext>[1] = {},
+  prepare: (page: Page) => Promise<unknown> = async () => {},
+) {
   const server = await serveInterface(path.join(repository, "build/app"));
   onTestFinished(() => server.close());
   const profile = await mkdtemp(path.join(os.tmpdir(), "quimbel-browser-"));
@@ -27,6 +32,7 @@ async function prepareBrowser(options: Parameters<typeof chromium.launchPersiste
         (await navigator.storage.getDirectory()).getDirectoryHandle("My notes", { create: true });
       Object.assign(window, { showDirectoryPicker: pick });
     }, options.isMobile === true);
+    await prepare(page);
     await page.goto(server.address);
     return { browser, page };
   };
@@ -81,9 +87,10 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
   await again.getByRole("dialog").getByText("My notes").first().waitFor();
 });
 
+const PHONE = { viewport: { width: 390, height: 740 }, hasTouch: true, isMobile: true };
+
 it("keeps notes in the browser of a phone, with menus and shortcuts for fingers", async () => {
-  const phone = { viewport: { width: 390, height: 740 }, hasTouch: true, isMobile: true };
-  const start = await prepareBrowser(phone);
+  const start = await prepareBrowser(PHONE);
   const { page } = await start();
   await page.getByRole("button", { name: "Get started" }).tap();
   await page.getByRole("button", { name: "Store in this browser" }).tap();
@@ -125,4 +132,65 @@ it("keeps notes in the browser of a phone, with menus and shortcuts for fingers"
   await page.setViewportSize({ width: 390, height: 400 });
   const bottom = () => text.getByText("The last").evaluate((element) => element.getBoundingClientRect().bottom);
   await expect.poll(bottom).toBeLessThan(400);
+});
+
+/** Lets the page believe that it runs in the shell of an Android phone, which reaches these files. */
+async function addAndroidShell(page: Page, disk: MemoryVaultFs, allowed: { current: boolean }): Promise<void> {
+  const saf = createTestSaf(disk);
+  await page.exposeFunction("callSaf", async (name: string, request: unknown) => {
+    if (!allowed.current) return { error: { message: "Permission denied" } };
+    const call: ((request: unknown) => Promise<unknown>) | undefined = Reflect.get(saf, name);
+    if (!call) return { error: { message: "This shell can't do that.", code: "UNIMPLEMENTED" } };
+    return call.call(saf, request).then(
+      (answer) => ({ answer }),
+      ({ message, code }) => ({ error: { message, code } }),
+    );
+  });
+  await page.addInitScript(() => {
+    const call = (name: string) => async (request: unknown) => {
+      if (name === "addListener") return { remove() {} };
+      const { answer, error } = await Reflect.get(window, "callSaf")(name, request);
+      if (error) throw Object.assign(new Error(error.message), { code: error.code });
+      return answer;
+    };
+    // A bridge has every operation, also those that the shell behind it lacks.
+    const plugin = new Proxy({}, { get: (_, name) => call(String(name)) });
+    Object.assign(window, { quimbelMobile: { platform: "android", plugins: { Saf: plugin } } });
+  });
+}
+
+/** Puts the application into the background of a phone, or back. */
+const show = (page: Page, isShown: boolean) =>
+  page.evaluate(
+    (state) => {
+      Object.defineProperty(document, "visibilityState", { configurable: true, value: state });
+      document.dispatchEvent(new Event("visibilitychange"));
+    },
+    isShown ? "visible" : "hidden",
+  );
+
+it("finds on a phone what changed while it was in the background: notes, and whether it may use the folder", async () => {
+  const disk = new MemoryVaultFs({ "Plan.md": "The first words\n" });
+  const allowed = { current: true };
+  const start = await prepareBrowser(PHONE, (page) => addAndroidShell(page, disk, allowed));
+  const { browser, page } = await start();
+  await page.getByRole("button", { name: "Get started" }).tap();
+  await page.getByRole("button", { name: "Pick a vault folder" }).tap();
+  await page.getByText("No note selected").waitFor();
+  await page.getByRole("button", { name: "Notes", exact: true }).tap();
+  await page.getByRole("treeitem", { name: "Plan" }).waitFor();
+  await show(page, false);
+  await disk.write("Elsewhere.md", new TextEncoder().encode("From another program\n"));
+  await show(page, true);
+  await page.getByRole("treeitem", { name: "Elsewhere" }).tap();
+  await page.getByText("From another program").waitFor();
+  await browser.close();
+
+  allowed.current = false;
+  const { page: again } = await start();
+  await again.getByText("Android no longer lets Quimbel use the folder").waitFor();
+  await show(again, false);
+  allowed.current = true;
+  await show(again, true);
+  await again.getByText("From another program").waitFor();
 });

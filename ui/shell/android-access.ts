@@ -51,8 +51,14 @@ export async function followAndroidAccess(isVaultOpen: boolean): Promise<void> {
   if (!isVaultOpen && state.binding && isStuck) await askForAccess(state);
   else if (notice !== null) showToast({ message: notice, duration: 0 });
   else if (!isVaultOpen && state.binding) {
-    await showMissingVaultNotice({ vaults: androidVaults, vaultKey: state.binding.vaultKey, window, showToast });
+    const ports = { vaults: androidVaults, vaultKey: state.binding.vaultKey, window, showToast };
+    const isRefused = runtime.state.health?.kind === "permission-lost";
+    await showMissingVaultNotice(isRefused ? { ...ports, message: notAllowed } : ports);
   }
+}
+
+function notAllowed(displayName: string): string {
+  return `Android no longer lets Quimbel use the folder “${displayName}”. “Connect Vault” asks for it again.`;
 }
 
 async function askForAccess(state: AndroidStorageAccessState): Promise<void> {

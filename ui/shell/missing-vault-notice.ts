@@ -8,6 +8,8 @@ export interface MissingVaultPorts {
   readonly vaultKey: string;
   readonly window: EventTarget;
   showToast(options: ToastOptions): (reason?: "programmatic") => void;
+  /** What the notice says, where the folder isn't missing but out of reach. */
+  readonly message?: (displayName: string) => string;
 }
 
 /**
@@ -15,12 +17,12 @@ export interface MissingVaultPorts {
  * and whoever connects the drive can go on at once.
  */
 export async function showMissingVaultNotice(ports: MissingVaultPorts): Promise<void> {
-  const { vaults, vaultKey, window, showToast } = ports;
+  const { vaults, vaultKey, window, showToast, message = notFound } = ports;
   const missing = (await vaults.listRecent()).find(({ identity }) => identity === vaultKey);
   if (!missing) return;
   const opened = new AbortController();
   const dismiss = showToast({
-    message: `The folder of “${missing.displayName}” can't be found. Is its drive connected?`,
+    message: message(missing.displayName),
     action: { label: "Try again", onClick: () => void open() },
     duration: 0,
     onDismiss: () => opened.abort(),
@@ -37,4 +39,8 @@ export async function showMissingVaultNotice(ports: MissingVaultPorts): Promise<
     }
     window.dispatchEvent(new CustomEvent(VAULT_FOLDER_CHANGED, { detail: { handle: null } }));
   }
+}
+
+function notFound(displayName: string): string {
+  return `The folder of “${displayName}” can't be found. Is its drive connected?`;
 }

@@ -11,6 +11,7 @@ import { readSyncMeta } from "../sync/runner/sync-meta";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { followTheme, weekStartSource } from "../vault/settings/settings";
+import { appLifecycle } from "../vault/startup/app-lifecycle";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey, TOLD_OFFERS_KEY } from "../vault/startup/device-keys";
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { builtAssetPageRoute } from "./asset-page-route";
@@ -25,6 +26,7 @@ import { followImportRoutines } from "./import-jobs";
 import { createButton } from "./kit/controls";
 import { keepFocusInPlace } from "./kit/focus-place";
 import { keepMediaKeys } from "./kit/media-keys";
+import { followVisibility } from "./kit/page-hide";
 import { joinSegments } from "./kit/segments";
 import { getThemePreset, readStoredTheme, switchTheme, switchThemeMode } from "./kit/theme-presets";
 import { showToast } from "./kit/toast";
@@ -427,6 +429,10 @@ function fillShellActions(): void {
 function listenToTheWindow(): void {
   const frame = document.querySelector<HTMLElement>(".app-frame");
   if (frame) trackVisualViewportHeight(frame);
+  // A phone tells an application nothing of what changes while it is out of sight, and may end it there.
+  if (getMobileShell()) {
+    followVisibility((isHidden) => void appLifecycle.transition(isHidden ? "background" : "foreground"));
+  }
   const followShortcuts = keepShortcuts(shortcutRegistry, localStorage);
   installWindowKeys((combo) => shortcutRegistry.actionOf(combo) !== null);
   let forgetSchema = () => {};
