@@ -194,3 +194,41 @@ it("finds on a phone what changed while it was in the background: notes, and whe
   await show(again, true);
   await again.getByText("From another program").waitFor();
 });
+
+it("moves a card of a canvas by its title with a finger, and selects without a menu in the way", async () => {
+  const props = { target: { kind: "meta", id: "plan" }, displayMode: "preview" };
+  const card = { id: "a", type: "item-card", x: 0, y: 0, width: 160, height: 100, props };
+  const disk = new MemoryVaultFs({
+    "Plan.md": "---\nid: plan\ntitle: Plan\n---\nText\n",
+    "Board.md": "---\nid: board\ntype: canvas\ntitle: Board\n---\n",
+    "Board.canvas.json": JSON.stringify({ version: 1, nodes: [card], edges: [] }),
+  });
+  const start = await prepareBrowser(PHONE, (page) => addAndroidShell(page, disk, { current: true }));
+  const { page } = await start();
+  await page.getByRole("button", { name: "Get started" }).tap();
+  await page.getByRole("button", { name: "Pick a vault folder" }).tap();
+  await page.getByText("No note selected").waitFor();
+  await page.getByRole("button", { name: "Notes", exact: true }).tap();
+  await page.getByRole("treeitem", { name: "Board" }).tap();
+  const node = page.locator(".react-flow__node");
+  await node.click({ trial: true });
+  const { x, y, height } = (await node.boundingBox())!;
+  const fingers = await page.context().newCDPSession(page);
+  const drag = async (from: readonly [number, number], to: readonly [number, number], restsFor = 0) => {
+    const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...at: (readonly [number, number])[]) =>
+      fingers.send("Input.dispatchTouchEvent", { type, touchPoints: at.map(([left, top]) => ({ x: left, y: top })) });
+    await touch("touchStart", from);
+    await page.waitForTimeout(restsFor);
+    for (const part of [0.5, 1]) {
+      await touch("touchMove", [from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part]);
+    }
+    await touch("touchEnd");
+  };
+  await drag([x - 10, y + height + 40], [x + 40, y + 40], 900);
+  await page.locator(".react-flow__node.selected").waitFor();
+  expect(await page.getByRole("menuitem").count()).toBe(0);
+  await drag([x + 40, y + 10], [x + 40, y + 110]);
+  const stored = () => JSON.parse(disk.texts()["Board.canvas.json"]!).nodes[0];
+  await expect.poll(() => stored().y).toBeGreaterThan(50);
+  expect(stored()).toMatchObject({ x: 0, height: 100 });
+});

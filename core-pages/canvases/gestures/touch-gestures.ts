@@ -246,6 +246,14 @@ export class TouchGestures {
     for (const type of ["touchstart", "touchmove"]) {
       board.addEventListener(type, keep, { capture: true, passive: true });
     }
+    // A finger that rests on the board may select yet. It gets the menu once it leaves.
+    const wait = (event: Event) => {
+      const mode = this.gesture?.mode;
+      if (!mode || mode === "node" || mode === "outside-selection") return;
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    board.addEventListener("contextmenu", wait, { capture: true });
   }
 }
 
