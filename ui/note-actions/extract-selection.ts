@@ -3,6 +3,7 @@ import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insert
 import { linkInnerForNote, plainBlockText } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { trackRange } from "../editor/kit/tracked-range";
+import { moveHomes } from "../editor/note-editor/stored-blocks/stored-block";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../editor/records/block-anchors";
 import { withDefinitions } from "../note/links/carried-definitions";
 import { scanFencesAndHeadings } from "../note/text/headings";
@@ -159,6 +160,7 @@ export async function performExtraction(
         return left.changed ? left.sourceBlocks : null;
       };
       await data.reviseNoteBlocks(sourceNoteId, prune, SOURCE);
+      moveHomes(movedIds, targetId);
     }
   } catch (error) {
     console.warn("Settings of moved blocks stayed with the note that they came from:", error);

@@ -1,8 +1,10 @@
 import { describe, expect, it, vi } from "vitest";
+import { readStoredBlock } from "../editor/note-editor/stored-blocks/stored-block";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
 import { carryBlocks } from "../vault/data-layer/links/carry-text";
 import type { TextCarriage } from "../vault/data-layer/operations/links";
 import { openTestVault } from "../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../vault/data-layer/workspace-scope";
 import {
   type ExtractionDestination,
   type ExtractionPorts,
@@ -160,6 +162,23 @@ it("keeps pictures in a text that goes to another folder, by hand or by a templa
     body: "![](trips/img/p.png) Rome",
     cursorOffset: 21,
   });
+  await data.shutdown();
+});
+
+it("has the settings of a live block again where undo brings its text back", async () => {
+  const selectedText = '```quimbel-search\n{"id":"s1"}\n```';
+  const { data, text } = await openTestVault({
+    "a.md": `---\nid: a\ntitle: a\n---\n${selectedText}`,
+    "a.blocks.json": '{"version":1,"blocks":{"s1":{"id":"s1","type":"search-widget","props":{"query":"mine"}}}}',
+  });
+  installActiveDataLayer(data);
+  await readStoredBlock("a", "s1", true);
+  const destination = { kind: "new", targetTitle: "New", replaceWithLink: true } as const;
+  const request = { sourceNoteId: "a", selectedText, destination, removeFromSource: () => true, sourceText: () => "" };
+  await performExtraction({ data, templates: createTemplates(data), newNoteOptions: () => ({}) }, request);
+  expect(await text("a.blocks.json")).not.toContain("mine");
+  expect(await readStoredBlock("a", "s1", true)).toMatchObject({ props: { query: "mine" } });
+  installActiveDataLayer(null);
   await data.shutdown();
 });
 

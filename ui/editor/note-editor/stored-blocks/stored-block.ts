@@ -10,6 +10,11 @@ export function rememberHome(noteId: string, blockId: string | undefined): void 
   if (blockId !== undefined && !homes.has(blockId)) homes.set(blockId, noteId);
 }
 
+/** Tells that blocks have left their note for another one. Undo may bring their text back, and takes them along again. */
+export function moveHomes(blockIds: readonly string[], noteId: string): void {
+  for (const id of blockIds) homes.set(id, noteId);
+}
+
 /**
  * The block of a note, or null when it isn't there. An anchor that was dragged or pasted from another note brings its
  * block along where `mayAdopt` allows it.
