@@ -40,6 +40,8 @@ export async function createRequestedNote(
     readonly origin?: string;
     readonly body?: string;
     readonly firstLine?: string | undefined;
+    /** For words of a private note. */
+    readonly isPrivate?: boolean;
   } = {},
 ): Promise<CreatedNote> {
   const { type, title, subdir, scene, templateId, creationDraft } = request;
@@ -52,7 +54,8 @@ export async function createRequestedNote(
     ...(creationDraft && { creationDraft }),
   });
   const defaults = type === "task" ? { status: "todo", priority: DEFAULT_PRIORITY } : {};
-  const fields = sanitizeCreationFields({ ...defaults, ...content.fields, title });
+  const privacy = options.isPrivate ? { private: true } : {};
+  const fields = sanitizeCreationFields({ ...defaults, ...content.fields, title, ...privacy });
   if (type === "drawing") {
     const tags = Array.isArray(fields["tags"]) ? fields["tags"].map(String) : [];
     return { id: await data.createDrawing({ title, subdir, scene, tags }), cursorOffset: null };

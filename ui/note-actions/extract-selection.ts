@@ -187,7 +187,8 @@ export async function performExtraction(
     if (title === "") throw new Error("Enter a file name.");
     const plain = { type: "note", subdir: data.getSubdirForType("note"), templateId: null, insertLink: false };
     const wanted = { ...(destination.createOptions ?? plain), title };
-    const { id } = await createRequestedNote(data, templates, wanted, { body: "", origin: SOURCE.source });
+    const isPrivate = sourceNoteId !== null && data.getFile(sourceNoteId)?.private === true;
+    const { id } = await createRequestedNote(data, templates, wanted, { body: "", origin: SOURCE.source, isPrivate });
     return { targetId: id, insertInto: (_, text) => text };
   }
 }

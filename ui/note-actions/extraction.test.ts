@@ -165,17 +165,19 @@ it("keeps pictures in a text that goes to another folder, by hand or by a templa
   await data.shutdown();
 });
 
-it("has the settings of a live block again where undo brings its text back", async () => {
+it("makes a private note of private words, and lets undo bring a live block back with its settings", async () => {
   const selectedText = '```quimbel-search\n{"id":"s1"}\n```';
   const { data, text } = await openTestVault({
-    "a.md": `---\nid: a\ntitle: a\n---\n${selectedText}`,
+    "a.md": `---\nid: a\ntitle: a\nprivate: true\n---\n${selectedText}`,
     "a.blocks.json": '{"version":1,"blocks":{"s1":{"id":"s1","type":"search-widget","props":{"query":"mine"}}}}',
   });
   installActiveDataLayer(data);
   await readStoredBlock("a", "s1", true);
   const destination = { kind: "new", targetTitle: "New", replaceWithLink: true } as const;
   const request = { sourceNoteId: "a", selectedText, destination, removeFromSource: () => true, sourceText: () => "" };
-  await performExtraction({ data, templates: createTemplates(data), newNoteOptions: () => ({}) }, request);
+  const ports = { data, templates: createTemplates(data), newNoteOptions: () => ({}) };
+  const { targetId } = await performExtraction(ports, request);
+  expect(data.getFile(targetId)?.private).toBe(true);
   expect(await text("a.blocks.json")).not.toContain("mine");
   expect(await readStoredBlock("a", "s1", true)).toMatchObject({ props: { query: "mine" } });
   installActiveDataLayer(null);

@@ -25,6 +25,15 @@ it("joins text, tags and what only one of them says, and keeps the first in the 
   expect((await data.get("a"))?.content).toBe("From a\n");
 });
 
+it("keeps private words private in a note that was public again", async () => {
+  const { data } = await openTestVault({
+    "a.md": note("a", "private: true\n", "Secret"),
+    "b.md": note("b", "private: false\n", ""),
+  });
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  expect(data.getFile("b")?.private).toBe(true);
+});
+
 it("keeps links and pictures leading where they led, from a folder to another", async () => {
   const { data } = await openTestVault({
     "trips/a.md": note("a", "", "![](img/p.png) [b](../b.md) [c](c.md)\n"),

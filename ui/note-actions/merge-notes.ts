@@ -16,7 +16,6 @@ import { isMergeableNote } from "./mergeable-notes";
 const SOURCE = "note-merge";
 /** What goes over to a note that doesn't say it yet, beside the properties of the person's own. */
 const MOVED_FIELDS = [
-  "private",
   "status",
   "priority",
   "due",
@@ -73,6 +72,8 @@ export function mergeNoteFields(
     const value = Object.hasOwn(source.frontmatter, key) ? source.frontmatter[key] : undefined;
     if (value !== undefined && value !== null && !Object.hasOwn(target, key)) fields.push([key, cloneJson(value)]);
   }
+  // Also where the other note says that it isn't private: that was said of its own words.
+  if (source.frontmatter["private"] === true) fields.push(["private", true]);
   return recordFrom(fields);
 }
 

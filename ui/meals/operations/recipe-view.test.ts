@@ -86,12 +86,13 @@ it("saves what the view shows as a recipe of its own", async () => {
   await expect(data.saveScaledRecipeCopy("gone")).rejects.toThrow("Recipe not found: gone");
 });
 
-it("keeps the pictures of a recipe whose copy goes to the folder for recipes", async () => {
+it("keeps the pictures of a private recipe in its copy, and keeps that private too", async () => {
   const body = "![](img/soup.jpg)\n\n## Ingredients\n\n- 2 onions\n";
   vault = await openTestVault({
-    "Soup.md": `---\nid: s\ntype: recipe\ntitle: Soup\nservings: 2\n---\n${body}`,
+    "Soup.md": `---\nid: s\ntype: recipe\ntitle: Soup\nprivate: true\nservings: 2\n---\n${body}`,
     "img/soup.jpg": "x",
   });
-  await vault.data.saveScaledRecipeCopy("s", { servings: 4 });
+  const { id } = await vault.data.saveScaledRecipeCopy("s", { servings: 4 });
+  expect(vault.data.getFile(id)?.private).toBe(true);
   expect(await vault.text("recipes/Soup (4 servings).md")).toContain("![](../img/soup.jpg)");
 });

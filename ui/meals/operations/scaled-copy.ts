@@ -46,6 +46,7 @@ export async function saveScaledRecipeCopy(
     ...(targetServings !== null && { servings: targetServings }),
     scaledFrom: note.id,
     ...(note.tags.length > 0 && { tags: [...note.tags] }),
+    ...(note.private && { private: true }),
   };
   const folder = note.subdir.trim() === "" ? settings.recipeFolder : note.subdir;
   const moved = await port.textInFolder(body, { from: note.id, folder });

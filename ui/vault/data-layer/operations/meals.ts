@@ -19,7 +19,10 @@ export interface MealChange {
 export interface MealPlanningPort extends Pick<NoteOperations, "delete_">, Pick<LinkOperations, "textInFolder"> {
   get(
     noteId: string,
-  ): Promise<Pick<NoteRecord, "id" | "type" | "title" | "content" | "customProperties" | "tags" | "subdir"> | null>;
+  ): Promise<Pick<
+    NoteRecord,
+    "id" | "type" | "title" | "content" | "customProperties" | "tags" | "subdir" | "private"
+  > | null>;
   /** Gives the id of the new note. */
   create(type: string, fields: NoteFields, body: string, folder: string, origin: string): Promise<string>;
   update(noteId: string, fields: NoteFields, change: MealChange): Promise<void>;
