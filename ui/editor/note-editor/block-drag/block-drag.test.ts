@@ -59,12 +59,13 @@ describe("a dragged block", () => {
       "trips/Rome.md": noteText("r", "Rome"),
     });
     installActiveDataLayer(data);
-    const source = openMarkedEditor("![](map.png) and [more](Other.md)\n\nrest", editorSourceNoteId.of("n"));
+    const block = "![](map.png) and [more](Other.md) of [[#Goals]]";
+    const source = openMarkedEditor(`${block}\n\n# Goals`, editorSourceNoteId.of("n"));
     const target = openMarkedEditor("a", editorSourceNoteId.of("r"));
-    const dragged = take(source, "![](map.png) and [more](Other.md)");
+    const dragged = take(source, block);
     await moveToOtherNote(dragged, plan(dragged, target, "a", "after"));
     installActiveDataLayer(null);
-    expect(textOf(target)).toBe("a\n\n![](../home/map.png) and [more](../home/Other.md)");
+    expect(textOf(target)).toBe("a\n\n![](../home/map.png) and [more](../home/Other.md) of [[Plan#Goals]]");
   });
 
   it("stays in its note too when that note refuses to lose it", async () => {

@@ -84,7 +84,7 @@ async function textForNoteOf(target: EditorView, { view }: DraggedBlock, text: s
   const data = getWorkspaceScope().dataLayer;
   const [from, to] = [view, target].map(({ state }) => state.facet(editorSourceNoteId));
   const note = to ? data?.getFile(to) : null;
-  return data && from && note ? data.textInFolder(text, { from, folder: note.subdir }) : text;
+  return data && from && note ? data.textInFolder(text, { from, folder: note.subdir, isPart: true }) : text;
 }
 
 /** Takes a block out of its note once it stands elsewhere. False, and said, when it has to stay. */

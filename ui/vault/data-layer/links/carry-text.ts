@@ -12,8 +12,9 @@ import type { CarriedText, LinkOperations, TextCarriage } from "../operations/li
 export async function textInFolder(
   data: DataLayerInternals,
   text: string,
-  { from, folder }: Parameters<LinkOperations["textInFolder"]>[1],
+  { from, folder, isPart = false }: Parameters<LinkOperations["textInFolder"]>[1],
 ): Promise<string> {
+  if (isPart) return withOwnLinks(data, await textInFolder(data, text, { from, folder }), from);
   const source = data.getFile(from);
   if (!source || source.subdir === folder) return text;
   const files = new Set<string>();
@@ -29,8 +30,8 @@ export async function textInFolder(
 export async function carryText(data: DataLayerInternals, text: string, carriage: TextCarriage): Promise<CarriedText> {
   const target = data.getFile(carriage.to);
   if (!target) throw new Error("The note that the text goes to is no longer there.");
-  const carried = await textInFolder(data, text, { from: carriage.from, folder: target.subdir });
-  return { text: withOwnLinks(data, carried, carriage.from), blockIds: await carryBlocks(data, text, carriage) };
+  const carried = await textInFolder(data, text, { from: carriage.from, folder: target.subdir, isPart: true });
+  return { text: carried, blockIds: await carryBlocks(data, text, carriage) };
 }
 
 /** `[[#Goals]]` leads into the note that it stands in. Where that part stays behind, the link names its note. */

@@ -113,8 +113,11 @@ export interface LinkOperations {
   carryText(text: string, carriage: TextCarriage): Promise<CarriedText>;
   /** The live blocks alone. Gives their ids. */
   carryBlocks(text: string, carriage: TextCarriage): Promise<readonly string[]>;
-  /** The links alone, for a note that isn't made yet. */
-  textInFolder(text: string, place: { readonly from: FileKey; readonly folder: string }): Promise<string>;
+  /** The links alone, for a note that isn't made yet. Those into what stays behind of a part lead back to its note. */
+  textInFolder(
+    text: string,
+    place: { readonly from: FileKey; readonly folder: string; readonly isPart?: boolean },
+  ): Promise<string>;
   applyStructuralBody(
     noteId: string,
     change: (body: string) => string,
