@@ -2,7 +2,10 @@
 import { EditorView } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import * as Y from "yjs";
+import { dropOnColumns } from "../../editor/note-editor/block-drag/column-drop";
+import { takeBlock } from "../../editor/note-editor/block-drag/move-blocks";
 import { createEditor } from "../../editor/note-editor/create-editor";
+import { handleColumnsDrop } from "../../editor/pane/column-drops";
 import type { ColumnsMoveRequest } from "./contracts";
 import { createPaneColumnsController } from "./session-columns";
 
@@ -189,4 +192,23 @@ it("moves text out of a column, but never into the middle of a region", () => {
   expect(body()).toBe(noteWith("1", "b", "2\n\nbelow"));
   controller.moveColumnTextToParent({ ...from("b", "b", "b"), targetInsertAt: 0, targetDocument: body() });
   expect(body()).toBe(`b\n\n${noteWith("1", "", "2\n\nbelow")}`);
+});
+
+it("takes back a block of another note in both notes", async () => {
+  const { controller, body, columnView } = openNote("left");
+  const other = new Y.Doc().getText();
+  other.insert(0, "One\nTwo\n\nThree");
+  const editor = createEditor({ el: document.body, ytext: other, noteId: "other" });
+  endings.push(() => editor.destroy());
+  const element = columnView("a").dom.closest(".columns-column")!;
+  element.addEventListener("quimbel:columns-content-drop", (event) =>
+    handleColumnsDrop(event, "note", controller, expect.unreachable),
+  );
+  const place = { marked: element, markClass: "" };
+  const target = { targetRegionId: "r", targetColumnId: "a" };
+  await dropOnColumns({ element, target, place }, takeBlock(editor.getView(), { from: 9, to: 14 }));
+  expect([body(), other.toString()]).toEqual([noteWith("left\n\nThree", "right"), "One\nTwo"]);
+  const undo = new KeyboardEvent("keydown", { key: "z", ctrlKey: true, bubbles: true, cancelable: true });
+  columnView("a").contentDOM.dispatchEvent(undo);
+  expect([body(), other.toString()]).toEqual([noteWith("left", "right"), "One\nTwo\n\nThree"]);
 });

@@ -1,8 +1,9 @@
 import { EditorView } from "@codemirror/view";
 import { editorNotePart, editorSourceNoteId } from "../../kit/state-values";
 import { documentText } from "../../kit/structure/document-text";
+import { joinLastUndoSteps } from "../shared-text";
 import { type Point, planBlockDropAtPoint } from "./drop-plan";
-import { type DraggedBlock, type DropPlan, removeDraggedSource } from "./move-blocks";
+import { type DraggedBlock, type DropPlan, removeDraggedSource, tellMoveFailed, textForNoteOf } from "./move-blocks";
 
 /** The note's pane hears it: a note and its columns are one text, which only the pane changes in two places at once. */
 const DROP_EVENT = "quimbel:columns-content-drop";
@@ -11,7 +12,7 @@ const DROP_EVENT = "quimbel:columns-content-drop";
 export interface ColumnDrop {
   /** In the pane of the note that the block goes to. */
   readonly element: Element;
-  readonly target: object;
+  readonly target: { readonly insertText?: string; readonly [member: string]: unknown };
   /** Shows the place: a line in a text, or a mark on the column or boundary itself. */
   readonly place: DropPlan | { readonly marked: Element; readonly markClass: string };
 }
@@ -56,9 +57,27 @@ function planLeaving(view: EditorView, point: Point, dragged: DraggedBlock): Col
   return { element: view.dom, target, place: drop };
 }
 
-export function dropOnColumns({ element, target }: ColumnDrop, dragged: DraggedBlock): void {
-  const { view, range, text, doc } = dragged;
+export async function dropOnColumns(drop: ColumnDrop, dragged: DraggedBlock): Promise<void> {
+  const { element, target } = drop;
+  const { view, text, doc } = dragged;
   if (view.state.readOnly || view.state.doc !== doc) return;
+  const editor = element.closest<HTMLElement>(".cm-editor");
+  const note = editor && EditorView.findFromDOM(editor);
+  const [from, to] = [view, note].map((each) => each?.state.facet(editorSourceNoteId));
+  if (!note || from === to) return tellPane(drop, dragged, text, () => removeDraggedSource(dragged));
+  const carried = await textForNoteOf(note, dragged, target.insertText ?? text).catch(() => null);
+  if (carried === null || view.state.doc !== doc || !element.isConnected) return tellMoveFailed();
+  tellPane({ ...drop, target: { ...target, insertText: carried } }, dragged, carried, () => {
+    if (removeDraggedSource(dragged)) joinLastUndoSteps(view, note);
+  });
+}
+
+function tellPane(
+  { element, target }: ColumnDrop,
+  { view, range, doc }: DraggedBlock,
+  sourceText: string,
+  deleteSource: () => unknown,
+): void {
   const own = columnOf(view);
   const detail = {
     ...target,
@@ -66,9 +85,9 @@ export function dropOnColumns({ element, target }: ColumnDrop, dragged: DraggedB
     sourceKind: own ? "column" : "parent",
     ...(own && { sourceRegionId: own.dataset.regionId, sourceColumnId: own.dataset.columnId }),
     sourceRange: range,
-    sourceText: text,
+    sourceText,
     sourceDocument: documentText(doc),
-    deleteSource: () => removeDraggedSource(dragged),
+    deleteSource,
   };
   element.dispatchEvent(new CustomEvent(DROP_EVENT, { bubbles: true, composed: true, cancelable: true, detail }));
 }

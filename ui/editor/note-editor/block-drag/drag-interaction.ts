@@ -86,7 +86,7 @@ export function dragBlock(
     const isOnCanvas = hasMoved && !found && !onColumns && canvas.drop({ x: event.clientX, y: event.clientY });
     end();
     if (!hasMoved) onClick();
-    else if (onColumns) dropOnColumns(onColumns, dragged);
+    else if (onColumns) void dropOnColumns(onColumns, dragged);
     else if (found && !isOnCanvas) void (found.view === view ? moveWithinNote : moveToOtherNote)(dragged, found);
   }
 

@@ -35,7 +35,6 @@ export interface DropPlan {
 
 export type DropPlace = Pick<DropPlan, "view" | "plan">;
 
-const MOVE_FAILED = "The block could not be moved there.";
 const SOURCE_KEPT = "The block was inserted, but the original could not be removed.";
 
 export function takeBlock(view: EditorView, range: TextRange): DraggedBlock {
@@ -71,7 +70,7 @@ export async function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): Pr
   const { changes, movedTextStart } = insertMovedBlock(target.state, { ...drop.plan, transformedText: text ?? "" });
   const canMove = isCurrent && !source.state.readOnly && !target.state.readOnly && changes !== null;
   if (!canMove || !changeExactly(target, changes, movedTextStart)) {
-    showToast({ message: MOVE_FAILED });
+    tellMoveFailed();
     return false;
   }
   if (removeDraggedSource(dragged)) joinLastUndoSteps(source, target);
@@ -79,8 +78,12 @@ export async function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): Pr
   return true;
 }
 
+export function tellMoveFailed(): void {
+  showToast({ message: "The block could not be moved there." });
+}
+
 /** The text with links and pictures that lead to the same files from the other note's folder. */
-async function textForNoteOf(target: EditorView, { view }: DraggedBlock, text: string): Promise<string> {
+export async function textForNoteOf(target: EditorView, { view }: DraggedBlock, text: string): Promise<string> {
   const data = getWorkspaceScope().dataLayer;
   const [from, to] = [view, target].map(({ state }) => state.facet(editorSourceNoteId));
   const note = to ? data?.getFile(to) : null;
