@@ -4,6 +4,7 @@ import { linkInnerForNote } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { withoutAnchors } from "../editor/kit/preview/inline-text";
 import { trackRange } from "../editor/kit/tracked-range";
+import { isPrivateNote } from "../editor/translate/note-privacy";
 import { headingPlainText } from "../note/text/heading-plain-text";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
 import { localDateKey } from "../routines/records/completion-inputs";
@@ -105,7 +106,7 @@ export async function convertLinesToTasks(
   // It would take the place of the selected lines.
   const handOverTyping = keepTyping();
   try {
-    const ids = await createTasks(data, tasks);
+    const ids = await createTasks(data, tasks, isPrivateNote(view.state));
     const now = place.read();
     // Many tasks take a while, and the note may have been left.
     const isOpen = view.dom.isConnected && !view.state.readOnly;
@@ -142,12 +143,12 @@ export async function convertLinesToTasks(
   }
 }
 
-async function createTasks(data: VaultDataLayer, tasks: readonly TaskLine[]): Promise<string[]> {
+async function createTasks(data: VaultDataLayer, tasks: readonly TaskLine[], isPrivate: boolean): Promise<string[]> {
   const ids: string[] = [];
-  const due = localDateKey(Date.now());
+  const shared = { priority: DEFAULT_PRIORITY, due: localDateKey(Date.now()), ...(isPrivate && { private: true }) };
   for (const { title, tags, done, text = "" } of tasks) {
     const status = done ? "done" : "todo";
-    const fields = { title, status, priority: DEFAULT_PRIORITY, due, ...(tags.length > 0 && { tags: [...tags] }) };
+    const fields = { title, status, ...shared, ...(tags.length > 0 && { tags: [...tags] }) };
     try {
       ids.push(await data.create("task", fields, text));
     } catch (error) {
