@@ -34,6 +34,25 @@ it("keeps private words private in a note that was public again", async () => {
   expect(data.getFile("b")?.private).toBe(true);
 });
 
+it("counts the check-ins of both where two habits become one", async () => {
+  const { data } = await openTestVault({
+    "a.md": note("a", "type: habit\n", "Slowly\n"),
+    "b.md": note("b", "type: habit\n", "Every day\n"),
+  });
+  const dates = { a: ["2024-01-01", "2025-01-01"], b: ["2025-01-01", "2025-01-02"] };
+  for (const [id, days] of Object.entries(dates)) {
+    for (const date of days) await data.editHabitOccurrence(id, { date, status: "completed", note: id });
+  }
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  const counted = (await data.listHabitCompletions("b")).map(({ date, note: by }) => [date, by]);
+  expect(counted.sort()).toEqual([
+    ["2024-01-01", "a"],
+    ["2025-01-01", "b"],
+    ["2025-01-02", "b"],
+  ]);
+  expect((await data.get("b"))?.content).toMatch(/^Every day\n\n```[^`]+```\n\nSlowly\n$/);
+});
+
 it("keeps links and pictures leading where they led, from a folder to another", async () => {
   const { data } = await openTestVault({
     "trips/a.md": note("a", "", "![](img/p.png) [b](../b.md) [c](c.md)\n"),

@@ -4,6 +4,7 @@ import { compareNames } from "../../shared/name-order";
 import { withDefinitions } from "../note/links/carried-definitions";
 import { recordFrom } from "../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
+import { joinHabitLogs } from "../routines/records/habit-log";
 import { showConfirmDialog } from "../shell/kit/dialogs";
 import { openWhenLoaded } from "../shell/kit/keep-typing";
 import { showToast } from "../shell/kit/toast";
@@ -96,10 +97,13 @@ export async function mergeNotes({
   if (![source, target].every(isMergeableNote)) throw new Error("Only note files can be merged.");
   const text = (await data.readText(sourceId)) ?? source.content;
   const { text: moved } = await data.carryText(text, { from: sourceId, to: targetId, source: SOURCE });
-  await data.reviseNote(targetId, SOURCE, (body, frontmatter) => ({
-    body: appendMergedBody(body, withDefinitions(moved, moved, body)),
-    fields: mergeNoteFields(frontmatter, source),
-  }));
+  await data.reviseNote(targetId, SOURCE, (body, frontmatter) => {
+    const [own, added] = joinHabitLogs(body, moved);
+    return {
+      body: appendMergedBody(own, withDefinitions(added, added, own)),
+      fields: mergeNoteFields(frontmatter, source),
+    };
+  });
   const deadBefore = new Set((await data.listUnresolvedLinks()).map(({ normalizedTarget }) => normalizedTarget));
   let leadOn: Awaited<ReturnType<VaultDataLayer["planRedirect"]>> | undefined;
   try {

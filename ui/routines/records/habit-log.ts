@@ -6,6 +6,8 @@ import {
   type HabitLogItem,
   type HabitLogText,
   parseHabitLogText,
+  readHabitLogItem,
+  reindentHabitLogItem,
   writeHabitLogItem,
   writeHabitLogText,
 } from "./habit-log-items";
@@ -84,6 +86,20 @@ export function clearHabitLogEntry(body: string, habitId: string, date: DateKey)
   return { body: write(kept), changed: true, cleared: true };
 }
 
+/**
+ * The texts of two habits that become one. A body has one log, so the check-ins of the second go into that of the first.
+ * Where one has no log, both stay as they are.
+ */
+export function joinHabitLogs(first: string, second: string): readonly [first: string, second: string] {
+  const [own, other] = [readLog(first, ""), readLog(second, "")];
+  if (own.rest === null || other.rest === null || other.log.tail.length > 0) return [first, second];
+  const { indent, items } = own.log;
+  const added = other.log.items.map(({ raw }, index) =>
+    readHabitLogItem(reindentHabitLogItem(raw, indent).split("\n"), "", items.length + index),
+  );
+  return [own.write([...items, ...added]), other.rest];
+}
+
 function requireHabitId(habitId: string): string {
   const id = typeof habitId === "string" ? habitId.trim() : "";
   if (id === "") throw new TypeError("habitId is required");
@@ -153,6 +169,8 @@ interface LogInBody {
   readonly log: HabitLogText;
   /** The body with other items in its log. */
   readonly write: (items: readonly HabitLogItem[]) => string;
+  /** The body without its log. Null where it has none, or nobody can tell where that ends. */
+  readonly rest: string | null;
 }
 
 const INFO = new RegExp(`^ {0,3}(?:\`{3,}|~{3,})[ \\t]*${HABIT_LOG_INFO}[ \\t]*$`, "i");
@@ -175,8 +193,10 @@ function readLog(body: string, habitId: string): LogInBody {
     }
     const [from, to] = [opening.end, fences[end]?.start ?? body.length];
     const log = parseHabitLogText(body.slice(from, to), habitId);
+    const closing = fences[end];
     return {
       log,
+      rest: closing ? body.slice(0, opening.start) + body.slice(closing.end) : null,
       write(items) {
         const opened = body.slice(0, from) + (opening.hasBreak ? "" : lineBreak);
         return opened + `${writeHabitLogText(log, items)}\n`.replaceAll("\n", lineBreak) + body.slice(to);
@@ -221,6 +241,7 @@ function newLog(body: string, at: number, lineBreak: string): LogInBody {
   const after = body.slice(at);
   return {
     log,
+    rest: null,
     write(items) {
       const gap = before === "" || /\n\r?\n$/.test(before) ? "" : before.endsWith("\n") ? "\n" : "\n\n";
       const block = `${gap}\`\`\`${HABIT_LOG_INFO}\n${writeHabitLogText(log, items)}\n\`\`\`\n${after === "" ? "" : "\n"}`;
