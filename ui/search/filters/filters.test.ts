@@ -7,7 +7,7 @@ import { buildCustomFilterFields, filterFieldFor } from "./fields";
 import { buildUpcomingBuckets, groupRows, groupRowsByValue } from "./groups";
 import { newRowDefaults } from "./new-row";
 import { createRowSorting, type SortRule } from "./sort";
-import { filtersDependOnToday, validateFilterRule } from "./validate";
+import { validateFilterRule } from "./validate";
 
 const defs: PropertyDefinitions = {
   Size: { type: "list", options: ["S", "M", "L"], label: "Shirt" },
@@ -98,16 +98,6 @@ it("checks periods of events", () => {
     validateFilterRule(rule(...args), { type: "occurs" }, context).error;
   expect(check("occurs", "custom range", "2024-06", "2024-05")).toBe("End date must be on or after the start date.");
   expect(check("occurs", "sometimes")).toBe("Choose a valid occurrence period.");
-});
-
-it("knows which rules find other rows tomorrow", () => {
-  const depends = (...args: Parameters<typeof rule>) => filtersDependOnToday([rule(...args)], defs);
-  expect([
-    depends("due", "is", "today"),
-    depends("occurs", "this week"),
-    depends("custom:Deadline", "before", "today+1w"),
-  ]).toEqual([true, true, true]);
-  expect([depends("due", "is", "2024-05-01"), depends("title", "contains", "today")]).toEqual([false, false]);
 });
 
 function sorted<Row extends { readonly id: string }>(rows: readonly Row[], rule: SortRule): readonly Row[] {

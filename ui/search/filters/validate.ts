@@ -1,6 +1,5 @@
-import type { PropertyDefinitions } from "../../note/properties/definition";
 import { numberOf } from "../dates/match";
-import { isRelativeOperand, parseDateOperand, validateDateOperand } from "../dates/parse-operand";
+import { validateDateOperand } from "../dates/parse-operand";
 import { resolveDateInterval, resolveSearchDateOverlapRange } from "../dates/resolve";
 import type { SearchDateContext } from "../records/date-groups";
 import type { FieldComparison } from "../records/search-config";
@@ -13,7 +12,6 @@ import {
   OCCURS_OPERATORS,
   OCCURS_PERIODS,
 } from "./fields";
-import { fieldKind } from "./rows";
 
 export interface RuleCheck {
   readonly valid: boolean;
@@ -72,15 +70,4 @@ function dateProblem({ operator, value, value2 }: FieldComparison, context?: Sea
   const end = resolveDateInterval(last.operand, context);
   if (!start || !end) return "The date range could not be resolved.";
   return end.end < start.start ? REVERSED_DATES : "";
-}
-
-/** Whether the rules find other rows tomorrow. */
-export function filtersDependOnToday(rules: readonly FieldComparison[], defs: PropertyDefinitions): boolean {
-  return rules.some(({ property, operator, value, value2 }) => {
-    const kind = fieldKind(property, { defs, derived: null });
-    if ((kind !== "date" && kind !== "occurs") || NO_VALUE_OPERATORS.has(operator)) return false;
-    if (operator === "is overdue" || (kind === "occurs" && OCCURS_PERIODS.has(operator))) return true;
-    const operands = isRangeOperator(operator) ? [value, value2] : [value];
-    return operands.some((operand) => isRelativeOperand(parseDateOperand(operand)));
-  });
 }

@@ -35,7 +35,6 @@ function mount(
     stop() {},
     refresh() {},
     updateQuery() {},
-    refreshDateSensitivity() {},
   });
   const config = { views: [{ id: "v", name: "Tasks", ...definition }] };
   const view = new SearchViewController(document.createElement("div"), config, null, null, { ...options, rowSource });
@@ -130,6 +129,43 @@ it("has the rows of all pages although notes change, and none of a view that was
   await vi.waitFor(() => expect(view.rows.map(({ id }) => id)).toEqual(["b"]));
   expect([...view.parts.selection!.selectedIds]).toEqual([]);
   view.destroy();
+  vi.unstubAllGlobals();
+});
+
+it("says and finds the next morning what is due then", async () => {
+  const task = (id: string, due: string) => noteText(id, id, "", `type: task\ndue: ${due}\n`);
+  const { data } = await openTestVault({ "a.md": task("a", "2026-12-31"), "b.md": task("b", "2027-01-01") });
+  installActiveDataLayer(data);
+  vi.stubGlobal(
+    "IntersectionObserver",
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  );
+  vi.useFakeTimers({ now: new Date(2026, 11, 31, 23, 55) });
+  const columns = [{ key: "title" }, { key: "due" }];
+  const filter = [{ property: "due", operator: "is", value: "today" }];
+  const open = (view: object) => {
+    const config = { query: "type:task", views: [{ id: "v", name: "Tasks", type: "table", columns, ...view }] };
+    const opened = new SearchViewController(document.createElement("div"), config, null, null, {});
+    opened.start();
+    return opened;
+  };
+  const [all, due] = [open({}), open({ filter })];
+  const ids = (view: SearchViewController) => view.rows.map(({ id }) => id);
+  await vi.waitFor(() => expect([ids(all), ids(due)]).toEqual([["a", "b"], ["a"]]));
+  expect(all.container.textContent).toContain("Tomorrow");
+  const head = due.container.querySelector("thead");
+  await vi.advanceTimersByTimeAsync(3 * 60_000);
+  // Whoever works in it keeps their place.
+  expect(due.container.querySelector("thead")).toBe(head);
+  await vi.advanceTimersByTimeAsync(4 * 60_000);
+  await vi.waitFor(() => expect(ids(due)).toEqual(["b"]));
+  expect(all.container.textContent).toContain("Yesterday");
+  expect(all.container.textContent).not.toContain("Tomorrow");
+  for (const view of [all, due]) view.destroy();
+  vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 

@@ -1,5 +1,4 @@
 import { jsonEqual } from "../../../shared/json/values";
-import { currentPropertyDefinitions } from "../../note/properties/services";
 import { CALENDAR_MANAGED_KEYS } from "../../note/types/builtins";
 import { buildElement } from "../../shell/kit/build-element";
 import { requestOpenNewTab } from "../../shell/kit/note-open-button";
@@ -8,7 +7,6 @@ import { scrollerOf } from "../../shell/kit/scroller";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { onChange as onSettingsChange } from "../../vault/settings/settings";
 import { getSearchDateContext } from "../dates/context";
-import { filtersDependOnToday } from "../filters/validate";
 import { analyzeSearchQuery } from "../language/analyze";
 import { parseSearchQuery } from "../language/parse";
 import { resultDiagnostic } from "../live/search-result";
@@ -650,7 +648,6 @@ export class SearchViewController implements SearchView, SearchViewHandle {
         return visiblePropsForSearchView(this.active, undefined, layout?.visibleProps?.(this.active));
       },
       getDerivedDependencies: () => derivedDependenciesOf(this.active, this.rows),
-      getLocalDateSensitivity: () => this.dependsOnToday(),
       getPageOptions: () => {
         const page = this.page();
         const options = this.parts.columns.presentationOptions();
@@ -726,7 +723,6 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     if (isOther && before.viewId === after.viewId) this.setPage(0);
     if (this.searchIfNew()) return;
     if (isOther || before.viewId !== after.viewId || before.pageSize !== after.pageSize) this.refresh();
-    this.source?.refreshDateSensitivity();
   }
 
   private searchIfNew(): boolean {
@@ -760,14 +756,6 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     this.setPage(index);
     this.refresh();
     this.results.querySelector(".quimbel-search-table-scroll")?.scrollTo({ top: 0 });
-  }
-
-  private dependsOnToday(): boolean {
-    const { type, filter, group, derivedColumns } = this.active;
-    if (type === "calendar" || (group?.["key"] === "due" && !group["dateBuckets"])) return true;
-    if (group?.["dateBuckets"] === "relative") return true;
-    // What a derived column is filtered by isn't known here.
-    return Object.keys(derivedColumns ?? {}).length > 0 || filtersDependOnToday(filter, currentPropertyDefinitions());
   }
 
   private mayWarn(): boolean {

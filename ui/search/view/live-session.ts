@@ -1,7 +1,7 @@
+import { dayKeyInZone } from "../../../shared/day-keys";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../dates/context";
 import { getSearchSourceGeneration } from "../engine/search-vault";
-import { analyzeSearchQuery } from "../language/analyze";
 import { parseSearchQuery } from "../language/parse";
 import { createLiveQuery, type LiveQuery, type LiveQueryRequest } from "../live/live-query";
 import { runPagedSearch, searchPage } from "../live/paged-search";
@@ -36,6 +36,9 @@ class LiveSession implements ViewRowSource {
   private isStopped = false;
   /** How often the view has asked for other rows. */
   private asked = 0;
+  /** The days of the search that gave the rows, and of the last drawing that took them all. */
+  private searchedDay = today();
+  private drawnDay = this.searchedDay;
 
   constructor(
     private readonly options: ViewSessionOptions,
@@ -52,6 +55,10 @@ class LiveSession implements ViewRowSource {
       onRows: (rows, result) => {
         this.rows = rows;
         options.onRows(rows, result);
+        // Rows that are the same may say "Tomorrow" of what is due today.
+        if (this.drawnDay === this.searchedDay) return;
+        this.drawnDay = this.searchedDay;
+        options.onDateContextChange(getSearchDateContext());
       },
       dependencies: () => ({
         watchedProps: options.getVisibleProps(),
@@ -90,15 +97,6 @@ class LiveSession implements ViewRowSource {
     if (this.isStopped) return;
     this.query = queryOr(text);
     this.live.update({ query: this.query });
-    this.refreshDateSensitivity();
-  }
-
-  refreshDateSensitivity(): void {
-    const needsClock = this.isVisible && this.options.getLocalDateSensitivity() && !this.isDateQuery();
-    if (needsClock === (this.clock !== null)) return;
-    if (this.clock !== null) clearInterval(this.clock);
-    const { refreshIntervalMs = VIEW_DATE_INTERVAL_MS } = this.options;
-    this.clock = needsClock ? setInterval(() => this.tellDate(), refreshIntervalMs) : null;
   }
 
   async loadAll(): Promise<readonly ViewRow[]> {
@@ -127,16 +125,21 @@ class LiveSession implements ViewRowSource {
     this.stopWeekStart?.();
     this.stopWeekStart = isVisible ? subscribeSearchWeekStart(() => this.tellDate()) : null;
     if (!isVisible) this.endSlow();
-    this.refreshDateSensitivity();
+    if (this.clock !== null) clearInterval(this.clock);
+    const { refreshIntervalMs = VIEW_DATE_INTERVAL_MS } = this.options;
+    this.clock = isVisible ? setInterval(() => this.followDay(), refreshIntervalMs) : null;
   }
 
-  /** The live query itself runs again as its dates move on. */
-  private isDateQuery(): boolean {
-    return analyzeSearchQuery(parseSearchQuery(this.query)).relativeDateSensitive;
+  /** With another day, filters and formulas find other rows. */
+  private followDay(): void {
+    if (this.searchedDay !== today()) this.live.refresh();
   }
 
   private tellDate(): void {
-    if (document.visibilityState !== "hidden") this.options.onDateContextChange(getSearchDateContext());
+    if (document.visibilityState === "hidden") return;
+    this.options.onDateContextChange(getSearchDateContext());
+    // Filters may ask for this week.
+    this.live.refresh();
   }
 
   private async search({ query, signal }: LiveQueryRequest): Promise<SearchResult<ViewRow>> {
@@ -146,10 +149,12 @@ class LiveSession implements ViewRowSource {
       this.options.onSlowSearchChange(true);
     }, this.options.slowSearchThresholdMs ?? SLOW_SEARCH_MS);
     this.slowTimer = timer;
+    const day = today();
     try {
       const { pageSize, ...options } = this.options.getPageOptions();
       const request = { ...options, signal, matchLines: false };
       const result = await (pageSize ? searchPage(query, { ...request, pageSize }) : runPagedSearch(query, request));
+      this.searchedDay = day;
       // To draw the rows is work enough for one turn.
       await nextTurn();
       return result;
@@ -174,6 +179,12 @@ class LiveSession implements ViewRowSource {
     if (shown.has("firstBodyImage")) target.firstBodyImage = this.texts()?.getFirstBodyImage?.(row.id) ?? null;
     if (shown.has("previewText")) target.bodyChanges = (target.bodyChanges ?? 0) + 1;
   }
+}
+
+/** Where the device is. */
+function today(): string {
+  const { now, timeZone } = getSearchDateContext();
+  return `${dayKeyInZone(now, timeZone)} ${timeZone}`;
 }
 
 function queryOr(text: unknown): string {

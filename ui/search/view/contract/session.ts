@@ -34,9 +34,8 @@ export interface ViewSessionOptions {
   /** Changes with this origin are the view's own: its rows have them already. */
   readonly originToken: string;
   onRows(rows: readonly ViewRow[], result: SearchResult<ViewRow>): void;
+  /** Another day has begun, or weeks begin on another: all that is shown is to be drawn anew. */
   onDateContextChange(context: SearchDateContext): void;
-  /** Whether the view changes at midnight for another reason than its query. */
-  getLocalDateSensitivity(): boolean;
   getPageOptions(): ViewPageOptions;
   getDerivedDependencies(): DerivedDependencies | null;
   onSlowSearchChange(isSlow: boolean): void;
@@ -53,7 +52,6 @@ export interface ViewRowSource {
   stop(): void;
   refresh(): void;
   updateQuery(text: string): void;
-  refreshDateSensitivity(): void;
   /** The rows of all pages. */
   loadAll?(): Promise<readonly ViewRow[]>;
   loadMore?(): Promise<unknown>;
