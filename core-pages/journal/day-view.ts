@@ -30,6 +30,7 @@ export interface DayViewPorts {
 /** One day of the journal: its text reads as a page until somebody writes in it. */
 export class DayView {
   readonly element: HTMLElement;
+  private readonly label: HTMLElement;
   private readonly others = buildElement("div", { class: "entry-others" });
   private editor: NoteEditorView | null = null;
   private readonly surface: EditableMarkdownSurface<string>;
@@ -50,33 +51,34 @@ export class DayView {
       ...(ctx.openHoverFloat && { openHoverFloat: ctx.openHoverFloat }),
       ...(ctx.scheduleTopHoverDismiss && { scheduleTopHoverDismiss: ctx.scheduleTopHoverDismiss }),
     });
+    this.label = buildElement("button", {
+      type: "button",
+      class: "entry-header-label",
+      onClick: () => onSelect(date),
+    });
     this.element = buildElement(
       "article",
-      {
-        class: isToday ? "feed-entry entry-today-card" : "feed-entry",
-        "data-date": date,
-        "aria-label": journalHeading(date),
-      },
-      buildElement(
-        "header",
-        { class: isToday ? "entry-header entry-today" : "entry-header" },
-        buildElement("button", {
-          type: "button",
-          class: "entry-header-label",
-          text: journalHeading(date),
-          onClick: () => onSelect(date),
-        }),
-        openButton,
-      ),
+      { class: "feed-entry", "data-date": date },
+      buildElement("header", { class: "entry-header" }, this.label, openButton),
       buildElement("div", { class: "entry-editor" }, body),
       this.others,
     );
+    this.showHeading(isToday);
     this.surface = this.createSurface(body, content);
     this.acceptFiles();
   }
 
   get isEditing(): boolean {
     return this.surface.isEditing();
+  }
+
+  /** What is called "Today" has another name the next morning. */
+  showHeading(isToday: boolean): void {
+    const heading = journalHeading(this.entry.date);
+    this.element.setAttribute("aria-label", heading);
+    this.element.classList.toggle("entry-today-card", isToday);
+    this.label.textContent = heading;
+    this.label.parentElement?.classList.toggle("entry-today", isToday);
   }
 
   /** The text as it is being written; the file has it a moment later. */

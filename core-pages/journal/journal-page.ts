@@ -236,7 +236,7 @@ export class JournalPage {
   }
 
   private async openDay(date: string, mayFocus: () => boolean): Promise<void> {
-    if (date === today()) this.day = date;
+    if (date === today()) this.goOnTo(date);
     this.navigation.setSelectedDate(date);
     if (!this.has(date)) {
       try {
@@ -275,13 +275,17 @@ export class JournalPage {
     this.lastUsed = Date.now();
     if (rested < REST_MS || this.day === today()) return;
     const isElsewhere = this.activeDate !== null && this.activeDate !== this.day;
-    this.day = today();
-    if (isElsewhere) this.navigation.setEntries(this.entries);
-    else {
-      const isFree = () => document.activeElement === document.body || this.container.contains(document.activeElement);
-      void this.selectDay(this.day, isFree);
-    }
+    this.goOnTo(today());
+    if (isElsewhere) return;
+    const isFree = () => document.activeElement === document.body || this.container.contains(document.activeElement);
+    void this.selectDay(this.day, isFree);
   };
+
+  private goOnTo(day: string): void {
+    if (day === this.day) return;
+    this.day = day;
+    for (const [date, view] of this.days) view.showHeading(date === day);
+  }
 
   private async reveal(date: string): Promise<boolean> {
     const jump = await this.feed.jumpTo(date);

@@ -3,6 +3,7 @@ import { describe, expect, it, vi } from "vitest";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../ui/vault/data-layer/workspace-scope";
 import { dayLabel, daysBetween } from "./days";
 import { JournalPage } from "./journal-page";
 import { layoutScrubberMarks } from "./scrubber-marks";
@@ -55,6 +56,27 @@ it("leads to the note of a day that is locked, which the feed leaves out", async
   expect((await paths()).filter((path) => path.endsWith(".md"))).toEqual(["Day.md"]);
   page.destroy();
   await data.shutdown();
+});
+
+it("has one today, also after a night", async () => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 31, 22), toFake: ["Date", "setInterval", "clearInterval"] });
+  const { data } = await openTestVault({});
+  installActiveDataLayer(data);
+  const container = document.body.appendChild(document.createElement("div"));
+  container.checkVisibility = () => true;
+  const page = new JournalPage(container, { setContext() {} } as unknown as PageContext, data);
+  const days = (selector: string) =>
+    [...container.querySelectorAll<HTMLElement>(selector)].map(({ dataset }) => dataset["date"]);
+  await page.start({});
+  expect(days(".entry-today-card")).toEqual(["2026-12-31"]);
+  vi.setSystemTime(new Date(2027, 0, 1, 8));
+  vi.advanceTimersByTime(60_000);
+  expect(days(".journal-recent-day.is-today")).toEqual(["2027-01-01"]);
+  container.dispatchEvent(new Event("pointermove"));
+  await vi.waitFor(() => expect(days(".entry-today-card")).toEqual(["2027-01-01"]));
+  page.destroy();
+  installActiveDataLayer(null);
+  vi.useRealTimers();
 });
 
 describe("the feed", () => {

@@ -49,6 +49,17 @@ it("stands under today's entry until midnight, and isn't drawn again for each le
   footer.destroy();
 });
 
+it("goes after a night through which the machine slept", async () => {
+  vi.setSystemTime(new Date(2026, 4, 1, 22));
+  const { container, footer } = openFooter();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(container.hidden).toBe(false);
+  vi.setSystemTime(new Date(2026, 4, 2, 8));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(container.hidden).toBe(true);
+  footer.destroy();
+});
+
 it("says so when the template is none any more", async () => {
   const { container, template, change, footer } = openFooter();
   await vi.advanceTimersByTimeAsync(0);

@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/clamp";
 import { localDay } from "../../note/properties/conditional-formatting";
 import { buildElement } from "../../shell/kit/build-element";
 import type { VaultChange } from "../../vault/index/changes";
@@ -41,6 +42,8 @@ export interface TodayJournalFooter {
 }
 
 const AFTER_MIDNIGHT_MS = 50;
+/** Timers stand still while the machine sleeps, and a window that stays in front hears nothing of that. */
+const LOOK_AGAIN_MS = 60_000;
 const UNAVAILABLE =
   "Today journal footer template is unavailable. Choose another under Settings → General → Capture templates.";
 
@@ -168,9 +171,9 @@ export function createTodayJournalFooter(
   function waitForMidnight(): void {
     const next = new Date();
     next.setHours(24, 0, 0, AFTER_MIDNIGHT_MS);
-    const delay = Math.max(AFTER_MIDNIGHT_MS, next.getTime() - Date.now());
+    const delay = clamp(next.getTime() - Date.now(), AFTER_MIDNIGHT_MS, LOOK_AGAIN_MS);
     midnight = setTimeout(() => {
-      schedule();
+      if (Date.now() >= next.getTime()) schedule();
       waitForMidnight();
     }, delay);
   }

@@ -1,6 +1,7 @@
 import { localDateKey } from "../../routines/records/completion-inputs";
 import { addDaysToDateKey, dateKeysInRange } from "../../routines/records/date-keys";
 import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
+import { whenDayChanges } from "../../shell/kit/day-change";
 import { createIcon } from "../../shell/kit/icons";
 import { isDateKey, journalDateOf } from "./journal-entry";
 import "./date-navigation.css";
@@ -62,6 +63,7 @@ export function createJournalDateNavigation(options: JournalDateNavigationOption
     { signal },
   );
   render();
+  const stopFollowing = whenDayChanges(render);
 
   function select(key: string): void {
     if (!isDateKey(key)) return;
@@ -230,6 +232,7 @@ export function createJournalDateNavigation(options: JournalDateNavigationOption
     destroy() {
       if (isDestroyed) return;
       isDestroyed = true;
+      stopFollowing();
       listening.abort();
       element.remove();
     },
