@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { fileKeyOf } from "../../index/path-rules";
 import { noteText, openTestVault } from "../test-vault";
+import { AssetUrls } from "./asset-urls";
 
 const blob = (text: string, type = "") => new Blob([text], { type });
 
@@ -46,6 +47,20 @@ it("stores an upload, and keeps the file that had its name", async () => {
   const [copy] = await data.listTrash();
   expect(await text(`.quimbel/trash/sync/${copy?.trashFilename}`)).toBe("one");
   await expect(data.saveAsset("../p.png", blob("x"))).rejects.toThrow("Invalid asset path");
+});
+
+it("gives room to new pictures once old ones are seen nowhere", async () => {
+  const { data } = await openTestVault({ "a.png": "four", "b.png": "four", "c.png": "four" });
+  const urls = new AssetUrls(data, 9);
+  const now = vi.spyOn(performance, "now").mockReturnValue(0);
+  const [a, b] = [await urls.get("a.png"), await urls.get("b.png")];
+  vi.stubGlobal("document", { images: [{ src: a }] });
+  now.mockReturnValue(100_000);
+  const c = await urls.get("c.png");
+  expect([await urls.get("a.png"), await urls.get("c.png")]).toEqual([a, c]);
+  expect(await urls.get("b.png")).not.toBe(b);
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
 });
 
 it("takes pictures only for the values of a property", async () => {
