@@ -1,4 +1,5 @@
 import { buildElement } from "../../ui/shell/kit/build-element";
+import { whenDayChanges } from "../../ui/shell/kit/day-change";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
@@ -102,6 +103,7 @@ export class MealsPage {
         if (fullReset || affectedTypes.some((type) => SHOWN_TYPES.includes(type))) refresh();
       }),
       () => listening.abort(),
+      whenDayChanges(refresh),
     ];
   }
 

@@ -6,6 +6,7 @@ import { buildMealWeek } from "../../ui/meals/dialogs/week-model";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { createMealGrid } from "./meal-grid";
+import { MealsPage } from "./meals-page";
 import { formatMenuPreview, showApplyMenuDialog } from "./menu-dialogs";
 import { PageServices } from "./page-services";
 import { buildWeekPlanPrompt, PlanTab } from "./plan-tab";
@@ -157,6 +158,23 @@ it("plans no menu that would change nothing, unless the week is replaced", async
   button("Apply").click();
   expect(await choice).toEqual({ menuId: "m", startDate: "2026-09-14", replace: true });
   expect(formatMenuPreview(result, true)).toContain("1 existing meal will be moved to Trash");
+});
+
+it("goes on to the next week by itself, unless somebody has chosen one", () => {
+  vi.useFakeTimers({ now: new Date(2026, 0, 6) });
+  const vault = { listMeals: () => [], onVaultChange: () => () => {}, getLocalSettingsScopeKey: () => "vault" };
+  const data = vault as unknown as VaultDataLayer;
+  const open = (params: Readonly<Record<string, unknown>>) => {
+    const container = document.createElement("div");
+    return { container, page: new MealsPage(container, {} as PageContext, data, params) };
+  };
+  const pages = [open({}), open({ date: "2026-01-13" })];
+  vi.setSystemTime(new Date(2026, 0, 20));
+  vi.advanceTimersByTime(61_000);
+  const days = pages.map(({ container }) => container.querySelector<HTMLElement>("[data-date]")?.dataset["date"]);
+  expect(days).toEqual(["2026-01-18", "2026-01-11"]);
+  for (const { page } of pages) page.destroy();
+  vi.useRealTimers();
 });
 
 it("asks the assistant to leave planned meals alone", () => {

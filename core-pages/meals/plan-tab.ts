@@ -51,6 +51,7 @@ export class PlanTab implements TabView {
   private readonly sizes = new ResizeObserver(() => this.fit());
   private readonly menu;
   private anchor: DateKey = localDateKey(Date.now());
+  private today = this.anchor;
   private meals: readonly MealEntry[] = [];
   /** What was asked for by presses that are still being written, by meal. */
   private readonly servings = new Map<string, number>();
@@ -97,6 +98,10 @@ export class PlanTab implements TabView {
   }
 
   refresh(): void {
+    const today = localDateKey(Date.now());
+    // Nobody has gone to another week since: the page may have stood open for many.
+    if (this.anchor === this.today) this.anchor = today;
+    this.today = today;
     this.failure.hidden = true;
     try {
       this.meals = this.data.listMeals(this.window);
@@ -136,7 +141,7 @@ export class PlanTab implements TabView {
   }
 
   private get weekOptions(): MealWeekOptions {
-    return { ...readPlannerSettings(), anchor: this.anchor, today: localDateKey(Date.now()) };
+    return { ...readPlannerSettings(), anchor: this.anchor, today: this.today };
   }
 
   /** The days that are shown. */
