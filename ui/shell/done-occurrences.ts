@@ -5,7 +5,12 @@ import { showToast } from "./kit/toast";
 /** Nobody ticks two tasks by hand within this time: they were done by one act, and are taken back by one. */
 const ONE_ACT_MS = 300;
 
-const dayFormat = new Intl.DateTimeFormat("en-GB", { weekday: "long", day: "numeric", month: "long" });
+const dayFormat = new Intl.DateTimeFormat("en-GB", {
+  weekday: "long",
+  day: "numeric",
+  month: "long",
+  timeZone: "UTC",
+});
 
 let together: readonly DoneTaskOccurrence[] = [];
 let lastAt = Number.NEGATIVE_INFINITY;
@@ -32,7 +37,7 @@ function messageFor(all: readonly DoneTaskOccurrence[]): string {
   const [{ nextDue } = { nextDue: null }] = all;
   if (all.length > 1) return `${all.length} repeating tasks are done for this time.`;
   if (nextDue === null) return `${nameOf(all[0])} is done for the last time.`;
-  return `${nameOf(all[0])} is done. It comes back on ${dayFormat.format(new Date(`${nextDue}T12:00`))}.`;
+  return `${nameOf(all[0])} is done. It comes back on ${dayFormat.format(new Date(`${nextDue}T12:00Z`))}.`;
 }
 
 async function undo(all: readonly DoneTaskOccurrence[]): Promise<void> {

@@ -3,7 +3,7 @@ import { afterEach, expect, it, vi } from "vitest";
 import { deriveTaskBadge } from "../../shell/navigation-drawer/navigation-status";
 import { buildReminderNotificationPlan, createReminderPlanSender } from "./notification-plan";
 import { createReminderTray, type ReminderTrayOptions } from "./reminder-tray";
-import { postponeTime, splitReminders, type TaskRow } from "./reminders";
+import { postponeTime, reminderDetailText, splitReminders, type TaskRow } from "./reminders";
 
 const now = new Date(2026, 2, 4, 12).getTime();
 const task = (id: string, remindAt: string, more: Partial<TaskRow> = {}): TaskRow => {
@@ -24,6 +24,18 @@ it("splits the reminders of open tasks by their time", () => {
   expect(upcoming.map(({ row }) => row.id)).toEqual(["later"]);
   expect(nextAt).toBe(new Date(2026, 2, 4, 13).getTime());
   expect(postponeTime("evening", new Date(2026, 2, 4, 20).getTime())).toBe(new Date(2026, 2, 5, 18).getTime());
+});
+
+it("tells the time of the place where one is by now", () => {
+  const home = process.env["TZ"];
+  const at = Date.UTC(2026, 2, 4, 20);
+  const told = ["Asia/Tokyo", "America/Los_Angeles"].map((zone) => {
+    process.env["TZ"] = zone;
+    return reminderDetailText(task("a", ""), at, at + 172_800_000);
+  });
+  if (home === undefined) delete process.env["TZ"];
+  else process.env["TZ"] = home;
+  expect(told).toEqual([expect.stringMatching(/^Thu 5 Mar, 0?5:00/), expect.stringMatching(/^Wed 4 Mar, 12:00/)]);
 });
 
 it("tells the system nothing of private tasks, and each plan once", async () => {

@@ -86,22 +86,31 @@ export function postponeMenuPresets(
 
 // Texts
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit" });
-const day = new Intl.DateTimeFormat("en-GB", { weekday: "short", day: "numeric", month: "short" });
+// A format keeps the time zone in which it was made, and people travel. These get what the clocks show.
+const clockFormat = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit", timeZone: "UTC" });
+const dayFormat = new Intl.DateTimeFormat("en-GB", {
+  weekday: "short",
+  day: "numeric",
+  month: "short",
+  timeZone: "UTC",
+});
+const shownByClocks = (time: number) => time - new Date(time).getTimezoneOffset() * 60_000;
+const clockAt = (time: number) => clockFormat.format(shownByClocks(time));
+const dayAt = (time: number) => dayFormat.format(shownByClocks(time));
 
 function formatMoment(at: number, now: number): string {
   const isToday = new Date(at).toDateString() === new Date(now).toDateString();
-  return isToday ? clock.format(at) : `${day.format(at)}, ${clock.format(at)}`;
+  return isToday ? clockAt(at) : `${dayAt(at)}, ${clockAt(at)}`;
 }
 
 export function reminderDetailText({ due }: TaskRow, at: number, now = Date.now()): string {
   const moment = formatMoment(at, now);
-  return due ? `${moment} · due ${day.format(reminderTime(due.slice(0, 10)) ?? at)}` : moment;
+  return due ? `${moment} · due ${dayAt(reminderTime(due.slice(0, 10)) ?? at)}` : moment;
 }
 
 export function reminderNotificationBody({ due }: TaskRow): string {
   const time = due ? reminderTime(due.slice(0, 10)) : null;
-  return time === null ? "It is time for this task." : `Due ${day.format(time)}`;
+  return time === null ? "It is time for this task." : `Due ${dayAt(time)}`;
 }
 
 /** What a field for a local date and time holds. */
