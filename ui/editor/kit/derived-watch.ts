@@ -1,5 +1,6 @@
 import { type DerivedDependencies, derivedDependencies } from "../../note/properties/derived-values";
 import { whenDerivedReady } from "../../search/engine/derived";
+import { whenDayChanges } from "../../shell/kit/day-change";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { VaultChange } from "../../vault/index/changes";
 import { keyedChangesOf } from "../../vault/index/file-changes";
@@ -26,8 +27,11 @@ export function watchDerivedValues(noteId: string, getType: () => string, listen
     const isAffected = (change: VaultChange) => affects(change, noteId, before) || affects(change, noteId, known);
     if (known.active && (event.fullReset || keyedChangesOf(event).some(isAffected))) listener();
   });
+  // They may tell how many days are left.
+  const stopFollowing = whenDayChanges(() => known.active && listener());
   return () => {
     isStopped = true;
+    stopFollowing();
     stop();
   };
 }

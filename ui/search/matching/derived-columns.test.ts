@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { NoteMeta } from "../../vault/index/records";
 import { MAX_DERIVED_COLUMNS } from "../relations/limits";
 import * as relations from "../relations/relations";
@@ -46,7 +46,8 @@ function prepare(known: relations.Relations = relations) {
   return { plan: createDerivedColumnPlan(specs, known, deps), countVisits: () => visits };
 }
 
-it("works a column out once per state of the vault", () => {
+it("works a column out once per day and state of the vault", () => {
+  vi.useFakeTimers({ now: new Date(2026, 0, 1, 22) });
   const { plan, countVisits } = prepare();
   const store = new DerivedValueStore();
   const access = (generation: number) =>
@@ -55,6 +56,10 @@ it("works a column out once per state of the vault", () => {
   expect(countVisits()).toBe(2);
   access(2);
   expect(countVisits()).toBe(4);
+  vi.setSystemTime(new Date(2026, 0, 2, 8));
+  access(2);
+  expect(countVisits()).toBe(6);
+  vi.useRealTimers();
 });
 
 it("keeps what a search had no time to finish from the others", () => {

@@ -1,3 +1,4 @@
+import { calendarDayNumber } from "../../../shared/day-keys";
 import type { PropertyDefinition } from "../../note/properties/definition";
 import type { FormulaOptions } from "../formulas/formula";
 import { type DerivedAccess, derivedColumnId, type SortKey } from "../relations/columns";
@@ -71,16 +72,19 @@ export function createDerivedColumnPlan(
   return columns.size > 0 ? Object.freeze({ relations, columns }) : null;
 }
 
-/** Keeps what was worked out while the vault stays as it is, for all searches. */
+/** Keeps what was worked out while the vault stays as it is, for all searches of a day. */
 export class DerivedValueStore {
   private owner: unknown = null;
   private generation = -1;
+  private day = 0;
   private readonly bySpec = new Map<string, Map<string, DerivedValue>>();
 
   /** The values of a lookup or rollup by row, to read and to add to. */
   valuesFor(owner: unknown, generation: number, spec: ResolvedSpec): Map<string, DerivedValue> {
-    if (owner !== this.owner || generation !== this.generation) {
+    const day = calendarDayNumber(new Date());
+    if (owner !== this.owner || generation !== this.generation || day !== this.day) {
       this.bySpec.clear();
+      this.day = day;
       this.owner = owner;
       this.generation = generation;
     }
