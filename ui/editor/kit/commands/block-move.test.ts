@@ -125,6 +125,7 @@ it.each([
   ["down", "# A\na|\n\n# B\nb", "# A\n\n# B\na|\n\nb"],
   ["down", "> a\n> - b|\n> - c", "> a\n> - c\n> - b|"],
   ["up", "- a\n    mo|re\n    - b", "- a\n    mo|re\n    - b"],
+  ["down", "|- a\n|- b\n    - c", "- b\n    - c\n|- a|"],
 ] as const)("moves other blocks %s without joining them to their neighbours: %j", (direction, before, after) => {
   const view = open(before);
   expect((direction === "up" ? moveBlockUp : moveBlockDown)(view)).toBe(true);

@@ -173,7 +173,8 @@ function swap(view: EditorView, block: TextRange, neighbour: TextRange): void {
   const neighbourStart = isDown ? block.from : neighbour.from + (block.to - block.from) + between.length;
   const after = state.update({ changes, filter: false }).state;
   const numbers = renumberOrderedLists(after, [firstTextOffset(after.doc.lineAt(block.from + shift))]);
-  const place = (position: number) => numbers.mapPos(position + shift, 1);
+  // Lines may be selected with their last line break, and the last line of a note has none.
+  const place = (position: number) => numbers.mapPos(Math.min(position + shift, after.doc.length), 1);
   const folds = listFoldedRanges(state).flatMap(({ from }) => {
     if (from < neighbour.from || from > neighbour.to) return [];
     const position = from - neighbour.from + neighbourStart;
