@@ -101,7 +101,8 @@ export const protectBlockAnchors = EditorState.transactionFilter.of((transaction
     return transaction;
   const changes = changesOf(transaction);
   const state = transaction.startState;
-  const entries = changes.flatMap(({ from, to }) => listBlockAnchors(state, from, to));
+  const found = changes.flatMap(({ from, to }) => listBlockAnchors(state, from, to));
+  const entries = found.length > 0 && transaction.isUserEvent("move") ? withoutMoved(transaction, found) : found;
   if (entries.length === 0) return transaction;
   const [first, ...others] = changes as [Change, ...Change[]];
   const redirected =
@@ -111,6 +112,12 @@ export const protectBlockAnchors = EditorState.transactionFilter.of((transaction
   const isHarmless = !changes.some((change) => entries.some((entry) => wouldHarm(state, change, entry)));
   return isHarmless ? transaction : aroundAnchors(transaction, changes, entries);
 });
+
+/** Anchors that don't go along with their blocks. What stood right above such a block, as a rule does, must not get one. */
+function withoutMoved({ state }: Transaction, entries: readonly BlockAnchorEntry[]): BlockAnchorEntry[] {
+  const left = new Set(listBlockAnchors(state).map(({ anchorId }) => anchorId));
+  return entries.filter(({ anchorId }) => anchorId === null || !left.has(anchorId));
+}
 
 /** The edit with the anchors in its way left whole: nobody sees them, so nobody means them. */
 function aroundAnchors(

@@ -101,6 +101,18 @@ it.each([
     () => ({ changes: { from: 4, to: 18, insert: "x" }, userEvent: "input.type" }),
     "one x| four ^id",
   ],
+  [
+    "a paragraph moves above the rule that it stood right below",
+    `---\none ${anchor}|`,
+    (at: number) => ({
+      changes: [
+        { from: 0, insert: `one ${anchor}\n\n` },
+        { from: 3, to: at },
+      ],
+      userEvent: "move.line",
+    }),
+    `one ${anchor}\n\n---|`,
+  ],
 ])("guards anchors while typing: %s", (_, before, change, after) => {
   expect(edit(before, change)).toBe(after);
 });
