@@ -64,6 +64,27 @@ it("writes on after a press below the text, and undoes a slowly composed word wh
   await expect.poll(() => last.textContent()).toBe("Two");
 });
 
+it("writes a composed word alone over the end of bold words, and undoes it at once", async () => {
+  const body = "A **bold** word";
+  const application = await Application.start({ files: { "Plan.md": `---\nid: plan\ntitle: Plan\n---\n${body}` } });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("textbox", { name: "Note text" }).focus();
+  await page.keyboard.press("Control+Home");
+  for (const _ of "A **b") await page.keyboard.press("ArrowRight");
+  for (const _ of "old** w") await page.keyboard.press("Shift+ArrowRight");
+
+  const input = await page.context().newCDPSession(page);
+  for (const text of ["n", "に", "にほ"]) {
+    await input.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+  }
+  await input.send("Input.insertText", { text: "日本" });
+  await expect.poll(() => application.read("Plan.md")).toContain("\nA **b日本ord");
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => application.read("Plan.md")).toContain(`\n${body}`);
+});
+
 it("shows the words behind a picture that is written out, and gives a link there an alias", async () => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="99" height="99"><!--${"x".repeat(500_000)}--></svg>`;
   const picture = `![a](data:image/svg+xml;base64,${btoa(svg)})`;
