@@ -141,6 +141,9 @@ export function describeOperationStatus({
     case "missing":
       return "The note was deleted after the preview.";
     case "identity-conflict":
+      if (code === "locked-namesake") {
+        return "A locked note has this title, and may be this very one. Unlock it for the import, or give it another title.";
+      }
       return code === "created-note-diverged"
         ? "The note was made by an earlier try, and has changed since."
         : "Another note has this identity by now.";

@@ -255,6 +255,18 @@ it("changes nothing that has changed since the preview", async () => {
   expect(await apply(preview, "run-2")).toMatchObject({ status: "invalid", preflightFailure: "routine-changed" });
 });
 
+it("makes no second note, for everybody to read, of one that was locked", async () => {
+  const vault = await open({ "Ada.md": "---\nid: a\ntitle: Ada\nprivate: true\nlocked: 1\nlockedKey: k\n---\nAAAA" });
+  const routine = await vault.data.createImportRoutine(input);
+  const { plan, apply } = importer(vault, "ID,Name,Amount\nA-1,Ada,1\nA-2,Bob,2\n");
+  const { detail } = await apply(await plan(routine));
+  expect(detail?.statuses.map(({ outcome, code }) => [outcome, code])).toEqual([
+    ["identity-conflict", "locked-namesake"],
+    ["created", null],
+  ]);
+  expect(await vault.text("Customers/Ada.md")).toBeNull();
+});
+
 it("makes each note once, wherever the application dies", async () => {
   const csv = "ID,Name,Amount,Stage\nA-1,One,1,x\nA-2,Two,2,x\nA-3,Two,3,x\n";
   const create = async (vault: TestVault) => {

@@ -19,6 +19,7 @@ import type { PropertyAuditEvent, PropertyTimeline } from "../../audit/records/t
 import { normalizePropertyAuditValue } from "../../audit/records/value";
 import type { IndexChangeBatch } from "../../index/changes";
 import { pathOfFileKey } from "../../index/path-rules";
+import { scalarPropertyOf } from "../../index/property-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { propertiesRevisionOf, recordOfHeader } from "../notes/revisions";
@@ -147,6 +148,9 @@ export class NoteImports {
       await this.recordCreation(operation, context, noteId, new Date(data.now()).toISOString());
       return importOperationResult(operation, "unchanged", { code: "already-created", label });
     }
+    // What identifies a locked note is sealed. One of this title is most likely the row's own, which nobody is to read.
+    const isSealed = (note: NoteMeta) => note.locked === true && scalarPropertyOf(note, identityProperty) === null;
+    if (data.index.listNotesByTitle(label).some(isSealed)) return conflict("locked-namesake", label);
     const created = new Date(data.now()).toISOString();
     // Before the note: one whose history can't be kept isn't made, and none is left without it by a crash.
     await this.recordCreation(operation, context, noteId, created);
