@@ -119,7 +119,7 @@ export function createManagementPart(view: SearchView): ManagementPart {
     async editSource() {
       if (!view.isEditing || view.options.queryReadOnly) return;
       const config = await openWhenLoaded(import("./source-editor"), ({ showEditSourceModal }) =>
-        showEditSourceModal(view.sourceText),
+        showEditSourceModal(() => view.sourceText),
       );
       if (config && !view.isDestroyed) view.applySource(config);
     },

@@ -1,10 +1,13 @@
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { openModalFrame } from "../../shell/kit/modal-shell";
-import { parseSearchConfig, type SearchConfig } from "../records/search-config";
+import { withLaterChanges } from "../../sync/merge/json-merge";
+import { normalizeSearchConfig, parseSearchConfig, type SearchConfig } from "../records/search-config";
 
-/** Lets a configuration be edited as text. Null when it is left as it was. */
-export function showEditSourceModal(text: string): Promise<SearchConfig | null> {
+/** Lets a configuration be edited as text. Null when it is left as it was. What others change meanwhile stays. */
+export function showEditSourceModal(readText: () => string): Promise<SearchConfig | null> {
+  const text = readText();
+  const configOf = (source: string) => parseSearchConfig(source).config;
   return new Promise((resolve) => {
     const shell = openModalFrame({
       testIdPrefix: "search-source",
@@ -30,7 +33,8 @@ export function showEditSourceModal(text: string): Promise<SearchConfig | null> 
         const { config, error } = parseSearchConfig(source.value);
         if (error !== null) return;
         shell.close();
-        resolve(source.value === text ? null : config);
+        const isSame = source.value === text;
+        resolve(isSame ? null : normalizeSearchConfig(withLaterChanges(configOf(text), config, configOf(readText()))));
       },
     });
     source.value = text;

@@ -50,6 +50,18 @@ export function mergeIdentifiedArrays(
   return clean(order.map((key) => kept.get(key)));
 }
 
+/** A value with what has changed elsewhere since it was the `base`. Where both changed the same, `ours` counts. */
+export function withLaterChanges(base: unknown, ours: unknown, theirs: unknown): unknown {
+  const merged = mergeJsonValues(base, ours, theirs);
+  if (merged.kind === "clean") return merged.value;
+  if (!isPlainObject(base) || !isPlainObject(ours) || !isPlainObject(theirs)) return ours;
+  const names = new Set([base, ours, theirs].flatMap(Object.keys));
+  const members = [...names].map(
+    (name) => [name, withLaterChanges(ownValue(base, name), ownValue(ours, name), ownValue(theirs, name))] as const,
+  );
+  return recordFrom(members.filter(([, value]) => value !== undefined));
+}
+
 /**
  * What two values have in common: a base for versions whose own is unknown, so that what either has counts as added.
  * Undefined when they have nothing in common.

@@ -2,6 +2,7 @@ import { jsonEqual } from "../../../../shared/json/values";
 import { ownValue } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
 import { buildElement } from "../../../shell/kit/build-element";
+import { withLaterChanges } from "../../../sync/merge/json-merge";
 import {
   type AggregateDiagnostic,
   type AggregateMetricValue,
@@ -132,9 +133,10 @@ class AggregateWidget {
   }
 
   private async openSettings(onConfigChange: (config: AggregateWidgetConfig) => void): Promise<void> {
-    const chosen = await openAggregateSettingsDialog(this.config);
+    const seen = this.config;
+    const chosen = await openAggregateSettingsDialog(seen);
     if (!chosen || this.isDestroyed) return;
-    const next = normalizeAggregateWidget(chosen);
+    const next = normalizeAggregateWidget(withLaterChanges(seen, chosen, this.config));
     // First the card: its owner may answer with an update of its own.
     this.update(next);
     onConfigChange(next);
