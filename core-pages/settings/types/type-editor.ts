@@ -133,7 +133,9 @@ export class TypeEditor {
     const { draft } = this;
     if (draft.builtin || draft.name === "") return [];
     const { definitions, propertyDefinitions } = this.ports.snapshot();
-    return validateNoteTypeDraft(draft.name, draft, { definitions, propertyDefinitions });
+    const problems = validateNoteTypeDraft(draft.name, draft, { definitions, propertyDefinitions });
+    const isGone = !Object.hasOwn(definitions, draft.name);
+    return isGone ? ["This type was deleted elsewhere. Saving makes it again.", ...problems] : problems;
   }
 
   private renderHeader({ icon, color }: ResolvedNoteType): void {

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
+import type { NoteTypeDefinitions } from "../../../ui/note/types/note-type";
 import { createNoteTypeRegistry } from "../../../ui/note/types/registry";
 import { installNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
 import type { PageContext } from "../../../ui/shell/workspace-renderer/records/page-context";
@@ -7,11 +8,13 @@ import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
 import { typesTab } from "./type-manager";
 
-it("keeps the types that another device adds while it asks whether to delete one", async () => {
+/** The settings of a vault with one type. `store` changes the types as another device does. */
+async function openTypes() {
   const { data } = await openTestVault();
   const book = { label: "Book", properties: [] };
-  const { sourceRevision } = await data.putNoteTypeDefs({ baseRevision: null, next: { book } });
+  await data.putNoteTypeDefs({ baseRevision: null, next: { book } });
   installActiveDataLayer(data);
+  onTestFinished(() => document.body.replaceChildren());
   const registry = createNoteTypeRegistry({
     data,
     customProperties: { invalidateDefsCache() {}, getPropertyDefinitionsSnapshot: () => ({}) },
@@ -29,13 +32,38 @@ it("keeps the types that another device adds while it asks whether to delete one
       );
       found.at(-1)!.click();
     });
+  const store = async (next: NoteTypeDefinitions) => {
+    const { sourceRevision: baseRevision } = await data.getNoteTypeDefs();
+    await data.putNoteTypeDefs({ baseRevision, next });
+    registry.refresh();
+  };
+  return { data, panel, press, store, book };
+}
+
+it("keeps the types that another device adds while it asks whether to delete one", async () => {
+  const { data, panel, press, store, book } = await openTypes();
   await press("Actions for Book");
   await press("Delete");
   await vi.waitFor(() => expect(document.body.textContent).toContain("Delete Book?"));
-
-  await data.putNoteTypeDefs({ baseRevision: sourceRevision, next: { book, film: { label: "Film", properties: [] } } });
-  registry.refresh();
+  await store({ book, film: { label: "Film", properties: [] } });
   await vi.waitFor(() => expect(panel.textContent).toContain("Film"));
   await press("Delete definition");
   await vi.waitFor(async () => expect(Object.keys((await data.getNoteTypeDefs()).definitions)).toEqual(["film"]));
+});
+
+it("keeps what was changed of a type that another device deletes meanwhile", async () => {
+  const { data, press, store } = await openTypes();
+  await press("Actions for Book");
+  await press("Edit");
+  const label = () => document.querySelector<HTMLInputElement>('[data-type-field="label"]')!;
+  label().value = "Novel";
+  label().dispatchEvent(new Event("input"));
+  await store({});
+  await vi.waitFor(() => expect(document.body.textContent).toContain("deleted elsewhere"));
+  const before = label();
+  await press("Save type");
+  await press("Reload definitions");
+  await vi.waitFor(() => expect(before.isConnected).toBe(false));
+  await press("Save type");
+  await vi.waitFor(async () => expect((await data.getNoteTypeDefs()).definitions["book"]?.label).toBe("Novel"));
 });

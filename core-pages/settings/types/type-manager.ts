@@ -86,6 +86,7 @@ class TypeManager implements MountedTab {
     try {
       await registry.ensureLoaded();
       if (this.isDestroyed) return;
+      const before = this.snapshot;
       const snapshot = registry.getSnapshot();
       this.snapshot = snapshot;
       this.counts = registry.getCounts();
@@ -96,8 +97,9 @@ class TypeManager implements MountedTab {
       } else if (!this.status.dataset.lasting) this.say("");
       this.renderCatalogue();
       const { editor } = this;
-      const name = editor?.draft.builtin ? "" : (editor?.draft.name ?? "");
-      if (name && !Object.hasOwn(snapshot.definitions, name)) editor?.close();
+      const name = editor?.draft.name ?? "";
+      // The editor keeps what was changed there, and says that the type is gone.
+      if (ownValue(before?.definitions, name) && !ownValue(snapshot.definitions, name)) editor?.render();
     } catch (error) {
       if (this.isDestroyed) return;
       this.snapshot = null;
