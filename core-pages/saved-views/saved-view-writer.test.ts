@@ -20,3 +20,14 @@ it("bases quick changes on each other, and tells those of somebody else", async 
   expect(await writer.save({ name: "Four" })).toEqual({ status: "stale", current: stored });
   expect(stored.name).toBe("Elsewhere");
 });
+
+it("takes a Saved View that can't be read for no deleted one", async () => {
+  const updateSavedView = async () => {
+    throw Object.assign(new Error(), { code: "saved-view-not-found" });
+  };
+  const unreadable = new Error("Saved by a newer version");
+  const getSavedView = vi.fn().mockRejectedValueOnce(unreadable).mockResolvedValueOnce(null);
+  const writer = new SavedViewWriter({ updateSavedView, getSavedView } as never, record(1));
+  expect(await writer.save({ name: "One" })).toEqual({ status: "failed", error: unreadable });
+  expect(await writer.save({ name: "One" })).toEqual({ status: "gone" });
+});

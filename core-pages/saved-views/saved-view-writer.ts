@@ -50,10 +50,18 @@ export class SavedViewWriter {
       return { status: "saved", record: this.held };
     } catch (error) {
       const { code, current } = error as Partial<SavedViewError>;
-      if (code === "saved-view-not-found") return { status: "gone" };
-      if (code !== "saved-view-stale") return { status: "failed", error };
-      const latest = current ?? (await this.data.getSavedView(id).catch(() => null));
-      return latest ? { status: "stale", current: latest } : { status: "gone" };
+      if (code !== "saved-view-not-found" && code !== "saved-view-stale") return { status: "failed", error };
+      return current ? { status: "stale", current } : this.lookAgain(id);
+    }
+  }
+
+  /** What can't be read can't be found by a write either, but is still there. */
+  private async lookAgain(id: string): Promise<SaveOutcome> {
+    try {
+      const current = await this.data.getSavedView(id);
+      return current ? { status: "stale", current } : { status: "gone" };
+    } catch (error) {
+      return { status: "failed", error };
     }
   }
 }
