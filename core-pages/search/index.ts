@@ -89,7 +89,8 @@ class SearchPage {
   private mode = "list";
   private rows: readonly SearchResultRow[] = [];
   private total = 0;
-  private offset = 0;
+  /** The state of the vault in which the rows were found. */
+  private generation: number | undefined;
   private dateContext: SearchDateContext | null = null;
   private running: AbortController | null = null;
   private typing: ReturnType<typeof setTimeout> | undefined;
@@ -233,23 +234,26 @@ class SearchPage {
     this.sort.value = parsed.sort ?? "relevance";
     if (hasQueryError(parsed)) return this.showInvalid({ parsed });
     if (!isMore) {
-      this.offset = 0;
       if (!keepsSelection) this.list.select(-1);
       this.dateContext = getSearchDateContext();
-    } else this.offset = this.rows.length;
+    }
     // A layout searches by itself, and goes on as the vault changes.
     if (this.mode !== "list") return this.showView();
     try {
-      const answer = await searchVault(text, {
-        signal: running.signal,
-        limit: Math.max(PAGE_SIZE, isMore ? 0 : (this.openedBefore?.listed ?? 0)),
-        offset: this.offset,
-        includePrivate: true,
-        dateContext: this.dateContext ?? getSearchDateContext(),
-      });
+      const ask = (offset: number, limit: number) =>
+        searchVault(text, {
+          ...{ signal: running.signal, offset, limit, includePrivate: true },
+          dateContext: this.dateContext ?? getSearchDateContext(),
+        });
+      const listed = isMore ? this.rows.length : 0;
+      let answer = await ask(listed, Math.max(PAGE_SIZE, isMore ? 0 : (this.openedBefore?.listed ?? 0)));
+      // A page continues those before it only in the vault that they were found in.
+      const continues = listed > 0 && answer.generation === this.generation;
+      if (listed > 0 && !continues) answer = await ask(0, listed + PAGE_SIZE);
       if (running !== this.running || running.signal.aborted || this.isDestroyed) return;
       if (answer.error) return this.showInvalid(answer);
-      this.rows = isMore ? [...this.rows, ...answer.results] : answer.results;
+      this.rows = continues ? [...this.rows, ...answer.results] : answer.results;
+      this.generation = answer.generation;
       this.total = answer.total;
       this.showList();
     } catch (error) {
