@@ -149,27 +149,31 @@ const CANDIDATES = [",", ";", "\t", "|"] as const;
 const DETECTION_CODE_UNITS = 65_536;
 const DETECTION_LINES = 25;
 
-/** The sign that stands equally often on most of the first lines, outside quotes. */
+/**
+ * The sign that stands equally often on most of the first lines, outside quotes. Commas that all stand between digits
+ * may be decimal ones, and give way to any other sign that does so.
+ */
 export function detectCsvDelimiter(text: string): string | null {
-  const lines = countCandidates(text.slice(0, DETECTION_CODE_UNITS));
+  const { lines, hasDecimalCommas } = countCandidates(text.slice(0, DETECTION_CODE_UNITS));
   let best: { delimiter: string; first: number; consistency: number } | null = null;
   CANDIDATES.forEach((delimiter, index) => {
     const counts = lines.map((line) => line[index] ?? 0).filter((count) => count > 0);
     const first = counts[0];
     if (first === undefined) return;
     const consistency = counts.filter((count) => count === first).length;
-    const isBetter =
-      !best || consistency > best.consistency || (consistency === best.consistency && first > best.first);
+    const isOften = first > (best?.first ?? 0) || (best?.delimiter === "," && hasDecimalCommas);
+    const isBetter = !best || consistency > best.consistency || (consistency === best.consistency && isOften);
     if (isBetter) best = { delimiter, first, consistency };
   });
   return (best as { delimiter: string } | null)?.delimiter ?? null;
 }
 
-/** How often each candidate stands on each of the first lines. */
-function countCandidates(text: string): number[][] {
+/** How often each candidate stands on each of the first lines, and whether all commas there stand between digits. */
+function countCandidates(text: string): { readonly lines: number[][]; readonly hasDecimalCommas: boolean } {
   let line = CANDIDATES.map(() => 0);
   const lines = [line];
   let isQuoted = false;
+  let hasDecimalCommas = true;
   for (let at = 0; at < text.length && lines.length <= DETECTION_LINES; at++) {
     const sign = text[at] as string;
     if (isQuoted && sign === '"' && text[at + 1] === '"') {
@@ -187,6 +191,7 @@ function countCandidates(text: string): number[][] {
     }
     const index = (CANDIDATES as readonly string[]).indexOf(sign);
     if (index >= 0) line[index] = (line[index] ?? 0) + 1;
+    if (sign === ",") hasDecimalCommas &&= /^\d,\d/.test(text.slice(Math.max(0, at - 1), at + 2));
   }
-  return lines;
+  return { lines, hasDecimalCommas };
 }
