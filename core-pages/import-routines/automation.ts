@@ -8,6 +8,7 @@ import { showToast } from "../../ui/shell/kit/toast";
 
 export const OUTCOME_LABELS: Readonly<Record<ImportJobOutcome, string>> = {
   preview: "Preview refreshed",
+  "folder-missing": "Nothing imported: the folder for new notes is gone or renamed. Edit the routine",
   applied: "Applied",
   partial: "Partially applied",
   timeout: "Timed out",

@@ -11,8 +11,8 @@ export type ImportJobPause =
   | "runner-taken-over"
   | "initial-catch-up";
 
-const OUTCOMES = ["preview", "applied", "partial", "cancelled", "failed", "timeout"] as const;
-/** "preview": nothing was to be written, or nothing could be without the person. */
+const OUTCOMES = ["preview", "folder-missing", "applied", "partial", "cancelled", "failed", "timeout"] as const;
+/** "preview" and "folder-missing": nothing was to be written, or nothing could be without the person. */
 export type ImportJobOutcome = (typeof OUTCOMES)[number];
 
 export interface ImportRoutineRunRecord {

@@ -1,4 +1,5 @@
 import { importWorkId } from "../import/apply/checkpoint";
+import type { ImportPreviewV1 } from "../import/preview/contracts";
 import type { ImportRoutine, ImportSource } from "../import/routines/routine";
 import { sourceFingerprint } from "../import/tables/read-source";
 import { readTable } from "../import/tables/read-table";
@@ -39,6 +40,7 @@ export async function runImportRoutineJob({
     return { ...(await table), label };
   };
   const preview = await planRoutine(data, routine, readSource, signal);
+  if (await hasLostFolder(data, routine, preview)) return "folder-missing";
   if (!writes) return "preview";
   const { status, preflightFailure, detail } = await data.applyImportPreview(
     {
@@ -62,4 +64,19 @@ export async function runImportRoutineJob({
   if (preview.operations.length === 0 || detail?.counts.attempted === 0) return "preview";
   if (status !== "invalid") return status;
   throw new Error(`The preview could not be applied: ${preflightFailure}.`);
+}
+
+/**
+ * Whether the folder for new notes seems to have another name by now: it is gone, and notes that the routine knows are
+ * out of its reach. Only a person can say where new ones go then.
+ */
+async function hasLostFolder(
+  data: VaultDataLayer,
+  { create }: ImportRoutine,
+  { rows, operations }: ImportPreviewV1,
+): Promise<boolean> {
+  const isLeftBehind =
+    operations.some(({ kind }) => kind === "create") &&
+    rows.some(({ classification }) => classification === "out-of-scope-match");
+  return isLeftBehind && create.folder !== "" && !(await data.statFile(create.folder));
 }

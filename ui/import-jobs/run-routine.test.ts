@@ -1,0 +1,44 @@
+import { expect, it, onTestFinished, vi } from "vitest";
+import { testRoutine } from "../import/routines/test-routine";
+import { readImportSource, sourceFingerprint } from "../import/tables/read-source";
+import type { TableRequest } from "../import/tables/table-worker";
+import { compileImportScopeQuery } from "../import/vault/compile-scope";
+import { noteText, openTestVault } from "../vault/data-layer/test-vault";
+import { runImportRoutineJob } from "./run-routine";
+
+vi.mock("../import/tables/read-table", () => ({
+  readTable: ({ bytes, source }: TableRequest) =>
+    readImportSource(source, { read: async () => bytes, fingerprint: sourceFingerprint }),
+}));
+
+it("makes no folder anew that was renamed, and says that it is gone", async () => {
+  const vault = await openTestVault(
+    { "Customers/Ada.md": noteText("a", "Ada", "", "customer: A-1\n"), "list.csv": "ID,Name,Amount\nA-1,Ada,1\n" },
+    { loadImportScopes: async () => compileImportScopeQuery },
+  );
+  const { data } = vault;
+  onTestFinished(() => data.shutdown());
+  await data.registerPropertyDefs({ customer: { type: "text" }, amount: { type: "number" } });
+  const { id: _, version: _version, revision: _revision, ...input } = testRoutine();
+  const routine = await data.createImportRoutine({
+    ...input,
+    source: { ...input.source, assetPath: "list.csv", filePerRun: false },
+    query: { query: 'path:"Customers"' },
+    automation: { watchSource: true, autoApply: true },
+  });
+  const writes = {
+    ...{ approvalId: "yes", runIdOf: (work: string) => work },
+    authorize: async () => ({ allowed: true, code: null }),
+  };
+  const run = () => runImportRoutineJob({ data, routine, writes, signal: new AbortController().signal });
+  const addRow = (row: string) =>
+    data.writeFile("list.csv", new TextEncoder().encode(`ID,Name,Amount\nA-1,Ada,2\n${row}`));
+  expect(await run()).toBe("applied");
+  await data.renameFolder("Customers", "People");
+  await addRow("A-2,Bob,3\n");
+  expect(await run()).toBe("folder-missing");
+  expect(await data.statFile("Customers")).toBeNull();
+  await data.createFolder("Customers");
+  expect(await run()).toBe("applied");
+  expect(await vault.text("Customers/Bob.md")).toContain("amount: 3");
+});
