@@ -193,6 +193,14 @@ it("deletes many headings in one write, and the others keep their places", async
   expect(text()).toBe(body);
 });
 
+it("deletes many texts in one write", async () => {
+  const { map, text, note } = await openSelected(BODY, ["b1", "- x", "- y"]);
+  let writes = 0;
+  note.subscribe(() => (writes += 1), { emitCurrent: false });
+  expect(await map.bulkDelete()).toMatchObject({ status: "committed", applied: 3, skipped: 0 });
+  expect([text(), writes]).toEqual(["# A\n# B\n# C\n## C1\n# D\n", 1]);
+});
+
 it("keeps what was written when a later write fails, as one step of undo", async () => {
   const { map, text, idOf, note, world } = await openSelected(BODY, ["A", "- x"]);
   const target = { destination: idOf("D"), placement: "after" } as const;

@@ -3,7 +3,7 @@ import { hasTextBelow, planMindmapCommand, planSectionDeletions } from "../../co
 import type { MindmapCommandPlan } from "../../contracts/commands";
 import type { MindmapBulkOperations } from "../../contracts/controller";
 import { MINDMAP_ROOT_ID } from "../../contracts/ids";
-import type { MindmapControllerInternals } from "../../contracts/internals";
+import type { MindmapCapture, MindmapControllerInternals } from "../../contracts/internals";
 import type { MindmapSourceModel } from "../../contracts/source";
 import { countNodes } from "../../contracts/texts";
 import { blockSubtreeSpan, isMovableBlock, removeLines } from "../../text-blocks/block-moves";
@@ -107,26 +107,42 @@ export function bulkExtraction(map: MindmapControllerInternals): Extraction {
   };
 }
 
-/** Headings that follow each other without a text between them, and each text by itself. */
+/** Headings that follow each other without a text between them, and texts without a heading between them. */
 function runsOf(items: readonly TrackedItem[]): TrackedItem[][] {
   const runs: TrackedItem[][] = [];
   for (const item of items) {
     const run = runs.at(-1);
-    if (item.isHeading && run?.[0]?.isHeading) run.push(item);
+    if (run?.[0]?.isHeading === item.isHeading) run.push(item);
     else runs.push([item]);
   }
   return runs;
 }
 
-/** Reads and writes the note once for all headings. False when it has to be tried with each. */
+/** Reads and writes the note once for a whole run. False when it has to be tried with each. */
 function deleteTogether(tracked: TrackedItems, { write }: BulkSteps, items: readonly TrackedItem[]): boolean {
   const now = items.every((item) => tracked.find(item)) && tracked.find(items[0]!);
   if (!now) return false;
+  if (!items[0]!.isHeading) {
+    const content = withoutTexts(tracked, now, items);
+    if (content !== null) write(content, now.revision, undefined, items.length);
+    return content !== null;
+  }
   const headings = items.flatMap((item) => tracked.headingOf(now, item) ?? []);
   const deletion = headings.length === items.length && planSectionDeletions(now.source, headings);
   if (!deletion) return false;
   write(deletion.content, now.revision, deletion.mapping, items.length);
   return true;
+}
+
+function withoutTexts(tracked: TrackedItems, now: MindmapCapture, items: readonly TrackedItem[]): string | null {
+  let { text } = now;
+  for (const item of items.toReversed()) {
+    const { blocks, block } = tracked.blockOf(now, item);
+    if (!block || !isMovableBlock(block)) return null;
+    const { start, end } = blockSubtreeSpan(blocks, block);
+    text = removeLines(text, start, end);
+  }
+  return text;
 }
 
 function deleteItem(tracked: TrackedItems, { write, skip }: BulkSteps, item: TrackedItem): void {
