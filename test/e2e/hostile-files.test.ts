@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
+import { relationshipsXml, testPackage } from "../../ui/import/ooxml/test-package";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
 import { buildEndlessPdf } from "./pdf-file";
@@ -10,7 +11,7 @@ import { buildEndlessPdf } from "./pdf-file";
 const note = (title: string, text = "") => `---\nid: ${title.toLowerCase()}\ntitle: ${title}\n---\n${text}\n`;
 
 async function startInVault(
-  files: Readonly<Record<string, string>>,
+  files: Readonly<Record<string, string | Uint8Array>>,
   env: Readonly<Record<string, string>> = {},
 ): Promise<Application> {
   const application = await Application.start({ files, env });
@@ -65,6 +66,16 @@ const bomb = (() => {
 const page = `<svg xmlns="http://www.w3.org/2000/svg" width="50" height="40">
   <foreignObject width="50" height="40"><p xmlns="http://www.w3.org/1999/xhtml">Hi</p></foreignObject></svg>`;
 
+/** Says of itself that it has billions of points. */
+const vast = Uint8Array.from(Buffer.from(`\x89PNG\r\n\x1a\n\0\0\0\rIHDR${"\0\0\xea\x60".repeat(2)}`, "latin1"));
+const WORD = "application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml";
+const letter = testPackage(["word/document.xml", WORD], {
+  "word/document.xml": `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:p>
+    <w:r><w:drawing><a:blip xmlns:a="urn:a" xmlns:r="urn:r" r:embed="p"/></w:drawing></w:r></w:p></w:body></w:document>`,
+  "word/_rels/document.xml.rels": relationshipsXml([["p", "image", "vast.png"]]),
+  "word/vast.png": vast,
+});
+
 it("shows every other picture beside those that no browser could ever draw, wherever they come from", async () => {
   const web = createServer((_, response) => void response.setHeader("Content-Type", "image/svg+xml").end(bomb));
   onTestFinished(() => void web.close());
@@ -72,7 +83,7 @@ it("shows every other picture beside those that no browser could ever draw, wher
   const origin = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
   const written = `data:image/svg+xml;base64,${Buffer.from(bomb).toString("base64")}`;
   const text = `![web](${origin}/bomb.svg)\n\n![[bomb.svg]]\n\n![written](${written})\n\n![[page.svg]]`;
-  const files = { "Plan.md": note("Plan", text), "bomb.svg": bomb, "page.svg": page };
+  const files = { "Plan.md": note("Plan", text), "bomb.svg": bomb, "page.svg": page, "letter.docx": letter };
   const application = await startInVault(files, { QUIMBEL_STAND_IN: origin });
   await application.page.getByRole("treeitem", { name: "Plan" }).click();
   const pictures = application.page.locator(".cm-image-embed-img");
@@ -82,6 +93,9 @@ it("shows every other picture beside those that no browser could ever draw, wher
   await expect.poll(widths).toEqual([360, 360, 360, 50]);
   await application.page.getByRole("treeitem", { name: "bomb.svg" }).click();
   await application.page.getByText("360×60").waitFor();
+  await application.page.getByRole("treeitem", { name: "letter.docx" }).click();
+  const inLetter = application.page.getByRole("img", { name: "Embedded image" });
+  await expect.poll(() => inLetter.evaluate((image) => (image as HTMLImageElement).naturalWidth)).toBe(360);
 });
 
 it("goes on beside embedded pages that never end, which keep each other from nothing either", async () => {

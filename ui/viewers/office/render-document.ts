@@ -1,3 +1,4 @@
+import { harmlessPicture } from "../../../shared/pictures/harmless-picture";
 import { Slices } from "../../../shared/slices";
 import { buildElement, type ElementChild } from "../../shell/kit/build-element";
 import { activateOutsideLink, type OutsideLinkOptions } from "../outside-link";
@@ -39,7 +40,7 @@ const IMAGE_TYPES: Readonly<Record<string, string>> = { jpg: "image/jpeg", jpeg:
 class DocumentRenderer {
   private readonly slices = new Slices();
   private readonly bookmarks = new Map<string, HTMLElement>();
-  private readonly images = new Map<number, string>();
+  private readonly images = new Map<number, Promise<string | null>>();
   /** The number of the last item of each level of each numbering, which goes on after other text. */
   private readonly numbers = new Map<string, number[]>();
 
@@ -136,8 +137,13 @@ class DocumentRenderer {
         this.bookmarks.set(inline.bookmark, place);
         return place;
       }
-      case "image":
-        return buildElement("img", { alt: inline.text, src: this.imageAddress(inline.image), loading: "lazy" });
+      case "image": {
+        const image = buildElement("img", { alt: inline.text, loading: "lazy" });
+        void this.imageAddress(inline.image).then((address) => {
+          if (address !== null) image.src = address;
+        });
+        return image;
+      }
       default: {
         const text = formatted(inline);
         return inline.href || inline.anchor ? this.renderLink(inline, text) : text;
@@ -158,15 +164,18 @@ class DocumentRenderer {
     return link;
   }
 
-  private imageAddress(index: number): string {
-    const known = this.images.get(index);
-    const image = this.document.images[index];
-    if (known || !image) return known ?? "";
-    const extension = image.path.slice(image.path.lastIndexOf(".") + 1).toLowerCase();
-    const type = IMAGE_TYPES[extension] ?? `image/${extension}`;
-    const address = this.ports.addressOf(new Blob([image.bytes], { type }));
+  private imageAddress(index: number): Promise<string | null> {
+    const address = this.images.get(index) ?? this.createImageAddress(index);
     this.images.set(index, address);
     return address;
+  }
+
+  private async createImageAddress(index: number): Promise<string | null> {
+    const image = this.document.images[index];
+    if (!image) return null;
+    const extension = image.path.slice(image.path.lastIndexOf(".") + 1).toLowerCase();
+    const picture = await harmlessPicture(image.bytes, IMAGE_TYPES[extension] ?? `image/${extension}`);
+    return this.ports.isLive() ? this.ports.addressOf(picture) : null;
   }
 }
 
