@@ -14,6 +14,10 @@ it.each([
   expect(shareFolderNamePair(text, text, 2)).toEqual([name, `${name} 2`]);
 });
 
+it("gives no folder a name that Windows keeps for a device", () => {
+  expect(shareFolderNamePair("con", "Aux")).toEqual(["con_", "Aux_"]);
+});
+
 it.each([
   ["jo.ann@example.org", "jo.ann"],
   ["***@example.org", null],

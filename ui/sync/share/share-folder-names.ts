@@ -1,3 +1,5 @@
+import { suggestPortableName } from "../../../shared/fs/paths";
+
 const FALLBACK = "Shared";
 const MAX_NAME_LENGTH = 80;
 const MAX_LABEL_LENGTH = 40;
@@ -5,7 +7,11 @@ const MAX_LABEL_LENGTH = 40;
 /** The two folders, one in the other, in which a share lies on a device: who shares it, and what it is. */
 export function shareFolderNamePair(person: string, share: string, number = 1): readonly [string, string] {
   const name = safeShareFolderName(share);
-  return [safeShareFolderName(person), number > 1 ? `${name} ${number}` : name];
+  // Windows keeps some names, such as "aux", for devices.
+  return [
+    suggestPortableName(safeShareFolderName(person)),
+    suggestPortableName(number > 1 ? `${name} ${number}` : name),
+  ];
 }
 
 /** How members of a share know the author of a change; null for an address that gives no name. */
