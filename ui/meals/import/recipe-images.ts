@@ -1,3 +1,4 @@
+import { MAX_POINTS, picturePoints } from "../../../shared/pictures/picture-points";
 import { uploadImageAsset } from "../../note-actions/image-asset-upload";
 import { showToast } from "../../shell/kit/toast";
 import type { RecipeDraft } from "../contracts/recipe-draft";
@@ -124,6 +125,7 @@ export async function localizeRecipeImage(draft: RecipeDraft, ports: LocalizeIma
   if (!/^https?:\/\//i.test(address) || !canFetch()) return draft;
   try {
     const { bytes, contentType } = await fetchImage(address);
+    if (picturePoints(bytes) > MAX_POINTS) throw new Error("The image is too large to be decoded.");
     const { file } = await downscale(new Blob([new Uint8Array(bytes)], { type: contentType }));
     return { ...draft, image: await save(file, recipeImageName(draft.title)) };
   } catch (error) {
