@@ -112,24 +112,35 @@ function readTomlHeader(text: string): ForeignHeader | null {
   };
 }
 
-/** The keys above the first table. Each has as many lines as it takes to read it. */
+/** The keys above the first table, each with all lines of its value. */
 function tomlEntries(block: string, linesStart: number): Entry[] {
   const entries: Entry[] = [];
-  let start = linesStart;
-  let written = "";
-  for (const line of block.split(/(?<=\n)/)) {
-    if (written === "" && /^\s*\[/.test(line)) break;
-    written += line;
+  let from = 0;
+  for (const { sign, at } of outerSigns(block)) {
+    if (sign !== "\n") continue;
+    const written = block.slice(from, at + 1);
+    if (/^\s*\[/.test(written)) break;
     const read = tryToml(written);
     if (!read) continue;
-    const end = start + written.length;
     const [key] = Object.keys(read);
     const value = key === undefined ? undefined : fromToml(read[key]!);
-    if (key !== undefined) entries.push(entryOf(key, value, start, end));
-    start = end;
-    written = "";
+    if (key !== undefined) entries.push(entryOf(key, value, linesStart + from, linesStart + at + 1));
+    from = at + 1;
   }
   return entries;
+}
+
+const TOML_SIGNS =
+  /"""(?:[^\\]|\\[\s\S])*?"{3,5}(?!")|'''[\s\S]*?'{3,5}(?!')|"(?:[^"\\\n]|\\.)*"|'[^'\n]*'|#[^\n]*|[[\]{}\n]/g;
+
+/** The line ends and comments that stand in no text, list or map. */
+function* outerSigns(toml: string): Generator<{ readonly sign: string; readonly at: number }> {
+  let depth = 0;
+  for (const { 0: sign, index: at } of toml.matchAll(TOML_SIGNS)) {
+    if (sign === "[" || sign === "{") depth += 1;
+    else if (sign === "]" || sign === "}") depth -= 1;
+    else if (depth === 0 && /^[\n#]/.test(sign)) yield { sign, at };
+  }
 }
 
 function entryOf(written: string, value: FrontmatterValue | undefined, start: number, end: number): Entry {
@@ -137,12 +148,10 @@ function entryOf(written: string, value: FrontmatterValue | undefined, start: nu
   return { key, value: value === undefined ? undefined : ownValueOf(key, value), start, end };
 }
 
-/** A number sign begins a comment where the text before it is whole. */
 function tomlValueIn(entry: string): { readonly from: number; readonly to: number } {
   const from = /^(?:"(?:[^"\\]|\\.)*"|'[^']*'|[^="'])+=[ \t]*/.exec(entry)![0].length;
-  let to = entry.indexOf("#", from);
-  while (to >= 0 && !tryToml(entry.slice(0, to))) to = entry.indexOf("#", to + 1);
-  return { from, to: from + entry.slice(from, to < 0 ? undefined : to).trimEnd().length };
+  const comment = [...outerSigns(entry)].find(({ sign }) => sign.startsWith("#"));
+  return { from, to: from + entry.slice(from, comment?.at).trimEnd().length };
 }
 
 /** What stays of a key that goes: nobody has seen its comment. */
@@ -222,7 +231,8 @@ function readJsonHeader(text: string): ForeignHeader | null {
 
 /** Where the object at the start of a text ends, and from where to where each of its members goes. */
 function findJsonObject(text: string): { readonly members: readonly [number, number][]; readonly end: number } | null {
-  const token = /"(?:[^"\\]|\\.)*"|[{}[\],]|[^\s"{}[\],]+/gs;
+  // A text that nobody closes goes on to the end: looking for others in it would take hours.
+  const token = /"(?:[^"\\]|\\.)*(?:"|$)|[{}[\],]|[^\s"{}[\],]+/gs;
   const members: [number, number][] = [];
   let depth = 0;
   let start = -1;

@@ -178,6 +178,20 @@ Text`;
   });
 });
 
+it.each([
+  ["a list", `[\n${"1, # one\n".repeat(100_000)}]`],
+  ["a text", `"""\n${"# one\n".repeat(100_000)}"""`],
+])("reads and changes a header at once that holds %s of a hundred thousand lines", (_, long) => {
+  const text = `+++\nlong = ${long}\nrating = 5 ${"#".repeat(100_000)}\n+++\nText`;
+  const { data, content } = parseFrontmatter(text);
+  expect(patchNoteFile(text, { ...data, rating: 4 }, content) === text.replace("rating = 5", "rating = 4")).toBe(true);
+});
+
+it("looks at once through a text that only begins like a header", () => {
+  const text = `{"title": "${'\\"'.repeat(200_000)}`;
+  expect(parseFrontmatter(text).content === text).toBe(true);
+});
+
 describe("any header", () => {
   const inline = fc.constantFrom(
     ...["word", "two words", "007", "1.50", "2020-01-02", "12:30", "yes", "~", "true", "C#", "a, b; c", '""', "-5"],
