@@ -9,6 +9,7 @@ const nothing = (length: number) => "\0".repeat(length);
 it.each([
   ["PNG", bytes("\x89PNG\r\n\x1a\n", nothing(4), "IHDR", 0, 0, 1, 0, 0, 0, 0, 3)],
   ["JPEG", bytes("\xff\xd8\xff\xe0", 0, 4, "JF", "\xff\xff\xc2", 0, 9, 8, 0, 3, 1, 0)],
+  ["JPEG with more between its parts", bytes("\xff\xd8\xff\x01??\xff\xd0\xff\0\xff\xc0", 0, 9, 8, 0, 3, 1, 0)],
   ["GIF", bytes("GIF89a", 0, 1, 3, 0, 0x80, 0, 0, nothing(6), 0x21, 0xf9, 1, 9, 0, 0x2c, 0, 0, 0, 0, 2, 0, 2, 0)],
   ["GIF, by its first frame", bytes("GIF89a", 1, 0, 1, 0, 0, 0, 0, 0x2c, 0, 0, 1, 0, 0, 1, 2, 0)],
   ["WebP", bytes("RIFF", nothing(4), "WEBPVP8 ", nothing(10), 0, 1, 3, 0)],

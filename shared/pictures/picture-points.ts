@@ -36,13 +36,18 @@ function textAt(view: DataView, at: number, length: number): string {
   return String.fromCharCode(...Array.from({ length }, (_, index) => view.getUint8(at + index)));
 }
 
-/** Its segments each tell their length. One of several kinds holds the size. */
+/**
+ * Its segments tell their length, but for a few that are only a sign. One of several kinds holds the size. Browsers pass
+ * over whatever else stands between them.
+ */
 function readJpegSize(view: DataView): Size {
-  for (let at = 2; ; at += 2 + view.getUint16(at + 2)) {
-    while (view.getUint8(at + 1) === 0xff) at += 1;
+  for (let at = 2; ; ) {
+    while (view.getUint8(at) !== 0xff || [0, 0xff].includes(view.getUint8(at + 1))) at += 1;
     const kind = view.getUint8(at + 1);
     const isFrame = kind >= 0xc0 && kind <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(kind);
     if (isFrame) return [view.getUint16(at + 7), view.getUint16(at + 5)];
+    const isSign = kind === 1 || (kind >= 0xd0 && kind <= 0xd7);
+    at += isSign ? 2 : 2 + view.getUint16(at + 2);
   }
 }
 
