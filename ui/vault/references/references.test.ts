@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { ReferenceDependencyGraph } from "./dependency-graph";
 import { buildReferenceRecord, extractReferences } from "./extract";
 import type { ReferenceKind, ReferenceSource, ReferenceSourceFormat } from "./records";
@@ -56,6 +56,14 @@ describe("where a reference leads", () => {
     const found = resolveReferenceTarget(raw, kind, sourceAt(path), testContext(new Set(files)));
     const target = found?.target.kind === "path" ? found.target.path : found?.target.id;
     expect(found && [found.resolution, target, found.pathStyle].filter(Boolean).join(" ")).toBe(expected);
+  });
+
+  it("looks for no file that is called as a picture that is written into its link", () => {
+    const exists = vi.fn(() => false);
+    const picture = `data:image/png;base64,${"iVBO/w0K".repeat(1000)}`;
+    const context = { ...testContext(new Set()), exists };
+    expect(resolveReferenceTarget(picture, "markdown-image", sourceAt("a/b.md"), context)).toBeNull();
+    expect(exists).not.toHaveBeenCalled();
   });
 });
 

@@ -11,12 +11,16 @@ export function writtenPath(destination: string, bindingSpec = ""): string {
   return names.find((name) => assetOpenRoute(name) !== null)?.trim() ?? destination;
 }
 
+/** No path is longer. A picture that is written into its link has millions of characters, and stands for no file. */
+const MAX_PATH = 4096;
+
 /**
  * How a text reads when its percent, number and question marks are part of a file's name: as it stands, or with signs
  * written as in an address. Nothing where it holds none of them.
  */
 export function wholePaths(text: string): readonly string[] {
-  return /[%#?:]/.test(text) && !text.includes("://") ? [text, decodeReadable(text)] : [];
+  if (text.length > MAX_PATH || !/[%#?:]/.test(text) || text.includes("://")) return [];
+  return [text, decodeReadable(text)];
 }
 
 /** Whether a text ends in the name of the file that it leads to, and not in a query or an anchor. */
