@@ -74,7 +74,7 @@ export class EmailParseError extends Error {
 
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
 const MAX_ADDRESSES = 250;
-const MAX_ATTACHMENTS = 250;
+export const MAX_ATTACHMENTS = 250;
 const MAX_TEXT = 998;
 const MAX_SUBJECT = 512;
 const MAX_MIME_TYPE = 255;

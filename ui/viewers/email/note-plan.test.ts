@@ -24,6 +24,8 @@ it("keeps the pictures that stand in the markup itself", async () => {
   const path = `attachments/email/${noteId}/picture.png`;
   expect(body).toBe(`Before ![[${path}]] after\n`);
   expect(attachments).toMatchObject([{ path, bytes: { length: 150 }, mimeType: "image/png" }]);
+  const flood = await planEmailNote(message({ messageId: "<c@d>", html: html.repeat(300) }));
+  expect(flood.attachments).toHaveLength(250);
 });
 
 it("plans the note with its header, its text and its files", async () => {

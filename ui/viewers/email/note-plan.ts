@@ -6,7 +6,7 @@ import { numberedNames } from "../../vault/fs/save-beside";
 import { normalizeContentId, referencedContentIds } from "./content-ids";
 import { emailNoteId } from "./email-identity";
 import { emailBodyToMarkdown, wordsOfHtml } from "./email-markdown";
-import { type EmailAttachment, type EmailMessage, formatEmailAddress, toAttachment } from "./message";
+import { type EmailAttachment, type EmailMessage, formatEmailAddress, MAX_ATTACHMENTS, toAttachment } from "./message";
 
 /** Everything that a message becomes, before anything is written. */
 export interface EmailNotePlan {
@@ -106,7 +106,7 @@ const MIN_PICTURE = 200;
 function withWrittenPictures(message: EmailMessage): EmailMessage {
   const pictures: EmailAttachment[] = [];
   const html = message.html?.replace(WRITTEN_PICTURE, (written, start: string, mimeType: string, data: string) => {
-    if (data.length < MIN_PICTURE) return written;
+    if (data.length < MIN_PICTURE || pictures.length >= MAX_ATTACHMENTS) return written;
     try {
       const contentId = `written-picture-${pictures.length + 1}`;
       pictures.push(toAttachment({ filename: "picture", mimeType, contentId, content: fromBase64(data) }, 0));
