@@ -1,3 +1,4 @@
+import { assetExtension } from "./extensions";
 import { createAssetViewerRegistry } from "./registry";
 import type {
   AssetLookupOptions,
@@ -197,5 +198,7 @@ export function externalOpenMimeType(extension: string): string | null {
 
 /** Where a file opens, from its path alone; null when nothing shows it. */
 export function assetOpenRoute(path: unknown): AssetRoute | null {
+  // Links to headings ask for each of their names, and there are very many.
+  if (assetExtension(path) === "") return null;
   return lookupAssetViewers({ path: typeof path === "string" ? path : "" }).viewers[0]?.route ?? null;
 }

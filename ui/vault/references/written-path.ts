@@ -6,7 +6,9 @@ import { canonicalPath } from "../index/path-rules";
 
 /** What a link says of its file. In a wikilink, the file's name may hold the "#" or "^" before which a title ends. */
 export function writtenPath(destination: string, bindingSpec = ""): string {
-  if (!/[#^]/.test(bindingSpec) || assetOpenRoute(destination) !== null) return destination;
+  const sign = bindingSpec.search(/[#^]/);
+  // Nearly all such links name a heading or a block, and no file with an ending.
+  if (sign < 0 || !bindingSpec.includes(".", sign) || assetOpenRoute(destination) !== null) return destination;
   const names = [...signedTitles(parseWikilinkTarget(bindingSpec.trim()))];
   return names.find((name) => assetOpenRoute(name) !== null)?.trim() ?? destination;
 }
