@@ -13,8 +13,8 @@ export class SetupError extends Error {}
 export function checkNode() {
   const [major, minor] = process.versions.node.split(".").map(Number);
   // This file and run.mjs must be readable by older versions too, or nobody gets to see this.
-  if (major < 20 || (major === 20 && minor < 11)) {
-    throw new SetupError(`Quimbel needs Node.js 20.11 or later; this is ${process.version}.`);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    throw new SetupError(`Quimbel needs Node.js 20.19 or later; this is ${process.version}.`);
   }
 }
 

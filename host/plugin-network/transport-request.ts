@@ -56,7 +56,8 @@ export function validatePluginNetworkTransportRequest(value: unknown): Validated
 }
 
 function checkUrl(value: unknown): URL {
-  const url = typeof value === "string" && value.length <= MAX_URL_CHARACTERS ? URL.parse(value) : null;
+  const isAddress = typeof value === "string" && value.length <= MAX_URL_CHARACTERS && URL.canParse(value);
+  const url = isAddress ? new URL(value) : null;
   if (url?.protocol !== "https:" || url.username !== "" || url.password !== "" || url.hash !== "") {
     throw refusal("invalid-url");
   }
