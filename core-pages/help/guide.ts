@@ -42,7 +42,8 @@ export const GUIDE: readonly GuideSection[] = [
     html: `<p>Notes are Markdown. What a mark means is shown as you write; the mark itself appears when the caret comes near.</p>
 <h4>The slash menu</h4><p>Type <code>/</code> in a note for headings, lists, tables, columns, callouts, dates and templates.</p>
 <h4>Select text</h4><p>A menu appears at the selection, with formats and highlights, and ways to move the text into a note of its own.</p>
-<h4>Tables</h4><p><code>/table</code> inserts one. Its cells are edited in place.</p>`,
+<h4>Tables</h4><p><code>/table</code> inserts one. Its cells are edited in place.</p>
+<h4>Spelling</h4><p>Hold <kbd>Shift</kbd> and right-click an underlined word to see how else it could be spelt.</p>`,
   },
   {
     id: "long-notes",

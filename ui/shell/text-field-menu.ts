@@ -6,11 +6,11 @@ type TextField = HTMLInputElement | HTMLTextAreaElement;
 
 /**
  * Whatever has no menu of its own gets one for its text: a field to write in, or what is selected on the page. The
- * browser's menu speaks of pages and never opens.
+ * browser's menu speaks of pages. It opens only with Shift, as nobody else knows how a word is spelt.
  */
 export function installTextFieldMenu(root: Window = window): () => void {
   const open = (event: MouseEvent) => {
-    if (event.defaultPrevented) return;
+    if (event.defaultPrevented || event.shiftKey) return;
     event.preventDefault();
     const target = event.composedPath()[0];
     const field = target instanceof Element ? target.closest<TextField>("input, textarea") : null;
@@ -18,7 +18,31 @@ export function installTextFieldMenu(root: Window = window): () => void {
     if (entries.length > 0) openMenu({ anchor: { x: event.clientX, y: event.clientY }, label: "Text", entries });
   };
   root.addEventListener("contextmenu", open);
-  return () => root.removeEventListener("contextmenu", open);
+  root.addEventListener("mousedown", selectWord, true);
+  return () => {
+    root.removeEventListener("contextmenu", open);
+    root.removeEventListener("mousedown", selectWord, true);
+  };
+}
+
+/**
+ * Selects the word under the pointer: only then does the browser's menu tell its spelling. By itself, the browser
+ * stretches the selection up to there.
+ */
+function selectWord(event: MouseEvent): void {
+  if (event.button !== 2 || !event.shiftKey) return;
+  const { offsetNode: node, offset = 0 } = document.caretPositionFromPoint?.(event.clientX, event.clientY) ?? {};
+  const field = node instanceof HTMLInputElement || node instanceof HTMLTextAreaElement ? node : null;
+  const written = node instanceof Text && node.parentElement?.isContentEditable ? node.data : null;
+  const text = field && isText(field) ? field.value : written;
+  if (!node || text === null) return;
+  event.preventDefault();
+  const from = offset - (/[\p{L}\p{M}'’]*$/u.exec(text.slice(0, offset))?.[0].length ?? 0);
+  const to = offset + (/^[\p{L}\p{M}'’]*/u.exec(text.slice(offset))?.[0].length ?? 0);
+  if (field) {
+    field.focus({ preventScroll: true });
+    if (field.selectionStart !== null) field.setSelectionRange(from, to);
+  } else getSelection()?.setBaseAndExtent(node, from, node, to);
 }
 
 function isText(field: TextField): boolean {
