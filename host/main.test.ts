@@ -14,7 +14,7 @@ import {
 /** Saves when the host asks for it, and takes a moment to do so. Its title tells how far it has come. */
 const INTERFACE = `quimbelNative.updates.onPrepareToQuit(async () => {
   if (localStorage.getItem("disk") === "full") throw new Error("The disk is full.");
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  await new Promise((resolve) => setTimeout(resolve, Number(localStorage.getItem("takes") ?? 50)));
   await quimbelNative.vault.status().catch(() => {});
   localStorage.setItem("saved", "yes");
 });
@@ -130,6 +130,20 @@ describe.concurrent("the application", () => {
     });
     first.process.kill("SIGTERM");
     expect((await first.ended).code).toBe(0);
+  });
+
+  it("opens a new window for whoever starts it while the last one still saves", async () => {
+    const userData = await ownFolder();
+    const first = await start(userData);
+    const { browser, page } = await attachToWindow(userData);
+    page.on("dialog", () => {});
+    await page.evaluate(() => localStorage.setItem("takes", "3000"));
+    await page.keyboard.press("Control+q");
+    const second = await start(userData);
+    expect((await first.ended).code).toBe(0);
+    await browser.close();
+    second.process.kill("SIGTERM");
+    expect(await second.ended).toEqual({ code: 0, output: "ready\n" });
   });
 
   it("starts again at once after it was killed", async () => {

@@ -186,7 +186,7 @@ async function startApplication(): Promise<void> {
   });
   desktop.onActivate(() => {
     // Whoever closes the application and starts it again at once gets a new window, not one that goes with this process.
-    if (quitting) return false;
+    if (quitting || mainWindow?.isLeaving()) return false;
     if (mainWindow) showMainWindow();
     else createMainWindow(services).catch(fail);
     return true;

@@ -121,6 +121,10 @@ export class BrowserWindow implements AppWindow {
     return this.focused;
   }
 
+  isLeaving(): boolean {
+    return this.guard.isLeaving;
+  }
+
   hears(channel: string): boolean {
     return this.contents.hears(channel);
   }

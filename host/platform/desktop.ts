@@ -70,6 +70,7 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
   channels.on(PLATFORM_CHANNELS.windowChanged, (_event, focused) => {
     window?.handleWindowChange(focused === true).catch(() => {});
   });
+  channels.on(PLATFORM_CHANNELS.quit, () => window?.requestClose());
   channels.on(PLATFORM_CHANNELS.openWindow, (_event, url, frameName) => {
     window?.handleWindowRequest(String(url), String(frameName));
   });

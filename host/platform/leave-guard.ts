@@ -65,6 +65,11 @@ export class LeaveGuard {
     });
   }
 
+  /** Whether the page will be gone in a moment, unless it can't save. */
+  get isLeaving(): boolean {
+    return this.state === "asking" || this.state === "allowed";
+  }
+
   onAsk(handler: () => Promise<boolean>): void {
     this.ask = handler;
   }

@@ -31,6 +31,9 @@ export function installWindowBehaviour(
     const key = event.key.toLowerCase();
     const isBrowserKey = BROWSER_KEYS.has(key) && (event.shiftKey || !BROWSER_SHIFT_KEYS.has(key));
     if (BROWSER_FUNCTION_KEYS.has(event.key) || (accelerator && !event.altKey && isBrowserKey)) event.preventDefault();
+    // macOS ends the browser itself by these keys; elsewhere it doesn't know them.
+    const quits = key === "q" && event.ctrlKey && !event.altKey && !event.shiftKey && !event.metaKey;
+    if (quits && transport.platform !== "darwin" && !event.defaultPrevented) transport.send(PLATFORM_CHANNELS.quit);
   });
 }
 

@@ -4,6 +4,8 @@ export const PLATFORM_CHANNELS = Object.freeze({
   windowChanged: "platform:window-changed",
   /** Page to host: the page asks for a new window, with an address and a frame name. */
   openWindow: "platform:open-window",
+  /** Page to host: the user pressed the keys that end the application. */
+  quit: "platform:quit",
   /** Page to host: the menus as they stand now. */
   menu: "platform:menu",
   runMenuItem: "platform:run-menu-item",

@@ -117,6 +117,8 @@ export interface AppWindow {
   /** Brings the window to the front and gives it the focus. */
   show(): Promise<void>;
   isFocused(): boolean;
+  /** Whether it saves to close or to load anew. */
+  isLeaving(): boolean;
   /** Whether the page hears what is sent to it on a channel. */
   hears(channel: string): boolean;
   /** Where the window stands, or stood when it closed. */

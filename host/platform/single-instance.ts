@@ -14,7 +14,8 @@ export interface InstanceClaim {
 const LOCK_FILE = "instance.lock";
 const ADDRESS_FILE = "instance.json";
 const ANSWER = "shown";
-const ATTEMPTS = 100;
+/** Together longer than the other one may take to save before it ends. */
+const ATTEMPTS = 200;
 const PAUSE_MS = 100;
 
 /**
