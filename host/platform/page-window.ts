@@ -53,6 +53,13 @@ function reportWindowChanges(transport: BridgeTransport): void {
   });
   // No event tells that a window was moved, but the pointer comes back into the page afterwards.
   for (const type of ["load", "focus", "blur", "pointerover"]) addEventListener(type, report, { passive: true });
+  // Another program takes the focus from a frame of the page, such as a video, without a word to the page.
+  let looking: ReturnType<typeof setInterval> | undefined;
+  addEventListener("blur", () => {
+    clearInterval(looking);
+    if (document.hasFocus()) looking = setInterval(report, 1000);
+  });
+  addEventListener("focus", () => clearInterval(looking));
 }
 
 /** A file that is dropped where nothing takes it would open in a window of its own. */
