@@ -5,6 +5,7 @@ import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { createIcon } from "../../ui/shell/kit/icons";
 import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import { keepTyping } from "../../ui/shell/kit/keep-typing";
+import { showToast } from "../../ui/shell/kit/toast";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData } from "../../ui/shell/workspace-vault";
@@ -181,6 +182,12 @@ export class TrashPage {
     this.status.hidden = text === "";
   }
 
+  /** Says what went wrong, also to somebody who has closed the page meanwhile: what was begun there goes on. */
+  private tell(text: string): void {
+    if (this.isDestroyed) showToast({ message: text });
+    else this.say(text);
+  }
+
   private sayEmpty(text?: string): void {
     this.status.replaceChildren(createEmptyState({ icon: "delete", title: "Nothing in trash.", text }));
     this.status.hidden = false;
@@ -291,7 +298,7 @@ export class TrashPage {
       // History doesn't know in which folder a note was.
       else if (entry.kind === "orphan-version") this.say(`Restored as ${path}.`);
     } catch (error) {
-      this.say(`Restore failed: ${messageOf(error)}`);
+      this.tell(`Restore failed: ${messageOf(error)}`);
     }
     this.busy.delete(key);
     this.render();
@@ -323,7 +330,6 @@ export class TrashPage {
     this.render();
     const failures: Failure[] = [];
     for (const [key, entry] of wanted) {
-      if (this.isDestroyed) return;
       // It is on its way already.
       if (this.busy.has(key)) continue;
       try {
@@ -338,8 +344,8 @@ export class TrashPage {
     this.isRestoringAll = false;
     const [first] = failures;
     if (!first) this.sayDone();
-    else if (failures.length === 1) this.say(`Restore failed for ${first.title}: ${first.message}`);
-    else this.say(`${failures.length} restores failed. First: ${first.title} — ${first.message}`);
+    else if (failures.length === 1) this.tell(`Restore failed for ${first.title}: ${first.message}`);
+    else this.tell(`${failures.length} restores failed. First: ${first.title} — ${first.message}`);
     this.render();
   }
 

@@ -64,6 +64,22 @@ it("restores what is selected one after another, and keeps what can't be restore
   expect([restored, rows(), bulk.hidden]).toEqual([["a", "c"], ["b"], true]);
 });
 
+it("goes on restoring when the page is closed, and still says what failed", async () => {
+  const restored: string[] = [];
+  await open(async ({ title = "" }) => {
+    page?.destroy();
+    await null;
+    if (title === "b") throw new Error("no room");
+    restored.push(title);
+    return title;
+  });
+  for (const check of document.querySelectorAll<HTMLInputElement>(".trash-row-check")) check.click();
+  document.querySelector<HTMLButtonElement>(".trash-bulk-restore")!.click();
+  const toast = () => document.querySelector(".quimbel-toast-message")?.textContent;
+  await expect.poll(toast).toBe("Restore failed for b: no room");
+  expect(restored).toEqual(["a", "c"]);
+});
+
 it("restores an entry once, however often it is asked", async () => {
   const asked: string[] = [];
   let finish = () => {};
