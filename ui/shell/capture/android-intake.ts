@@ -150,6 +150,7 @@ export class AndroidCaptureIntake {
   private async storeShare(item: CaptureItem, subdir: string): Promise<null> {
     const { data, showToast } = this.ports;
     const plan = buildShareNote(item, { now: this.now(), subdir });
+    if (await this.isThere(plan.fields)) return null;
     const noteId = await data.create("note", plan.fields, plan.body, plan.subdir, "android-share");
     showToast({ message: "Shared to Inbox.", ...this.openAction(noteId) });
     void this.enrich(noteId, plan).catch(() => {
@@ -161,9 +162,13 @@ export class AndroidCaptureIntake {
   private async storeVoice(item: CaptureItem, inboxFolder: string): Promise<Stored | null> {
     const { data } = this.ports;
     const { type, fields, body, subdir } = buildVoiceCaptureNote(item, { now: this.now(), subdir: inboxFolder });
-    // An earlier run stored it, and the system never heard of that.
-    if (fields.id && (await data.get(fields.id))) return null;
+    if (await this.isThere(fields)) return null;
     return { noteId: await data.create(type, fields, body, subdir, "android-voice-capture"), kind: type };
+  }
+
+  /** Whether an earlier run stored it, and the system never heard of that. */
+  private async isThere({ id }: CaptureNotePlan["fields"]): Promise<boolean> {
+    return id !== undefined && (await this.ports.data.get(id)) !== null;
   }
 
   private async append(item: CaptureItem, kind: "journal" | "shopping"): Promise<Stored | "refused"> {

@@ -40,6 +40,19 @@ it("stores a share once, however often the system fails to hear of it", async ()
   expect(intake.queue.size).toBe(0);
 });
 
+it.each([{}, { origin: "voice", kind: "note" }])(
+  "stores once what an earlier run could not acknowledge: %o",
+  async (how) => {
+    const item = { id: "capture-1", text: "A thought", ...how };
+    const { intake, data, paths } = await open([item]);
+    await intake.start();
+    const next = await open([item], { data });
+    await next.intake.start();
+    expect((await paths()).filter((path) => path.startsWith("inbox/"))).toHaveLength(1);
+    expect(next.ackShare).toHaveBeenCalledOnce();
+  },
+);
+
 it("adds to lists what isn't on them, once, and keeps what it can't store", async () => {
   const items = [
     { id: "v1", origin: "voice", kind: "shopping", text: "Milk and eggs" },

@@ -63,6 +63,7 @@ export function removeSourceUrlFromText(text: string, url: string): string {
 }
 
 export interface SharedContent {
+  readonly id?: string;
   readonly text?: string;
   readonly subject?: string;
   readonly title?: string;
@@ -83,6 +84,7 @@ export function buildShareNote(share: SharedContent, options: CaptureOptions = {
   const title = named || firstLine || defaultCaptureTitle(classification, now) || "Shared text";
   const isVideo = classification.site === "youtube";
   const fields = withoutEmpty({
+    id: noteIdOf(share),
     title,
     sharedAt: share.receivedAt || now.toISOString(),
     sourceUrl: isVideo ? "" : sourceUrl,
@@ -109,7 +111,7 @@ export function buildVoiceCaptureNote(capture: VoiceCapture, options: CaptureOpt
   const time = Number.isNaN(received.getTime()) ? now : received;
   const title = (type === "task" && cleanTitle(text, 120)) || `Voice note ${captureTimeText(time)}`;
   const fields = withoutEmpty({
-    id: REQUEST_ID.test(capture.id ?? "") ? capture.id! : "",
+    id: noteIdOf(capture),
     title,
     capturedAt: capture.receivedAt || now.toISOString(),
     captureSource: "voice",
@@ -117,6 +119,11 @@ export function buildVoiceCaptureNote(capture: VoiceCapture, options: CaptureOpt
   });
   const body = type === "task" && text.replace(/\s+/g, " ") === title ? "" : text;
   return { type, title, fields, body, ...(type === "note" && { subdir: folderFor(options) }) };
+}
+
+/** A capture that comes again finds its note by this. */
+function noteIdOf({ id = "" }: { readonly id?: string }): string {
+  return REQUEST_ID.test(id) ? id : "";
 }
 
 /** What is known of a link's page, as properties of the note that holds it. */
