@@ -1,6 +1,7 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import type { BulkPropertyDescriptor } from "../../ui/editor/pane/bulk-property-row";
+import { valueTakenBack } from "../../ui/editor/pane/note-property-write";
 import { setNoteTags } from "../../ui/editor/pane/note-tags";
 import { openUsualPropertyConfigPanel } from "../../ui/editor/pane/open-property-config";
 import type { PropertyDefinition, PropertyDefinitions } from "../../ui/note/properties/definition";
@@ -72,8 +73,8 @@ export function habitBulkProperties(
 export interface HabitValuesWritten {
   /** The habits that failed. */
   readonly failed: readonly string[];
-  /** Gives the others back what they had. Answers with those that failed. */
-  undo(): Promise<readonly string[]>;
+  /** Gives the others back what they had. Answers with those that failed. `onKeep` hears of values that others changed. */
+  undo(onKeep?: () => void): Promise<readonly string[]>;
 }
 
 /** Writes values into habits. Tags in `added` come to those that each habit has. */
@@ -86,19 +87,36 @@ export async function writeHabitValues(
   const fields = Object.fromEntries(
     Object.entries(values).map(([key, value]) => [headerKeyOf(key), value as FrontmatterValue]),
   );
-  const revise = (held: NoteFrontmatter) => {
+  const valuesFor = (held: NoteFrontmatter) => {
     const { tags } = fields;
     return added.has("tags") && Array.isArray(tags) ? { ...fields, tags: mergeTags(held["tags"], [], tags) } : fields;
   };
-  const replaced = new Map<string, NoteFields>();
+  const replaced = new Map<string, { readonly old: NoteFields; readonly written: NoteFrontmatter }>();
   const failures = await runHabitWrites(habitIds, async (id) => {
-    replaced.set(id, await data.setValues(id, revise, { source: HABITS_SOURCE }));
+    let written: NoteFrontmatter = {};
+    const revise = (held: NoteFrontmatter) => {
+      written = valuesFor(held);
+      return written;
+    };
+    const old = await data.setValues(id, revise, { source: HABITS_SOURCE });
+    replaced.set(id, { old, written });
   });
   return {
     failed: failures.map(({ item }) => item),
-    async undo() {
+    async undo(onKeep) {
       // Each gets its value back as it was, whatever kind the new one has.
-      const stuck = await runHabitWrites([...replaced], ([id, old]) => data.update(id, old, undefined, HABITS_SOURCE));
+      const stuck = await runHabitWrites([...replaced], async ([id, { old, written }]) => {
+        let isKept = false;
+        const revise = ({ frontmatter: held }: { readonly frontmatter: NoteFrontmatter }) => {
+          const back = Object.entries(old)
+            .map(([name, before]) => [name, valueTakenBack(held[name], written[name], before)] as const)
+            .filter(([name, value]) => value !== held[name]);
+          isKept = Object.keys(old).some((name) => held[name] !== old[name] && !back.some(([other]) => other === name));
+          return back.length > 0 ? { fields: Object.fromEntries(back) } : null;
+        };
+        await data.update(id, {}, undefined, HABITS_SOURCE, undefined, { revise });
+        if (isKept) onKeep?.();
+      });
       return stuck.map(({ item: [id] }) => id);
     },
   };

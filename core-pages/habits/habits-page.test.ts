@@ -53,6 +53,13 @@ it("adds tags to several habits, and gives them back what they had", async () =>
   expect(await undo()).toEqual([]);
   expect(await text("Read.md")).toMatch(/tags: \[calm\]\npriority: low/);
   expect(await text("Run.md")).not.toMatch(/tags|priority/);
+  const again = await writeHabitValues(data, ["Read", "Run"], values, new Set(["tags"]));
+  await data.update("Run", { tags: ["spring", "theirs"], priority: "critical" });
+  const onKeep = vi.fn();
+  await again.undo(onKeep);
+  expect(onKeep).toHaveBeenCalledOnce();
+  expect(await text("Read.md")).toMatch(/tags: \[calm\]\npriority: low/);
+  expect(await text("Run.md")).toMatch(/tags: \[theirs\]\npriority: critical/);
   await data.shutdown();
 });
 

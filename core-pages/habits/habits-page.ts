@@ -3,6 +3,7 @@ import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { compareNames } from "../../shared/name-order";
 import type { BulkItem } from "../../ui/editor/pane/bulk-property-row";
+import { OTHERS_STAY } from "../../ui/editor/pane/note-property-write";
 import type { createPropertySelectionBar } from "../../ui/editor/pane/property-selection-bar";
 import { currentPropertyDefinitions } from "../../ui/note/properties/services";
 import { showHabitCompletionDialog } from "../../ui/routines/dialogs/completion-dialog";
@@ -554,7 +555,11 @@ export class HabitsPage {
         this.select(new Set(failed), failed.length > 0);
         if (failed.length > 0) throw new Error(failedHabits(failed.length, "updated"));
         const takeBack = async () => {
-          const stuck = await undo();
+          let isAnyKept = false;
+          const stuck = await undo(() => {
+            isAnyKept = true;
+          });
+          if (isAnyKept) showToast({ message: OTHERS_STAY });
           if (stuck.length > 0) showToast({ message: failedHabits(stuck.length, "changed back") });
         };
         showToast({

@@ -1,4 +1,6 @@
 import { jsonEqual } from "../../../shared/json/values";
+import { inHeldKind } from "../../note/properties/held-kind";
+import { itemsOf, joinLists } from "../../note/properties/join-lists";
 import { propertyValueText } from "../../note/properties/value-text";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
@@ -182,8 +184,27 @@ export function refuseUnknown(
   };
 }
 
-/** No value and an empty one are the same, and so are blanks around a text, which a file may not keep. */
+/**
+ * What a property is to hold once a change of it is undone: `old`, in whose place `written` came. A value that others gave
+ * it since stays, and of a list only what was changed is taken back.
+ */
+export function valueTakenBack(held: Value, written: Value, old: Value): Value {
+  const changed = inHeldKind(written, old);
+  if (isSameValue(held, changed)) return old;
+  if (!Array.isArray(changed)) return held;
+  const rest = joinLists(itemsOf(held), changed, itemsOf(old));
+  return rest.length === 0 && itemsOf(old).length === 0 ? old : [...rest];
+}
+
+/** For whoever undoes changes and meets such values. */
+export const OTHERS_STAY = "What was changed again meanwhile stays as it is.";
+
+/**
+ * No value and an empty one are the same, and so are an item and a list of it alone, and blanks around a text, which a
+ * file may not keep.
+ */
 function isSameValue(a: Value, b: Value): boolean {
+  if (Array.isArray(a) !== Array.isArray(b)) return jsonEqual(itemsOf(a), itemsOf(b));
   const isNested = [a, b].some((value) => typeof value === "object" && value !== null);
   return isNested ? jsonEqual(a, b) : String(a ?? "").trim() === String(b ?? "").trim();
 }

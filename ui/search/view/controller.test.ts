@@ -225,6 +225,49 @@ it.each([
   view.destroy();
 });
 
+it("takes a bulk edit back, but no value that somebody has changed since", async () => {
+  const header = "tags: a, b\nplaces: [Rome]\ncount: 1\ndone: false\n";
+  const { data } = await openTestVault({
+    "a.md": noteText("a", "a", "", header),
+    "b.md": noteText("b", "b", "", header),
+  });
+  installActiveDataLayer(data);
+  const rows = ["a", "b"].map((id) => ({ ...row(id, ""), tags: ["a", "b"] }) as unknown as ViewRow);
+  const view = mount({ type: "table" }, rows);
+  const changes = {
+    tags: ["new"],
+    "custom:places": "Oslo",
+    "custom:count": "2",
+    "custom:done": "yes",
+    "custom:area": "x",
+  };
+  await applyBulkPropertyUpdate(view, view.rows, changes, new Set(["tags"]));
+  const values = async (id: string) => (await data.get(id))!.frontmatter;
+  expect(await values("b")).toMatchObject({
+    tags: ["a", "b", "new"],
+    places: ["Oslo"],
+    count: 2,
+    done: true,
+    area: "x",
+  });
+  await data.update("b", { tags: ["a", "b", "new", "c"], places: ["Oslo", "Bonn"], count: 3, area: "y" });
+  [...document.querySelectorAll<HTMLElement>(".quimbel-toast-action")].at(-1)!.click();
+  await vi.waitFor(() =>
+    expect(document.body.textContent).toContain("What was changed again meanwhile stays as it is."),
+  );
+  const before = { tags: ["a", "b"], places: ["Rome"], count: 1, done: false };
+  expect(await values("a")).toMatchObject(before);
+  expect(await values("a")).not.toHaveProperty("area");
+  expect(await values("b")).toMatchObject({
+    ...before,
+    tags: ["a", "b", "c"],
+    places: ["Rome", "Bonn"],
+    count: 3,
+    area: "y",
+  });
+  view.destroy();
+});
+
 it("says why not all rows could be selected", async () => {
   const view = mount({ type: "table" }, [row("a", "")]);
   vi.spyOn(view, "loadAllRows").mockRejectedValue(new Error("The notes keep changing."));

@@ -1,5 +1,6 @@
 import { isDayKey } from "../../../../shared/day-keys";
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
+import { OTHERS_STAY } from "../../../editor/pane/note-property-write";
 import { toStoredDay } from "../../../editor/properties/date-times";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
 import type { FrontmatterValue } from "../../../note/text/records";
@@ -78,13 +79,18 @@ export async function applyBulkPropertyUpdate(
   const undo = async () => {
     // What could not be written so far must not come after all.
     for (const id of failedIds) for (const key of keys) unsavedCell(id, propertyNameOf(key))?.drop();
+    let isAnyKept = false;
+    const onKeep = () => {
+      isAnyKept = true;
+    };
     const takeBack = () =>
       runWithConcurrency([...replaced], BULK_WRITE_LIMIT, async ([id, those]) => {
         for (const { key, value, old } of those.values()) {
-          await editing.commitCellValue(id, key, old, { before: value, isOneOfMany: true });
+          await editing.commitCellValue(id, key, old, { undoes: { written: value, onKeep }, isOneOfMany: true });
         }
       });
     await toastWhileSlow(`Taking back the change to ${countFiles(rows.length)}…`, takeBack);
+    if (isAnyKept) showToast({ message: OTHERS_STAY });
     showAll();
   };
   const properties = `${keys.length} propert${keys.length === 1 ? "y" : "ies"}`;

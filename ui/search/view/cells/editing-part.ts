@@ -280,6 +280,7 @@ class Editing implements EditingPart {
       readonly origin: Parameters<typeof writeCellValue>[1]["origin"];
       readonly before?: unknown;
       readonly known?: CellWrite["known"];
+      readonly undoes?: CellWrite["undoes"];
       readonly onReplace?: CellWrite["onReplace"];
       readonly throwOnError?: boolean;
       readonly isOneOfMany?: boolean;
@@ -302,8 +303,9 @@ class Editing implements EditingPart {
     const name = propertyNameOf(key);
     unsavedCell(id, name)?.hold();
     try {
-      const { origin, before, known, onReplace } = options;
-      const writeCell = () => writeCellValue(view.data, { noteId: id, name, value, origin, before, known, onReplace });
+      const { origin, before, known, undoes, onReplace } = options;
+      const writeCell = () =>
+        writeCellValue(view.data, { noteId: id, name, value, origin, before, known, undoes, onReplace });
       await (name === "status" ? this.statusWrites.run(id, writeCell) : writeCell());
       if (this.lastWrites.get(cell) !== number) return undefined;
       this.lastWrites.delete(cell);
@@ -350,9 +352,10 @@ class Editing implements EditingPart {
     value: unknown,
     {
       before,
+      undoes,
       onReplace,
       earlier,
-    }: { readonly before?: unknown; readonly onReplace?: CellWrite["onReplace"]; readonly earlier?: UnsavedCell },
+    }: Pick<CellWrite, "before" | "undoes" | "onReplace"> & { readonly earlier?: UnsavedCell },
     error: unknown,
   ): void {
     const { view } = this;
@@ -363,7 +366,7 @@ class Editing implements EditingPart {
       return;
     }
     const write = (cell: UnsavedCell) =>
-      this.write(id, key, value, { origin: view.originToken, before, onReplace, earlier: cell });
+      this.write(id, key, value, { origin: view.originToken, before, undoes, onReplace, earlier: cell });
     new UnsavedCell({ noteId: id, name, value, before, error, data: view.data, write });
     if (view.isDestroyed) return;
     view.showToast(error instanceof NoteGoneError ? reason : `Save failed: ${reason}`, TOAST_FAILURE_MS);

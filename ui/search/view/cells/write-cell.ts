@@ -1,8 +1,8 @@
 import { parseTagListText } from "../../../editor/kit/tag-list";
 import { tellUnreadableRepeat } from "../../../editor/kit/unreadable-repeat";
-import { refuseUnknown } from "../../../editor/pane/note-property-write";
+import { refuseUnknown, valueTakenBack } from "../../../editor/pane/note-property-write";
 import { createNoteRename } from "../../../editor/pane/vault-pane-data";
-import { joinLists } from "../../../note/properties/join-lists";
+import { itemsOf, joinLists } from "../../../note/properties/join-lists";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { completesRepeatingTask } from "../../../routines/records/task-repeat";
 import type { ChangeOrigin } from "../../../vault/data-layer/operations/notes";
@@ -19,8 +19,16 @@ export interface CellWrite {
   readonly before?: unknown;
   /** What the note may hold. Any other value is somebody else's, and stays: `PropertyChangedElsewhereError`. */
   readonly known?: readonly unknown[] | undefined;
+  /** The value is the old one again, in whose place this one was written. What others have written since stays. */
+  readonly undoes?: UndoneValue | undefined;
   /** Gets what the file had in the value's place. Not called where more than a value changes. */
   readonly onReplace?: ((old: FrontmatterValue | undefined) => void) | undefined;
+}
+
+export interface UndoneValue {
+  readonly written: unknown;
+  /** Hears that the note keeps a value of somebody else. */
+  onKeep(): void;
 }
 
 /**
@@ -45,24 +53,33 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
     await data.completeTaskOccurrence(noteId, options);
     return;
   }
-  const { before, known } = write;
+  const { before, known, undoes } = write;
   const refuse = Array.isArray(value)
     ? undefined
     : refuseUnknown(name, known as readonly FrontmatterValue[] | undefined);
   const join = (held: FrontmatterValue | undefined): unknown => {
     if (!Array.isArray(value)) return value;
     if (name === "tags") return mergeTags(held, before, value);
-    return Array.isArray(before) ? joinLists(listOf(held), before, value) : value;
+    return Array.isArray(before) ? joinLists(itemsOf(held), before, value) : value;
+  };
+  let isKept = false;
+  const takeBack = (held: FrontmatterValue | undefined, written: unknown) => {
+    const old = name === "tags" && typeof value === "string" ? parseTagListText(value) : value;
+    const next = valueTakenBack(held, written as FrontmatterValue, old as FrontmatterValue);
+    isKept = next === held && next !== old;
+    return next;
   };
   const revise = (held: NoteFrontmatter) => {
     refuse?.(held);
-    const next = join(held[name]);
+    const next = undoes ? takeBack(held[name], undoes.written) : join(held[name]);
+    if (isKept) return {};
     // Many notes may be cleared at once, also some that never had the property.
     const isEmpty = next === "" || (Array.isArray(next) && next.length === 0);
     return isEmpty && held[name] === undefined ? {} : { [name]: next as FrontmatterValue };
   };
   const replaced = await data.setValues(noteId, revise, options);
   onReplace?.(replaced[name]);
+  if (isKept) undoes?.onKeep();
   if (task) tellUnreadableRepeat(task, value);
 }
 
@@ -73,11 +90,6 @@ export class NoteGoneError extends Error {
   constructor() {
     super("Note not found — it may have been deleted.");
   }
-}
-
-function listOf(value: FrontmatterValue | undefined): readonly FrontmatterValue[] {
-  if (Array.isArray(value)) return value;
-  return value === undefined || value === null || value === "" ? [] : [value];
 }
 
 /** The tags that a note has now, with what was added and without what was taken away. */

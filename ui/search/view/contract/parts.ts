@@ -3,6 +3,7 @@ import type { TabularExportSnapshot } from "../../../import/tabular-export";
 import type { FrontmatterValue } from "../../../note/text/records";
 import type { FieldComparison, SearchViewDefinition } from "../../records/search-config";
 import type { SearchTotal } from "../../result";
+import type { UndoneValue } from "../cells/write-cell";
 import type {
   CardCover,
   CardField,
@@ -115,6 +116,8 @@ export interface EditingPart extends ViewPart {
       readonly throwOnError?: boolean;
       /** What the value was worked out from. Tags that others change meanwhile are kept. */
       readonly before?: unknown;
+      /** The value is the old one again, in whose place this one was written. What others have written since stays. */
+      readonly undoes?: UndoneValue;
       /** Gets what the file had in the value's place. Not called where more than a value changes. */
       readonly onReplace?: (old: FrontmatterValue | undefined) => void;
       /** The caller brings the view up to date, once all are written. */
