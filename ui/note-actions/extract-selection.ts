@@ -1,8 +1,10 @@
 import type { EditorView } from "@codemirror/view";
+import { messageOf } from "../../shared/error-message";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote, plainBlockText } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { trackRange } from "../editor/kit/tracked-range";
+import { whenLastStepUndone } from "../editor/note-editor/shared-text";
 import { moveHomes } from "../editor/note-editor/stored-blocks/stored-block";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../editor/records/block-anchors";
 import { withDefinitions } from "../note/links/carried-definitions";
@@ -15,6 +17,7 @@ import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { liveBodyText } from "../vault/live/file-bytes";
 import { createRequestedNote } from "./create-note";
 import type { NoteTemplates } from "./templates";
+import { trashUntouched } from "./trash-untouched";
 
 /** Where an extracted text goes. `createOptions` tells more about a note that is to be made. */
 export type ExtractionDestination =
@@ -43,8 +46,15 @@ interface ExtractionRequest {
   readonly sourceNoteId: string | null;
   readonly selectedText: string;
   readonly destination: ExtractionDestination;
-  /** Replaces the text in the source. False when that can't be done any more. */
-  readonly removeFromSource: (replacement: string, targetId: string) => boolean | Promise<boolean>;
+  /**
+   * Replaces the text in the source. False when that can't be done any more. `takeBack` is for whoever undoes that, and
+   * absent where the text has to stay in its new place, too.
+   */
+  readonly removeFromSource: (
+    replacement: string,
+    targetId: string,
+    takeBack: (() => void) | undefined,
+  ) => boolean | Promise<boolean>;
   readonly sourceText: () => string;
 }
 
@@ -95,7 +105,7 @@ export async function performSelectionExtraction(
     return await performExtraction(ports, {
       ...request,
       sourceText: () => view.state.doc.toString(),
-      removeFromSource(replacement, targetId) {
+      removeFromSource(replacement, targetId, takeBack) {
         const now = place.read();
         const isUnchanged = now !== null && view.state.sliceDoc(now.from, now.to) === selectedText;
         if (!isUnchanged || view.state.readOnly || !view.dom.isConnected) return false;
@@ -104,6 +114,7 @@ export async function performSelectionExtraction(
           selection: { anchor: now.from + replacement.length },
           userEvent: "move.extract",
         });
+        if (takeBack) whenLastStepUndone(view, takeBack);
         if (replacement) bindInsertedWikilink(view, replacement.slice(2, -2), targetId);
         return true;
       },
@@ -132,8 +143,10 @@ export async function performExtraction(
   const { text: carried, blockIds: movedIds } = sourceNoteId
     ? await data.carryText(whole, { from: sourceNoteId, to: targetId, ...SOURCE })
     : { text: whole, blockIds: [] };
+  let before = "";
   let body: string | undefined;
   const change = (current: string) => {
+    before = current;
     body = insertInto(current, carried);
     return body;
   };
@@ -149,7 +162,23 @@ export async function performExtraction(
     subdir: "",
   };
   const replacement = destination.replaceWithLink === false ? "" : `[[${linkInnerForNote(meta)}]]`;
-  if (!(await removeFromSource(replacement, targetId))) {
+  const after = body;
+  const withoutText = (current: string) => {
+    const left = withoutInserted(liveBodyText(current), liveBodyText(before), liveBodyText(after));
+    if (left === null) throw new Error("It was changed there since.");
+    return left;
+  };
+  const takeBack = () => {
+    const undone =
+      destination.kind === "new"
+        ? trashUntouched(data, [written], { sourceNoteId, ...SOURCE })
+        : data.applyStructuralBody(targetId, withoutText, SOURCE);
+    undone.catch((error: unknown) => {
+      showToast({ message: `The text also stays in “${meta.title}”: ${messageOf(error)}` });
+    });
+  };
+  // Live blocks find their settings there when undo brings their text back.
+  if (!(await removeFromSource(replacement, targetId, movedIds.length > 0 ? undefined : takeBack))) {
     showToast({ message: "The selection was copied, but the original could not be removed. Both copies were kept." });
     return { status: "copied", targetId };
   }
@@ -191,6 +220,16 @@ export async function performExtraction(
     const { id } = await createRequestedNote(data, templates, wanted, { body: "", origin: SOURCE.source, isPrivate });
     return { targetId: id, insertInto: (_, text) => text };
   }
+}
+
+/** A text without what made `after` of `before`, or null when that doesn't stand there any more, or more than once. */
+function withoutInserted(text: string, before: string, after: string): string | null {
+  let from = 0;
+  while (from < before.length && before[from] === after[from]) from += 1;
+  const inserted = after.slice(from, from + after.length - before.length);
+  const at = text.indexOf(inserted);
+  if (inserted === "" || at < 0 || text.lastIndexOf(inserted) !== at) return null;
+  return text.slice(0, at) + text.slice(at + inserted.length);
 }
 
 /** A chosen heading in the text as it is by now. Of several with its words, the nearest. */

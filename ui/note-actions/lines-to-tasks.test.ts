@@ -1,10 +1,30 @@
 // @vitest-environment happy-dom
-import { expect, it } from "vitest";
+
+import { afterEach, expect, it, vi } from "vitest";
+import { yUndoManagerKeymap } from "y-codemirror.next";
+import { Doc } from "yjs";
 import { editorSourceNoteId } from "../editor/kit/state-values";
 import { openMarkedEditor } from "../editor/kit/test-editor";
-import { openTestVault } from "../vault/data-layer/test-vault";
+import { editSharedText } from "../editor/note-editor/shared-text";
+import { noteText, openTestVault } from "../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../vault/data-layer/workspace-scope";
+import { performSelectionExtraction } from "./extract-selection";
 import { convertLinesToTasks } from "./lines-to-tasks";
+import { createTemplates } from "./templates";
+
+afterEach(() => installActiveDataLayer(null));
+
+/** An editor of a note "d" whose steps can be undone. */
+function openNote(text: string) {
+  const shared = new Doc().getText();
+  shared.insert(0, text);
+  const view = openMarkedEditor(text, editorSourceNoteId.of("d"), editSharedText(shared));
+  const undo = () => {
+    view.contentDOM.blur();
+    yUndoManagerKeymap.find(({ key }) => key === "Mod-z")!.run!(view);
+  };
+  return { view, undo };
+}
 
 it.each([
   ["private: true\n", true],
@@ -18,5 +38,44 @@ it.each([
   expect(data.listFilesOfType("task").map((task) => [task.title, task.private === true])).toEqual([
     ["Call Ann", isPrivate],
   ]);
+  await data.shutdown();
+});
+
+it("takes the tasks along when undo brings their lines back, but none that was changed or linked since", async () => {
+  const text = "Call Ann\nWrite Bob\nSee Cleo";
+  const { data } = await openTestVault({ "Diary.md": noteText("d", "Diary", text), "Plan.md": noteText("p", "Plan") });
+  installActiveDataLayer(data);
+  const { view, undo } = openNote(text);
+  const { ids } = (await convertLinesToTasks(data, { view, range: { from: 0, to: text.length } })) as { ids: readonly string[] };
+  await data.update("d", {}, view.state.doc.toString());
+  await data.update(ids[1]!, { status: "done" });
+  await data.update("p", {}, "[[See Cleo]]");
+  undo();
+  expect(view.state.doc.toString()).toBe(text);
+  await vi.waitFor(() => expect(document.body.textContent).toContain("2 notes made of this text stayed"));
+  expect(data.listFilesOfType("task").map(({ title }) => title)).toEqual(["Write Bob", "See Cleo"]);
+  expect(await data.listTrash()).toMatchObject([{ title: "Call Ann" }]);
+  await data.shutdown();
+});
+
+it.each([
+  ["a new note", { kind: "new", targetTitle: "New" }, "", null],
+  ["another note", { kind: "existing", targetId: "p", targetTitle: "Plan" }, "Theirs\n\nOurs", "Theirs\n\nOurs"],
+] as const)("takes an extracted text out of %s when undo brings it back", async (_, where, now, left) => {
+  const { data } = await openTestVault({
+    "Diary.md": noteText("d", "Diary", "One two"),
+    "Plan.md": noteText("p", "Plan", "Ours"),
+  });
+  installActiveDataLayer(data);
+  const { view, undo } = openNote("One two");
+  const ports = { data, templates: createTemplates(data), newNoteOptions: () => ({}) };
+  const destination = { heading: null, placement: "top", replaceWithLink: true, ...where } as const;
+  const request = { view, sourceNoteId: "d", range: { from: 0, to: 7 }, selectedText: "One two", destination };
+  const { targetId } = await performSelectionExtraction(ports, request);
+  expect((await data.get(targetId))?.content).toContain("One two");
+  if (now) await data.reviseNote(targetId, "test", (body) => ({ body: `Theirs\n\n${body}` }));
+  undo();
+  expect(view.state.doc.toString()).toBe("One two");
+  await vi.waitFor(async () => expect((await data.get(targetId))?.content.trim() ?? null).toBe(left));
   await data.shutdown();
 });

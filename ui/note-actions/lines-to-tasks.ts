@@ -1,9 +1,12 @@
 import type { EditorView } from "@codemirror/view";
+import { messageOf } from "../../shared/error-message";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { withoutAnchors } from "../editor/kit/preview/inline-text";
+import { editorSourceNoteId } from "../editor/kit/state-values";
 import { trackRange } from "../editor/kit/tracked-range";
+import { whenLastStepUndone } from "../editor/note-editor/shared-text";
 import { isPrivateNote } from "../editor/translate/note-privacy";
 import { headingPlainText } from "../note/text/heading-plain-text";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
@@ -11,6 +14,7 @@ import { localDateKey } from "../routines/records/completion-inputs";
 import { keepTyping } from "../shell/kit/keep-typing";
 import { showToast } from "../shell/kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { trashUntouched } from "./trash-untouched";
 
 export interface TaskLine {
   /** The line's number within the text, from 0. */
@@ -107,6 +111,7 @@ export async function convertLinesToTasks(
   const handOverTyping = keepTyping();
   try {
     const ids = await createTasks(data, tasks, isPrivateNote(view.state));
+    const made = await Promise.all(ids.map((id) => data.get(id)));
     const now = place.read();
     // Many tasks take a while, and the note may have been left.
     const isOpen = view.dom.isConnected && !view.state.readOnly;
@@ -130,6 +135,12 @@ export async function convertLinesToTasks(
       changes: { ...now, insert },
       selection: { anchor: now.from + insert.length },
       userEvent: "move.convert-lines-to-tasks",
+    });
+    const by = { sourceNoteId: view.state.facet(editorSourceNoteId), source: "lines-to-tasks" };
+    whenLastStepUndone(view, () => {
+      trashUntouched(data, made, by).catch((error: unknown) => {
+        showToast({ message: `The tasks could not be put into the trash: ${messageOf(error)}` });
+      });
     });
     for (const [at, link] of links.entries()) bindInsertedWikilink(view, link, ids[at]!);
     const count = ids.length;
