@@ -46,7 +46,9 @@ it("takes the tasks along when undo brings their lines back, but none that was c
   const { data } = await openTestVault({ "Diary.md": noteText("d", "Diary", text), "Plan.md": noteText("p", "Plan") });
   installActiveDataLayer(data);
   const { view, undo } = openNote(text);
-  const { ids } = (await convertLinesToTasks(data, { view, range: { from: 0, to: text.length } })) as { ids: readonly string[] };
+  const { ids } = (await convertLinesToTasks(data, { view, range: { from: 0, to: text.length } })) as {
+    ids: readonly string[];
+  };
   await data.update("d", {}, view.state.doc.toString());
   await data.update(ids[1]!, { status: "done" });
   await data.update("p", {}, "[[See Cleo]]");

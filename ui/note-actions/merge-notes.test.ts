@@ -82,6 +82,35 @@ it("lets links to the merged note lead on, and keeps those of both notes apart",
   expect(old.map(({ deletedAt }) => deletedAt)).toEqual([old[0]?.deletedAt, old[0]?.deletedAt]);
 });
 
+it("lets cards, favourites and planned meals that show the merged note show the other one", async () => {
+  const card = (id: string, target: object) => ({ id, type: "card", props: { target } });
+  const canvas = (shown: string) =>
+    JSON.stringify({
+      version: 1,
+      nodes: [
+        card("1", { kind: "meta", id: shown }),
+        card("2", { kind: "block", id: shown, blockId: "x" }),
+        card("3", { kind: "meta", id: "c" }),
+      ],
+    });
+  const { data, text } = await openTestVault({
+    "a.md": note("a", "type: recipe\ntimesCooked: 2\nlastCooked: 2026-02-01\n", "Boil ^x\n"),
+    "b.md": note("b", "type: recipe\ntimesCooked: 1\nlastCooked: 2026-01-01\n", "Fry\n"),
+    "meal.md": note("meal", "type: meal\ndate: 2026-03-01\nrecipe: a\nplace: a\n", ""),
+    "Board.md": note("board", "type: canvas\n", ""),
+    "Board.canvas.json": canvas("a"),
+  });
+  const { revision, groups } = await data.getFavourites();
+  const items = [{ id: "c" }, { id: "a", shortcut: "Mod+1" }];
+  await data.updateFavourites({ baseRevision: revision, next: { version: 2, groups, items } });
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  expect(JSON.parse((await text("Board.canvas.json"))!)).toEqual(JSON.parse(canvas("b")));
+  expect((await data.getFavourites()).items).toMatchObject([{ id: "c" }, { id: "b", shortcut: "Mod+1" }]);
+  expect(await data.listRecipeMeals("b")).toMatchObject([{ id: "meal", recipeTitle: "b" }]);
+  expect(await text("meal.md")).toContain("recipe: b\nplace: a\n");
+  expect(await text("b.md")).toMatch(/timesCooked: 3\nlastCooked: 2026-02-01/);
+});
+
 it("merges files of other programs", async () => {
   const { data, text } = await openTestVault({
     "a.md": note("a", "mood: good\n", "From a\n"),

@@ -73,6 +73,11 @@ export function mergeNoteFields(
     const value = Object.hasOwn(source.frontmatter, key) ? source.frontmatter[key] : undefined;
     if (value !== undefined && value !== null && !Object.hasOwn(target, key)) fields.push([key, cloneJson(value)]);
   }
+  // The meals of both recipes are those of one from now on.
+  const { timesCooked: times, lastCooked: last } = source.frontmatter;
+  const { timesCooked: ownTimes, lastCooked: ownLast } = target;
+  if (typeof times === "number" && typeof ownTimes === "number") fields.push(["timesCooked", ownTimes + times]);
+  if (typeof last === "string" && typeof ownLast === "string" && last > ownLast) fields.push(["lastCooked", last]);
   // Also where the other note says that it isn't private: that was said of its own words.
   if (source.frontmatter["private"] === true) fields.push(["private", true]);
   return recordFrom(fields);

@@ -34,8 +34,9 @@ export function canvasReferenceOwner(editor: CanvasEditorInternals): FileReferen
       const next = mapChanged(editor.nodes(), (node) => {
         const edit = cards.get(node.id);
         const target = asPlainObject(node.data.props["target"]);
-        if (!edit || target["kind"] !== "asset" || target["path"] !== edit.before) return node;
-        return withProps(node, { ...node.data.props, target: { ...target, path: edit.after } });
+        const name = target["kind"] === "asset" ? "path" : "id";
+        if (!edit || target[name] !== edit.before) return node;
+        return withProps(node, { ...node.data.props, target: { ...target, [name]: edit.after } });
       });
       editor.replaceNodes(next);
       if (!(await editor.guardedCanvasSave(next, { record: false }))) {

@@ -69,7 +69,7 @@ class StructuredEditor {
         const target = asPlainObject(
           asPlainObject(this.find("nodes", locator)?.item["props"])["target"],
         ) as PlainObject;
-        if (target["kind"] === "asset") replace(target, "path", before, after);
+        replace(target, target["kind"] === "asset" ? "path" : "id", before, after);
         return;
       }
       case "drawing-card":

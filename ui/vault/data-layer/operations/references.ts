@@ -125,8 +125,8 @@ export interface ReferenceRepairOperations {
   onFilePathMoves(listener: (moves: readonly FileMove[]) => void | Promise<void>): () => void;
 
   /**
-   * Notes what names a file by its path, for one that another file takes in. Once it is gone, the answer lets those links
-   * lead to the other file, and gives the change.
+   * Notes what names a file by its path or its id, for one that another file takes in. Once it is gone, the answer lets
+   * those links, cards, properties and favourites lead to the other file, and gives the change.
    */
   planRedirect(from: string, to: string): Promise<() => Promise<IndexChangeBatch>>;
   /** Tells what refers to files that somebody is about to delete. */

@@ -3,11 +3,12 @@ import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { planReferenceRepair } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
+import { planRedirectedCards, redirectNoteId } from "./redirected-ids";
 import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
 
 /**
- * Notes what names a file by its path. Where that leads can't be told once the file is gone; then the answer lets it name
- * another file instead.
+ * Notes what names a file by its path, or a note by its id. Where that leads can't be told once the file is gone; then the
+ * answer lets it name another file instead.
  */
 export async function planRedirect(
   data: DataLayerInternals,
@@ -15,6 +16,7 @@ export async function planRedirect(
   to: string,
 ): Promise<() => Promise<IndexChangeBatch>> {
   const moves = [{ from, to }];
+  const [source, target] = [from, to].map((path) => data.index.getNoteMetaByPath(path));
   // Also what was typed a moment ago.
   await data.getFileReferences([{ kind: "path", path: from }], { limit: 0 });
   const plans = data
@@ -23,6 +25,7 @@ export async function planRedirect(
     .filter(({ source }) => source.path !== from && source.ownerPath !== from)
     .map((record) => planReferenceRepair(record, moves))
     .filter(({ edits }) => edits.length > 0);
+  if (source && target) plans.push(...planRedirectedCards(data, source.id, target.id));
   const redirect = async () => {
     const batch = createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
     for (const plan of plans) {
@@ -35,5 +38,9 @@ export async function planRedirect(
     await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     return batch;
   };
-  return () => data._lockedVaultConfigWrite(data._referenceOperationPath, redirect);
+  return async () => {
+    const batch = await data._lockedVaultConfigWrite(data._referenceOperationPath, redirect);
+    if (source && target) await redirectNoteId(data, source, target);
+    return batch;
+  };
 }
