@@ -1,7 +1,7 @@
 import { isInFolder } from "../../../shared/fs/paths";
 import type { DataLayerInternals, VaultDataLayer } from "../../vault/data-layer/internals";
 import { isFromHere } from "../../vault/index/changed-by";
-import { newKeysOf } from "../../vault/index/file-changes";
+import { fileChangesOf, newKeysOf } from "../../vault/index/file-changes";
 import { fileKeyOf, notePath } from "../../vault/index/path-rules";
 import { refreshBacklinkOccurrences } from "../../vault/references/backlink-occurrences";
 import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
@@ -65,7 +65,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
       let formerPath: string | null = null;
       return data.onVaultChange((event) => {
         key = newKeysOf(event).get(key) ?? key;
-        const change = event.changes.findLast(({ id }) => id === key);
+        const change = fileChangesOf(event).findLast(({ id }) => id === key);
         const isDeleted = change?.kind === "deleted";
         const internal = isDeleted && isFromHere(change.origin);
         if (change) formerPath = isDeleted && !internal && change.meta ? notePath(change.meta) : null;

@@ -1,0 +1,21 @@
+import { expect, it } from "vitest";
+import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
+import { createIndexChangeBatch } from "../../vault/index/change-batch";
+import { createPaneData } from "./vault-pane-data";
+
+it("tells when the file of an open note is gone, also of one without an id, and who deleted it", async () => {
+  const { data, fs } = await openTestVault({ "A.md": noteText("a", "A", "text"), "B.md": "b", "C.md": "c" });
+  const keyOf = (path: string) => data.listFiles().find(({ filename }) => filename === path)!.id;
+  const told: string[] = [];
+  for (const path of ["A.md", "B.md", "C.md"]) {
+    createPaneData(data).onNoteDeleted!(keyOf(path), ({ internal }) => told.push(`${path} ${internal}`));
+  }
+  await data.delete_(keyOf("C.md"));
+  for (const path of ["A.md", "B.md"]) {
+    await fs.delete(path);
+    const batch = createIndexChangeBatch();
+    await data.index.reindexVaultPath(fs, path, "deleted", batch);
+    data.index.commitIndexChanges(batch);
+  }
+  expect(told).toEqual(["C.md true", "A.md false", "B.md false"]);
+});
