@@ -2,7 +2,7 @@
 import { expect, it, vi } from "vitest";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { installPropertyServices } from "../../note/properties/services";
-import { addPropertyToNote, editProperty, editPropertyOfCard } from "./property-flows";
+import { addPropertyToNote, editProperty, editPropertyOfCard, removePropertyFromNote } from "./property-flows";
 
 it("tells the vault's settings no name that only a locked note has", async () => {
   const store = new PropertyDefinitionStore({
@@ -64,5 +64,22 @@ it("keeps a value that comes from another device while the same property is adde
   expect(await add("mood", () => {})).toBe("mood");
   expect(setStringProperty.mock.calls).toEqual([["a", "mood", ""]]);
   expect(values).toEqual({ place: "Bern", mood: "" });
+  uninstall();
+});
+
+it("shows what the note holds when a property can't be added or removed", async () => {
+  const store = new PropertyDefinitionStore({
+    getPropertyDefs: async () => ({}),
+    changePropertyDefs: async () => ({}),
+    registerPropertyDefs: async () => [],
+  });
+  const uninstall = installPropertyServices({ store, currentTheme: () => "light" });
+  const data = { setValues: () => Promise.reject(new Error("The disk is full.")) };
+  const [values, custom] = [{ place: "Bern" }, { place: "Bern" }];
+  const openPropertyConfigPanel = async () => ({ name: "read", def: { type: "checkbox" as const } });
+  const ports = { data, openPropertyConfigPanel, setNoteType() {} };
+  await expect(addPropertyToNote(ports, "a", values, custom, () => {})).rejects.toThrow("full");
+  await expect(removePropertyFromNote({ data }, "a", "place", values, custom, () => {})).rejects.toThrow("full");
+  expect([values, custom]).toEqual([{ place: "Bern" }, { place: "Bern" }]);
   uninstall();
 });

@@ -70,8 +70,14 @@ export async function addPropertyToNote(
   ) as FrontmatterValue;
   values[name] = value;
   if (!builtin) customValues[name] = value;
-  if (name === "type") await setNoteType("note");
-  else await writeNoteProperty(noteId, name, value, { data, creating: true });
+  try {
+    if (name === "type") await setNoteType("note");
+    else await writeNoteProperty(noteId, name, value, { data, creating: true });
+  } catch (error) {
+    delete values[name];
+    delete customValues[name];
+    throw error;
+  }
   refresh();
   return name;
 }
@@ -156,14 +162,21 @@ export async function removePropertyFromNote(
     await store.deletePropertyDefinition(key);
     return refresh();
   }
+  const held = values[key];
+  const isCustom = Object.hasOwn(customValues, key);
   delete customValues[key];
   delete values[key];
+  const patch = () => patchNote(data, noteId, { [key]: undefined });
   try {
-    if (data.deleteProperty) await data.deleteProperty(noteId, key);
-    else await patchNote(data, noteId, { [key]: undefined });
+    await (data.deleteProperty?.(noteId, key) ?? patch()).catch((error: unknown) => {
+      if (!isLockedNoteError(error)) throw error;
+      return patch();
+    });
   } catch (error) {
-    if (!isLockedNoteError(error)) throw error;
-    await patchNote(data, noteId, { [key]: undefined });
+    // The note has it still.
+    if (held !== undefined) values[key] = held;
+    if (isCustom) customValues[key] = held;
+    throw error;
   }
   refresh();
 }
