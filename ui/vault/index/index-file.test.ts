@@ -113,6 +113,18 @@ it("reads again what a damaged index says of notes and their links", async () =>
   expect((await start(text.replace('"title":"B"', '"title":B'))).answer).toBeNull();
 });
 
+it("saves after some minutes where changes never pause", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  const { fs, index } = await openTestIndex({ "A.md": noteText("a", "A") });
+  const write = vi.spyOn(fs, "write");
+  for (let second = 0; second < 400; second++) {
+    index.patchNoteMeta("a", { status: `${second}` });
+    index.scheduleIndexSave();
+    await vi.advanceTimersByTimeAsync(1_000);
+  }
+  expect(write).toHaveBeenCalledTimes(1);
+});
+
 it("saves once for a burst of changes, again for what changes meanwhile, and once more after a failure", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const { fs, index } = await openTestIndex({ "A.md": noteText("a", "A") });

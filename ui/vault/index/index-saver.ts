@@ -5,6 +5,8 @@ import { INDEX_FILE } from "./path-rules";
 const QUIET_MS = 2_000;
 /** After a save that took a second, the next may wait twenty. */
 const REST_FACTOR = 20;
+/** Where changes never pause, the oldest of them waits this long at most. */
+const LONGEST_WAIT_MS = 5 * 60_000;
 
 export interface IndexSaverPorts {
   isDirty(): boolean;
@@ -16,6 +18,7 @@ export interface IndexSaverPorts {
 /** Writes the index file, one write at a time. */
 export class IndexSaver {
   private timer: ReturnType<typeof setTimeout> | null = null;
+  private waitsSince = 0;
   private writing: Promise<void> | null = null;
   private lastDuration = 0;
   private disposed = false;
@@ -24,8 +27,12 @@ export class IndexSaver {
 
   schedule(): void {
     if (this.disposed) return;
+    const now = performance.now();
     if (this.timer !== null) clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.saveOnce(), Math.max(QUIET_MS, this.lastDuration * REST_FACTOR));
+    else this.waitsSince = now;
+    const pause = Math.max(QUIET_MS, this.lastDuration * REST_FACTOR);
+    const left = Math.max(0, this.waitsSince + LONGEST_WAIT_MS - now);
+    this.timer = setTimeout(() => void this.saveOnce(), Math.min(pause, left));
   }
 
   /** What changes during a write waits for the next one: nobody needs it on the disk at once. */
