@@ -216,6 +216,17 @@ it("takes a date that is typed when the field is left, and one that is picked at
   expect(query(".prop-date-display").textContent).toBe("No date");
 });
 
+it("says the next morning that what was due tomorrow is due today", () => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 31, 22) });
+  const { adapter, query } = openControl({ type: "formatted-date", dateFormat: "relative" }, "2027-01-01");
+  expect(query(".prop-date-display").textContent).toBe("Tomorrow");
+  vi.setSystemTime(new Date(2027, 0, 1, 8));
+  vi.advanceTimersByTime(60_000);
+  expect(query(".prop-date-display").textContent).toBe("Today");
+  adapter.destroy();
+  expect(vi.getTimerCount()).toBe(0);
+});
+
 it("leaves the time behind a date whose day is picked anew", () => {
   const { query, onChange } = openControl({ type: "date" }, "2024-05-01T09:00");
   const input = query("input");

@@ -3,6 +3,7 @@ import { joinPath } from "../../../shared/fs/paths";
 import { itemTypePresentation } from "../../note/types/presentation";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
+import { whenDayChanges } from "../kit/day-change";
 import { type MenuEntry, openMenu } from "../kit/menu";
 import type { RecentItems } from "../workspace-renderer/recent-items";
 import type { RecentItem } from "../workspace-renderer/records/recent-items";
@@ -37,6 +38,7 @@ export class RecentPanel {
     };
     recent.subscribeRecentItems(renderIfOpen);
     whenVaultOpens(renderIfOpen);
+    whenDayChanges(renderIfOpen);
   }
 
   private render(): void {

@@ -1,4 +1,5 @@
 import { buildElement } from "../../../shell/kit/build-element";
+import { whenDayChanges } from "../../../shell/kit/day-change";
 import { getSettings } from "../../../vault/settings/settings";
 import { formatDateTime, isHalfTyped, toInputDateTime, toStoredDateTime, toStoredDay } from "../date-times";
 import { formatFieldDate } from "../field-values";
@@ -96,17 +97,31 @@ function createWordedDate(request: ControlRequest, kind: WordedDate): PropertyCo
   container.append(box);
   const typing = commitWhenDone(input, request, (text) => show(kind.take(text, value)));
   show(value);
+  const stopFollowing = whenDayChanges(tell);
 
   function show(next: unknown): void {
     value = next;
     typing.show(kind.toInput(next));
-    const text = textOf(next) === "" ? "" : kind.describe(next);
+    tell();
+  }
+
+  /** What is due "Tomorrow" is due today the next morning. */
+  function tell(): void {
+    const text = textOf(value) === "" ? "" : kind.describe(value);
     display.textContent = text || kind.emptyText;
     box.classList.toggle("prop-date-empty", text === "");
   }
 
   const { commit } = typing;
-  return { update: show, commit, focus: () => input.focus(), destroy: () => leave(commit, box) };
+  return {
+    update: show,
+    commit,
+    focus: () => input.focus(),
+    destroy() {
+      stopFollowing();
+      leave(commit, box);
+    },
+  };
 }
 
 /**
