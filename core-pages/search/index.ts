@@ -24,9 +24,11 @@ import { SEARCH_LAYOUTS } from "../../ui/search/view/layouts";
 import { importRoutineActions, openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState, createIconButton, createSelect } from "../../ui/shell/kit/controls";
+import { whenDayChanges } from "../../ui/shell/kit/day-change";
 import { createIcon } from "../../ui/shell/kit/icons";
 import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import { showToast } from "../../ui/shell/kit/toast";
+import { whenShown } from "../../ui/shell/kit/when-shown";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
@@ -263,20 +265,29 @@ class SearchPage {
     }
   }
 
-  /** Notes that come, go or change show in the list without a new search by hand. */
+  /** Notes that come, go or change show in the list without a new search by hand, and so does what another day finds. */
   private followVault(data: VaultDataLayer): void {
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let stopWaiting = () => {};
     this.stopWatching?.();
+    const searchAgain = () => {
+      // Who has gone on to further pages keeps his place.
+      if (this.mode !== "list" || this.text === "" || this.rows.length > PAGE_SIZE) return;
+      void this.search(false, { keepsSelection: true });
+    };
+    const follow = () => {
+      stopWaiting();
+      stopWaiting = whenShown(this.container, searchAgain);
+    };
     const stop = data.onVaultChange(() => {
       clearTimeout(timer);
-      timer = setTimeout(() => {
-        // Who has gone on to further pages keeps his place.
-        const isShown = this.mode === "list" && this.text !== "" && this.container.checkVisibility();
-        if (isShown && this.rows.length <= PAGE_SIZE) void this.search(false, { keepsSelection: true });
-      }, CHANGES_MS);
+      timer = setTimeout(follow, CHANGES_MS);
     });
+    const stopFollowing = whenDayChanges(follow);
     this.stopWatching = () => {
       clearTimeout(timer);
+      stopWaiting();
+      stopFollowing();
       stop();
     };
   }
