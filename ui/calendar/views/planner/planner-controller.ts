@@ -2,6 +2,7 @@ import { clamp } from "../../../../shared/clamp";
 import { openExternalLink } from "../../../editor/kit/external-links";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../../../search/dates/context";
 import { loadNotePreviewTexts } from "../../../search/index/previews";
+import { whenShown } from "../../../shell/kit/when-shown";
 import type { PageContext } from "../../../shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import type { NoteMeta } from "../../../vault/index/records";
@@ -45,6 +46,7 @@ class Controller implements CalendarPlannerController {
   private readonly endings: (() => void)[] = [];
   private isStarted = false;
   private frame = 0;
+  private stopWaiting = () => {};
   private events = NOTHING;
   private tasks = NOTHING;
   private midnight: ReturnType<typeof setTimeout> | undefined;
@@ -101,6 +103,7 @@ class Controller implements CalendarPlannerController {
   destroy(): void {
     this.life.abort();
     cancelAnimationFrame(this.frame);
+    this.stopWaiting();
     clearTimeout(this.midnight);
     clearTimeout(this.health);
     this.stopManager();
@@ -114,10 +117,15 @@ class Controller implements CalendarPlannerController {
     if (this.frame !== 0 || this.life.signal.aborted) return;
     this.frame = requestAnimationFrame(() => {
       this.frame = 0;
-      const hasChanged = this.feed();
-      if (hasChanged || this.mustDraw) this.planner?.refresh();
-      this.mustDraw = false;
+      this.stopWaiting();
+      if (this.planner) this.stopWaiting = whenShown(this.planner.element, () => this.catchUp());
     });
+  }
+
+  private catchUp(): void {
+    const hasChanged = this.feed();
+    if (hasChanged || this.mustDraw) this.planner?.refresh();
+    this.mustDraw = false;
   }
 
   private mustDraw = false;
