@@ -1,4 +1,5 @@
-import { rename } from "node:fs/promises";
+import { rename, writeFile } from "node:fs/promises";
+import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
@@ -38,6 +39,53 @@ it("opens notes by typing, splits the window by keys, and comes back as it was l
   await expect.poll(() => rows(application)).toEqual(["Plan", "Garden", "River"]);
   await application.page.keyboard.press("Control+k");
   await application.page.locator("#quick-open-overlay").waitFor({ state: "hidden" });
+});
+
+it("lets hidden tabs rest while the vault changes, and shows them as they should be when they come back", async () => {
+  const withLink = (title: string) => note(title, "A [[Pond]] here");
+  const application = await Application.start({
+    files: { "Garden.md": withLink("Garden"), "Plan.md": withLink("Plan") },
+  });
+  const { page, vault } = application;
+  await pickVault(page);
+  await page.getByText("No note selected").waitFor();
+  const openTab = async () => {
+    await page.getByRole("tab", { selected: true }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "New Tab" }).click();
+    await page.getByText("No note selected").waitFor();
+  };
+  const openNote = async (title: string) => {
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type(title);
+    await page.keyboard.press("Enter");
+    await page.getByRole("tab", { name: title }).waitFor();
+  };
+  await openNote("Garden");
+  const missing = page.locator(".cm-wikilink--unresolved");
+  await missing.waitFor();
+  await openTab();
+  await page.keyboard.press("Control+Shift+F");
+  await page.getByRole("textbox", { name: "Search query" }).fill("water");
+  await page.getByRole("heading", { name: "No results" }).waitFor();
+  await openTab();
+  await page.keyboard.press("Alt+Shift+C");
+  const calendar = page.locator('[aria-label="Month calendar"]');
+  await calendar.waitFor();
+  await openTab();
+  await openNote("Plan");
+  await expect.poll(() => missing.count()).toBe(2);
+
+  const today = await page.evaluate(() => new Date().toLocaleDateString("sv"));
+  await writeFile(path.join(vault, "Pond.md"), `---\nid: pond\ntitle: Pond\ndate: ${today}\n---\nWater\n`);
+  await expect.poll(() => missing.count()).toBe(1);
+  expect(await calendar.textContent()).not.toContain("Pond");
+
+  await page.getByRole("tab", { name: "Calendar" }).click();
+  await calendar.getByText("Pond").waitFor();
+  await page.getByRole("tab", { name: "Search" }).click();
+  await page.getByRole("option", { name: /Pond/ }).waitFor();
+  await page.getByRole("tab", { name: "Garden" }).click();
+  await expect.poll(() => missing.count()).toBe(0);
 });
 
 it("makes a note by keys alone, with the caret in it", async () => {

@@ -6,6 +6,7 @@ import { normalizeLinkAddress } from "../../note/links/link-addresses";
 import { extractWikilinks } from "../../note/links/wikilinks";
 import { findWebAddresses } from "../../note/locale/web-addresses";
 import { inlineMentionPattern, inlineTagPattern } from "../../note/text/inline-tags";
+import { whenShown } from "../../shell/kit/when-shown";
 import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
 import { caretPosition } from "../kit/caret";
 import type { TextRange } from "../kit/contracts/view-modes";
@@ -58,10 +59,14 @@ export const inlineDecorations = ViewPlugin.fromClass(
   class {
     readonly lines: DrawnLines;
     private readonly stopWatching: () => void;
+    private stopWaiting = () => {};
 
     constructor(view: EditorView) {
       this.lines = new DrawnLines(view, buildInlineDecorations, isHighlight);
-      this.stopWatching = whenVaultChanges(() => view.dispatch({ effects: refreshDecorations.of(null) }));
+      this.stopWatching = whenVaultChanges(() => {
+        this.stopWaiting();
+        this.stopWaiting = whenShown(view.dom, () => view.dispatch({ effects: refreshDecorations.of(null) }));
+      });
     }
 
     update(update: ViewUpdate): void {
@@ -70,6 +75,7 @@ export const inlineDecorations = ViewPlugin.fromClass(
 
     destroy(): void {
       this.stopWatching();
+      this.stopWaiting();
     }
   },
   { decorations: ({ lines }) => lines.decorations },
