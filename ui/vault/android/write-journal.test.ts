@@ -53,24 +53,28 @@ it("loses no text when it is killed while it writes, and again while it settles 
   }
 });
 
-it("keeps the only whole copy of a text when the storage fails at the next start, too", async () => {
-  vi.useFakeTimers({ toFake: ["Date"] });
-  for (let step = 1, isWritten = false; !isWritten; step++) {
-    const store = createMemoryAndroidStore();
-    const open = async (fs: AndroidSafVaultFs) => {
-      removeJournal = await keepWriteJournal(store, "vault", fs);
-    };
-    const first = await runFor(step, new MemoryVaultFs(OLD), async (fs) => {
-      await open(fs);
-      await fs.write("a.md", new TextEncoder().encode(NEW["a.md"]));
-    });
-    isWritten = first.isFinished;
-    const second = await runFor(Number.POSITIVE_INFINITY, first.next, async (fs) => {
-      first.next.failAt(1);
-      await open(fs);
-      await sweepUnfinishedWrites(fs).catch(() => {});
-    });
-    const last = await runFor(Number.POSITIVE_INFINITY, second.next, open);
-    expect([OLD, NEW]).toContainEqual(last.next.texts());
-  }
-});
+it.each(["start", "try"])(
+  "keeps the only whole copy of a text for the next %s when the storage fails",
+  async (next) => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    for (let step = 1, isWritten = false; !isWritten; step++) {
+      const store = createMemoryAndroidStore();
+      const open = async (fs: AndroidSafVaultFs) => {
+        removeJournal = await keepWriteJournal(store, "vault", fs);
+      };
+      const first = await runFor(step, new MemoryVaultFs(OLD), async (fs) => {
+        await open(fs);
+        await fs.write("a.md", new TextEncoder().encode(NEW["a.md"]));
+      });
+      isWritten = first.isFinished;
+      const second = await runFor(Number.POSITIVE_INFINITY, first.next, async (fs) => {
+        first.next.failAt(1);
+        await open(fs);
+        await sweepUnfinishedWrites(fs).catch(() => {});
+        if (next === "try") await open(fs);
+      });
+      const last = next === "try" ? second : await runFor(Number.POSITIVE_INFINITY, second.next, open);
+      expect([OLD, NEW]).toContainEqual(last.next.texts());
+    }
+  },
+);

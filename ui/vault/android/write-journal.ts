@@ -4,6 +4,9 @@ import { recoverAtomicWriteJournal } from "../../../shared/fs/recovery";
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { AndroidDeviceStore } from "./android-device-store";
 
+/** What an earlier opening in this window could not settle. */
+const unsettled = new Set<string>();
+
 /**
  * Keeps records of a vault's writes from now on, and settles what an earlier run left half written. A file of a granted
  * folder is replaced in place: without its record, one that was cut short would pass for whole.
@@ -18,9 +21,15 @@ export async function keepWriteJournal(store: AndroidDeviceStore, vaultKey: stri
   });
   const entries = new Map(interrupted.map((entry) => [entry.tempPath, entry]));
   if (entries.size > 0) {
+    // Else it would pass for a write on its way.
+    for (const tempPath of entries.keys()) if (unsettled.delete(tempPath)) activeAtomicWriteTemps.delete(tempPath);
     await recoverAtomicWriteJournal(fs, entries);
-    // Nobody may clear away what waits for the next start: it can be the only whole copy.
-    for (const tempPath of entries.keys()) activeAtomicWriteTemps.add(tempPath);
+    // Nobody may clear away what waits for the next opening: it can be the only whole copy.
+    for (const tempPath of entries.keys()) {
+      if (activeAtomicWriteTemps.has(tempPath)) continue;
+      activeAtomicWriteTemps.add(tempPath);
+      unsettled.add(tempPath);
+    }
     await store.put(Object.fromEntries(interrupted.map(({ tempPath }) => [prefix + tempPath, entries.get(tempPath)])));
   }
   return remove;
