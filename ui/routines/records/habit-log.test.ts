@@ -4,6 +4,7 @@ import {
   clearHabitLogEntry,
   editHabitLogEntry,
   type HabitLogEntryInput,
+  joinHabitLogs,
   latestOfEachDay,
   readHabitLogItems,
 } from "./habit-log";
@@ -78,6 +79,17 @@ describe("reading", () => {
     expect(dates(quoted)).toEqual([]);
     expect(clearHabitLogEntry(quoted, "run", "2026-05-03")).toEqual({ body: quoted, changed: false, cleared: false });
   });
+});
+
+it("joins the logs of two habits only where nothing but check-ins moves", () => {
+  const own = set("", "2026-05-09", { status: "completed" });
+  expect(joinHabitLogs(own, STORED)).toEqual([own, STORED]);
+  const [joined, rest] = joinHabitLogs(STORED, own);
+  expect([dates(joined), joined.includes("# newest first"), rest.trim()]).toEqual([
+    ["2026-05-09", "2026-05-03", "2026-05-01"],
+    true,
+    "",
+  ]);
 });
 
 describe("writing", () => {

@@ -88,11 +88,12 @@ export function clearHabitLogEntry(body: string, habitId: string, date: DateKey)
 
 /**
  * The texts of two habits that become one. A body has one log, so the check-ins of the second go into that of the first.
- * Where one has no log, both stay as they are.
+ * Where one has no log, or the second has more in it than check-ins, both stay as they are.
  */
 export function joinHabitLogs(first: string, second: string): readonly [first: string, second: string] {
   const [own, other] = [readLog(first, ""), readLog(second, "")];
-  if (own.rest === null || other.rest === null || other.log.tail.length > 0) return [first, second];
+  const hasMore = [...other.log.head, ...other.log.tail].some((line) => !/^(?:items:)?$/.test(line.trim()));
+  if (own.rest === null || other.rest === null || hasMore) return [first, second];
   const { indent, items } = own.log;
   const added = other.log.items.map(({ raw }, index) =>
     readHabitLogItem(reindentHabitLogItem(raw, indent).split("\n"), "", items.length + index),
