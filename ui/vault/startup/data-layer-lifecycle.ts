@@ -21,25 +21,32 @@ export function followAppLifecycle(data: ManagedDataLayer, fs: IVaultFs, ports: 
   };
   ports.window.addEventListener("pagehide", end);
 
+  /** The application is in front again, and its storage isn't back yet. */
+  let isStorageAwaited = false;
+  const wake = async () => {
+    isStorageAwaited = false;
+    await data.resumeFromAppBackground();
+    ports.requestRepair();
+  };
   const stopListening = fs.onStorageAvailabilityChange?.((availability) => {
     ports.onAvailability?.(availability);
-    if (availability.kind === "available") ports.requestRepair();
-    else ports.scheduleStorageRecovery(fs);
+    if (availability.kind !== "available") ports.scheduleStorageRecovery(fs);
+    else if (!isStorageAwaited) ports.requestRepair();
+    else wake().catch((error) => console.warn("The data layer did not wake", error));
   });
 
   const unregister = ports.lifecycle.register({
     id: "vault-data-layer",
     order: 10,
-    suspend: () => data.suspendForAppBackground(),
+    suspend() {
+      isStorageAwaited = false;
+      return data.suspendForAppBackground();
+    },
     async resume() {
       const availability = await fs.probeStorageAvailability?.();
-      if (availability && availability.kind !== "available") {
-        // The data layer stays at rest until a later return finds the storage.
-        ports.scheduleStorageRecovery(fs);
-        return;
-      }
-      await data.resumeFromAppBackground();
-      ports.requestRepair();
+      if (!availability || availability.kind === "available") return wake();
+      isStorageAwaited = true;
+      ports.scheduleStorageRecovery(fs);
     },
   });
 

@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from "vitest";
 import type { IVaultFs, StorageAvailability } from "../../../shared/fs/types";
+import { StorageHealth } from "../fs/storage-health";
 import { AppLifecycleRegistry } from "./app-lifecycle";
 import type { ManagedDataLayer, PlatformKind, StorageKind } from "./ports";
 import type { SourceWriteRuntime } from "./source-write-runtime";
@@ -123,10 +124,13 @@ describe("a storage that can go away", () => {
     vi.useFakeTimers();
     try {
       let availability: StorageAvailability = { kind: "temporarily-unavailable", since: 5 };
+      const health = new StorageHealth(async () => availability);
       const fs = {
-        storageAvailability: () => availability,
-        probeStorageAvailability: async () => availability,
-      } as unknown as IVaultFs;
+        storageAvailability: () => health.current,
+        probeStorageAvailability: () => health.probe(),
+        onStorageAvailabilityChange: (listener) => health.onChange(listener),
+      } as Partial<IVaultFs> as IVaultFs;
+      await health.probe();
       const kind: StorageKind = {
         open: async () => ({ status: "unavailable", availability, fs }),
         connect: async () => ({ status: "no-vault" }),
@@ -144,9 +148,10 @@ describe("a storage that can go away", () => {
       availability = { kind: "available" };
       await vi.advanceTimersByTimeAsync(30_000);
       expect(recovered).toHaveBeenCalledTimes(1);
+      expect(log).toEqual(["rest", "wake"]);
       await lifecycle.transition("background");
       await lifecycle.transition("foreground");
-      expect(log).toEqual(["rest", "rest", "wake"]);
+      expect(log).toEqual(["rest", "wake", "rest", "wake"]);
     } finally {
       vi.useRealTimers();
     }
