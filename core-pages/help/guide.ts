@@ -87,8 +87,16 @@ export const GUIDE: readonly GuideSection[] = [
     title: "Files and folders",
     group: "Organising",
     html: `<p>The panel at the left shows your folder as it is on the disk. Drag files to move them; the links to them follow.</p>
-<h4>Versions</h4><p>Older versions of a note are kept. The clock above a note’s text opens them, and restores one.</p>
-<h4>Trash</h4><p>What you delete lies in the Trash until you put it back.</p>`,
+<h4>Versions</h4><p>Older versions of a note are kept, for as many days as you set under Settings, General. The clock above a note’s text opens them, and restores one.</p>
+<h4>Trash</h4><p>What you delete lies in the Trash until you put it back.</p>
+<h4>Other files</h4><p>PDFs, pictures, spreadsheets, documents and e-mails open here, too. Select words of a PDF and press “Highlight” to mark them.</p>`,
+  },
+  {
+    id: "inbox",
+    title: "Inbox",
+    group: "Organising",
+    needsPage: "inbox",
+    html: `<p>What you write without choosing a folder lies in the Inbox until you move it. <kbd data-action="quick-capture"></kbd> opens a new note there for a thought, above what you are doing.</p>`,
   },
   {
     id: "import-routines",
@@ -101,14 +109,6 @@ export const GUIDE: readonly GuideSection[] = [
 <h4>What it reads</h4><p>Excel workbooks, and CSV files in UTF-8 or UTF-16. Numbers are written like <code>1234.56</code>, dates like <code>2025-12-31</code>.</p>`,
   },
   {
-    id: "tasks",
-    title: "Tasks",
-    group: "Planning",
-    needsPage: "tasks",
-    html: `<p>A task is a note with a status and a date. <kbd data-action="new-task-dialog"></kbd> makes one from anywhere, <kbd data-action="jump-to-tasks"></kbd> shows all of them.</p>
-<h4>Repeating tasks</h4><p>Give a task a rule under Repeat. When you complete it, it moves to its next date.</p>`,
-  },
-  {
     id: "canvases",
     title: "Canvases",
     group: "Organising",
@@ -116,7 +116,7 @@ export const GUIDE: readonly GuideSection[] = [
     html: `<p>A canvas is a board without edges. Make one in the menu of a folder, and drag notes, pictures and other files onto it.</p>
 <h4>Move around</h4><p>The wheel zooms to the pointer. Hold the space bar, or the middle button, and drag to move the view. A file in the panel at the left that lies on the canvas has a sign: press it to see it there, and twice to open it.</p>
 <h4>Cards</h4><p>Press a card twice to write in its note. Its handles make it larger and begin arrows to other cards. What is selected can be framed, arranged, piled and exported from the menu above it.</p>
-<h4>Copy</h4><p><kbd>Ctrl+C</kbd> takes what is selected to another canvas, or into a note as links. Words, addresses and pictures that you copied elsewhere can be pasted on a canvas, too.</p>`,
+<h4>Copy</h4><p><kbd data-keys="Mod+C">Ctrl+C</kbd> takes what is selected to another canvas, or into a note as links. Words, addresses and pictures that you copied elsewhere can be pasted on a canvas, too.</p>`,
   },
   {
     id: "drawings",
@@ -132,7 +132,7 @@ export const GUIDE: readonly GuideSection[] = [
     needsPage: "ink",
     html: `<p>“New ink note” in the menu of a folder opens a ruled page. Write on it with a pen, or with the mouse. Each stroke is stored by itself, right after the pen leaves the page.</p>
 <h4>Words stay words</h4><p>What you write flows like typed text: in a narrow window its lines wrap, and space that you insert moves what follows. “Draw” keeps a sketch where you put it.</p>
-<h4>Change what is written</h4><p>Draw a loop around words to select them, then move, colour, link or bookmark them. The other end of the pen erases. <kbd>Ctrl+Z</kbd> takes back the last stroke.</p>
+<h4>Change what is written</h4><p>Draw a loop around words to select them, then move, colour, link or bookmark them. The other end of the pen erases. <kbd data-keys="Mod+Z">Ctrl+Z</kbd> takes back the last stroke.</p>
 <h4>Beside the page</h4><p>“Show notes &amp; backlinks” in the page’s menu opens a place for typed notes. <code>![[Title]]</code> shows the handwriting in another note.</p>`,
   },
   {
@@ -142,6 +142,23 @@ export const GUIDE: readonly GuideSection[] = [
     html: `<p>“Lock note…” in a note’s menu seals its text and properties on the disk. One password opens all your locked notes; nobody can restore it for you.</p>
 <h4>Closed again</h4><p>They lock by themselves after some minutes without a key, which you choose under Settings, General. “Lock locked notes” in Quick Open does it at once.</p>
 <h4>What stays readable</h4><p>The note’s title and the pictures in it. Search doesn’t look into locked notes.</p>`,
+  },
+  {
+    id: "tasks",
+    title: "Tasks",
+    group: "Planning",
+    needsPage: "tasks",
+    html: `<p>A task is a note with a status and a date. <kbd data-action="new-task-dialog"></kbd> makes one from anywhere, <kbd data-action="jump-to-tasks"></kbd> shows all of them.</p>
+<h4>Repeating tasks</h4><p>Give a task a rule under Repeat. When you complete it, it moves to its next date.</p>
+<h4>Reminders</h4><p>Add the property Reminder to a task, and give it a time. Quimbel then reminds you of it, until it is done or put off.</p>`,
+  },
+  {
+    id: "habits",
+    title: "Habits",
+    group: "Planning",
+    needsPage: "habits",
+    html: `<p>A habit is a note with a schedule. The Habits page shows the last days of each: press a day to say how it went.</p>
+<h4>Change or pause one</h4><p>Press its name, then “Edit details”.</p>`,
   },
   {
     id: "journal",
@@ -184,7 +201,8 @@ export const GUIDE: readonly GuideSection[] = [
     group: "AI & automation",
     needsPage: "ai",
     html: `<p><kbd data-action="ask-ai"></kbd> opens the assistant for the note in front. It needs an API key, which you enter under Settings, AI.</p>
-<h4>What it is sent</h4><p>Your question, and what it has to read to answer it. Private notes are never sent.</p>`,
+<h4>What it is sent</h4><p>Your question, and what it has to read to answer it. Locked notes are never sent, nor those whose property Private is ticked.</p>
+<h4>Words of other languages</h4><p>Select a word in a note and choose “Translate”. That needs the key of a translation service, under Settings, AI.</p>`,
   },
   {
     id: "sync",
@@ -224,6 +242,7 @@ export const GUIDE: readonly GuideSection[] = [
     group: "Extending Quimbel",
     needsPage: "settings",
     html: `<p>Plugins add panels, commands and more. They lie in your vault, in <code>.quimbel/plugins</code>, and none runs before you have turned it on under Settings, Plugins. There you see what each may do.</p>
+<h4>Ask for one</h4><p>Describe to the <a data-guide-goto="assistant">assistant</a> what you want, such as a chart of your run times, and it builds a small plugin.</p>
 <h4>Add one</h4><p>Under Settings, Plugins, choose “Open folder”, and put the plugin’s folder there. It appears in the list. Press its switch, read what it may do, and choose “Approve and enable”.</p>
 <h4>Write your own</h4><p>You need Node.js 20 or newer. Save the <a href="${DEVELOPER_KIT.downloadUrl}" download>kit for plugin authors</a>, unpack it, and open a terminal in its folder:</p>
 <pre><code>${DEVELOPER_KIT.bootstrapCommand}

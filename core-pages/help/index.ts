@@ -221,4 +221,7 @@ function fillKeys(content: HTMLElement, registry: ShortcutRegistry | undefined):
     // Without keys, the action is found by its name.
     element.textContent = combo ? formatCombo(combo) : `“${label}” in Quick Open`;
   }
+  for (const element of content.querySelectorAll<HTMLElement>("kbd[data-keys]")) {
+    element.textContent = formatCombo(element.dataset.keys!);
+  }
 }
