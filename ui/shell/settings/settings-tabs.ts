@@ -15,7 +15,8 @@ export const SETTINGS_TABS = [
     id: "general",
     label: "General",
     group: "Application",
-    keywords: "folder inbox date week links templates history trusted protocol import export preferences options",
+    keywords:
+      "folder inbox date week links templates history versions locked password reminders trusted protocol import export preferences options",
   },
   {
     id: "appearance",
@@ -76,7 +77,7 @@ export const SETTINGS_TABS = [
     id: "calendar",
     label: "Calendar",
     group: "This vault",
-    keywords: "events import google microsoft outlook appointments meetings ignored series",
+    keywords: "connect events import google microsoft outlook appointments meetings ignored series",
     needsPage: "calendar",
   },
   {
