@@ -1,3 +1,5 @@
+import { jsonEqual } from "../../../shared/json/values";
+import { joinLists } from "../../../ui/note/properties/join-lists";
 import { BUILTIN_TYPE_DECLARATIONS, isBuiltinNoteType } from "../../../ui/note/types/builtins";
 import { pickHeaderOptions } from "../../../ui/note/types/header-options";
 import type {
@@ -65,6 +67,25 @@ export function makeNoteTypeDraft(
     fixedProperties: declaration?.materialisable ?? [],
     builtin,
   };
+}
+
+/** What was changed of a draft since `before`, in the type as others have left it meanwhile. */
+export function rebaseDraft(draft: NoteTypeDraft, before: NoteTypeDraft, now: NoteTypeDraft): NoteTypeDraft {
+  const changesOf = (...names: (keyof NoteTypeDraft)[]) =>
+    names.some((name) => !jsonEqual(draft[name], before[name])) ? names.map((name) => [name, draft[name]]) : [];
+  const changes = Object.fromEntries([
+    ...(["label", "icon", "color", "parent", "propertiesMode"] as const).flatMap((name) => changesOf(name)),
+    ...changesOf("folderMode", "folderValue"),
+    ...changesOf("templateMode", "templateValue"),
+  ]) as Partial<NoteTypeDraft>;
+  if (jsonEqual(draft.properties, before.properties)) return { ...now, ...changes };
+  const lists = [now, before, draft].map(({ properties }) => new Map(properties.map((entry) => [entry.key, entry])));
+  const [theirs, old, own] = lists as [(typeof lists)[0], (typeof lists)[0], (typeof lists)[0]];
+  const properties = joinLists([...theirs.keys()], [...old.keys()], [...own.keys()]).map((key) => {
+    const entry = own.get(key);
+    return (jsonEqual(entry, old.get(key)) ? theirs.get(key) : entry)!;
+  });
+  return { ...now, ...changes, properties };
 }
 
 /** What the registry file is to hold of a custom type. */

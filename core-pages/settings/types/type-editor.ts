@@ -21,7 +21,7 @@ import {
 import { createFolderInput } from "../../../ui/shell/settings/folder-input";
 import { lastingKeyOf, openVaultData } from "../../../ui/shell/workspace-vault";
 import { describeInbox, describeTypeFolder } from "./catalogue";
-import { definitionFromDraft, isOwnDescendant, type NoteTypeDraft, typeNameOf } from "./draft";
+import { definitionFromDraft, isOwnDescendant, type NoteTypeDraft, rebaseDraft, typeNameOf } from "./draft";
 import { createPropertiesSection } from "./type-properties";
 import "./types.css";
 
@@ -38,7 +38,8 @@ export interface TypeEditorPorts {
 /** The dialog in which one type is edited. It changes only its draft until the person saves. */
 export class TypeEditor {
   private readonly shell: ModalShellHandle;
-  private readonly first: string;
+  /** The type as it is stored. */
+  private first: NoteTypeDraft;
   private loads = 0;
   private adding = Promise.resolve(true);
 
@@ -46,7 +47,7 @@ export class TypeEditor {
     public draft: NoteTypeDraft,
     private readonly ports: TypeEditorPorts,
   ) {
-    this.first = JSON.stringify(draft);
+    this.first = draft;
     this.shell = openModalFrame({
       testIdPrefix: "type-editor",
       // A slip of the pointer beside the card costs nothing that was typed.
@@ -64,7 +65,13 @@ export class TypeEditor {
   }
 
   get isDirty(): boolean {
-    return JSON.stringify(this.draft) !== this.first;
+    return JSON.stringify(this.draft) !== JSON.stringify(this.first);
+  }
+
+  /** Goes on with the type as somebody else has stored it. What was changed here stays. */
+  rebase(stored: NoteTypeDraft): void {
+    this.draft = rebaseDraft(this.draft, this.first, stored);
+    this.first = stored;
   }
 
   close(): void {

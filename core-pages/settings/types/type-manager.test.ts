@@ -67,3 +67,25 @@ it("keeps what was changed of a type that another device deletes meanwhile", asy
   await press("Save type");
   await vi.waitFor(async () => expect((await data.getNoteTypeDefs()).definitions["book"]?.label).toBe("Novel"));
 });
+
+it("joins what was changed of a type with what another device has changed of it meanwhile", async () => {
+  const { data, press, store } = await openTypes();
+  await press("Actions for Book");
+  await press("Edit");
+  const label = () => document.querySelector<HTMLInputElement>('[data-type-field="label"]')!;
+  label().value = "Novel";
+  label().dispatchEvent(new Event("input"));
+  await store({ book: { label: "Book", color: "#123456", properties: [{ key: "rating" }] } });
+  const before = label();
+  await press("Save type");
+  await press("Reload definitions");
+  await vi.waitFor(() => expect(before.isConnected).toBe(false));
+  await press("Save type");
+  await vi.waitFor(async () =>
+    expect((await data.getNoteTypeDefs()).definitions["book"]).toMatchObject({
+      label: "Novel",
+      color: "#123456",
+      properties: [{ key: "rating" }],
+    }),
+  );
+});

@@ -204,7 +204,7 @@ class TypeManager implements MountedTab {
     const { snapshot } = this;
     if (!snapshot) return;
     this.editor?.close();
-    const definition = Object.hasOwn(snapshot.definitions, name) ? snapshot.definitions[name]! : null;
+    const definition = ownValue(snapshot.definitions, name) ?? null;
     const draft = makeNoteTypeDraft(name, definition, name !== "" && !definition, snapshot.builtinOverrides);
     this.seen = this.storedText(name);
     const editor = new TypeEditor(draft, {
@@ -348,9 +348,12 @@ class TypeManager implements MountedTab {
     registry.refresh();
     await registry.settle();
     await this.reloadCatalogue();
-    const { editor } = this;
-    if (!editor) return;
-    this.seen = this.storedText(editor.draft.name);
+    const { editor, snapshot } = this;
+    if (!editor || !snapshot) return;
+    const { name, builtin } = editor.draft;
+    const definition = ownValue(snapshot.definitions, name) ?? null;
+    if (definition || builtin) editor.rebase(makeNoteTypeDraft(name, definition, builtin, snapshot.builtinOverrides));
+    this.seen = this.storedText(name);
     editor.render();
   }
 
