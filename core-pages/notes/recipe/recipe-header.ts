@@ -18,7 +18,7 @@ import { type CookMode, createCookMode } from "./cook-mode";
 import { PinStore } from "./cook-pins";
 import { listRecipesPlannedToday, showPinRecipeDialog } from "./pin-recipe-dialog";
 import { RecipeHistory } from "./recipe-history";
-import { type ScaleByChoice, scalableLines, showScaleByIngredientDialog } from "./scale-by-dialog";
+import { followScaledLine, type ScaleByChoice, scalableLines, showScaleByIngredientDialog } from "./scale-by-dialog";
 import { ScaledPanel } from "./scaled-panel";
 import { showShoppingListPicker } from "./shopping-list-picker";
 import "./recipe-header.css";
@@ -156,7 +156,14 @@ export class RecipeHeader {
     try {
       const view = await data.getRecipeView(noteId, this.choices);
       if (load !== this.loads || this.isDestroyed) return;
+      const before = this.view;
       this.view = view;
+      const followed = scaleBy && before && followScaledLine(scaleBy, before, view);
+      if (before && followed !== scaleBy) {
+        this.scaleBy = followed;
+        if (!followed) showToast({ message: "The ingredient that this recipe was scaled by is gone." });
+        return await this.refresh();
+      }
       if (scaleBy && !view.scaleBy) {
         this.scaleBy = null;
         showToast({ message: view.warnings[0] ?? "The recipe could not be scaled from that ingredient." });

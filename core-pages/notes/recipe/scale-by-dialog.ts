@@ -56,6 +56,23 @@ export function scalableLines({ components }: RecipeView): readonly ScalableLine
     .filter(({ line }) => (line.quantity?.value ?? 0) > 0);
 }
 
+/** The choice in a recipe that was changed: the ingredient may stand in another line. Null when it is gone. */
+export function followScaledLine(choice: ScaleByChoice, before: RecipeView, now: RecipeView): ScaleByChoice | null {
+  const [old, names] = [before, now].map(({ components }) =>
+    components.flatMap(({ lines }) => lines.map(({ line }) => line.name)),
+  ) as [string[], string[]];
+  const name = old[choice.line];
+  if (name === undefined || names[choice.line] === name) return choice;
+  // The dough has flour, and so has the table it is rolled on.
+  const distanceOf = (line: number) => Math.abs(line - choice.line);
+  const [line] = names
+    .flatMap((other, index) => (other === name ? [index] : []))
+    .sort((a, b) => distanceOf(a) - distanceOf(b));
+  if (line !== undefined) return { ...choice, line };
+  // Somebody may only be writing its name anew.
+  return names.length === old.length ? choice : null;
+}
+
 class ScaleByForm {
   private readonly list = new PickList({ label: "Ingredient", onPick: (id) => this.choose(this.lineOf(id)) });
   private readonly amount = mealInput({ type: "number", ariaLabel: "Amount you have" });
