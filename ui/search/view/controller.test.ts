@@ -312,3 +312,17 @@ it("lets the series of an imported event be ignored from a calendar of results",
   expect(onIgnoreEvent).toHaveBeenCalledWith(expect.objectContaining({ noteId: "standup" }));
   view.destroy();
 });
+
+it("keeps the list of a day open while its notes change elsewhere", async () => {
+  const due = new Date().toLocaleDateString("sv");
+  const view = mount({ type: "calendar", options: { calendar: { mode: "week" } } }, [{ ...row("plan", "todo"), due }]);
+  const day = await vi.waitUntil(() => view.root.querySelector<HTMLElement>(`[data-focus-key="day:${due}"]`));
+  day.click();
+  const list = () => document.querySelector(".calendar-search-day-popover")?.textContent;
+  expect(list()).toContain("plan");
+  view.rows = [{ ...row("plan", "todo"), due, title: "trip" }];
+  view.updateRows();
+  expect(list()).toContain("trip");
+  view.destroy();
+  expect(list()).toBeUndefined();
+});

@@ -74,6 +74,8 @@ class CalendarLayout implements SearchCalendar {
   private options: ReturnType<typeof calendarOptionsOf>;
   private index: CalendarEventIndex;
   private popover: PopoverHandle | null = null;
+  /** The day that the popover lists. */
+  private openedDay: DateKey = "";
   private hasEntries = false;
   private dragged: { readonly row: CalendarDayRow; readonly sourceDate: DateKey } | null = null;
   private endings: (() => void)[] = [];
@@ -128,6 +130,7 @@ class CalendarLayout implements SearchCalendar {
   }
 
   goTo(anchor: DateKey): void {
+    this.closePopover();
     places.set(this.view, { ...this.place, anchor });
     this.draw();
   }
@@ -143,14 +146,22 @@ class CalendarLayout implements SearchCalendar {
 
   openDay(date: DateKey, anchor: HTMLElement): void {
     this.preview.hide();
-    const rows = this.rowsForDay(date);
     const { full } = formatCalendarDayLabels(date);
     this.popover = openPopover(
       { anchor, label: `Calendar items for ${full}`, class: `${NAME}-day-popover` },
+      ...this.buildDay(date),
+    );
+    this.openedDay = date;
+    (this.popover.element.querySelector("button") ?? this.popover.element).focus({ preventScroll: true });
+  }
+
+  private buildDay(date: DateKey): HTMLElement[] {
+    const rows = this.rowsForDay(date);
+    return [
       buildElement(
         "header",
         { class: `${NAME}-popover-header` },
-        buildElement("h3", { text: full }),
+        buildElement("h3", { text: formatCalendarDayLabels(date).full }),
         buildElement("span", { text: countOf(rows.length, "item") }),
       ),
       rows.length > 0
@@ -160,8 +171,22 @@ class CalendarLayout implements SearchCalendar {
             rows.map((row) => this.buildItem(row, "popover", date)),
           )
         : buildElement("p", { class: `${NAME}-empty`, text: "No calendar items." }),
-    );
-    (this.popover.element.querySelector("button") ?? this.popover.element).focus({ preventScroll: true });
+    ];
+  }
+
+  /** Whoever reads the list of a day goes on there when something changes elsewhere. */
+  private redrawDay(): void {
+    const { popover } = this;
+    if (!popover || popover.isClosed()) return;
+    const { element } = popover;
+    const { scrollTop } = element;
+    const hadFocus = element.contains(document.activeElement);
+    const restoreFocus = keepFocusByKey(element);
+    element.replaceChildren(...this.buildDay(this.openedDay));
+    popover.reposition();
+    element.scrollTop = scrollTop;
+    restoreFocus();
+    if (hadFocus && !element.contains(document.activeElement)) element.focus({ preventScroll: true });
   }
 
   buildItem(row: CalendarDayRow, layout: "list" | "week" | "popover", date: DateKey, dateLabel = ""): HTMLElement {
@@ -270,6 +295,7 @@ class CalendarLayout implements SearchCalendar {
     else element.querySelector('[aria-current="date"]')?.scrollIntoView({ block: "nearest" });
     this.own(joinTabStops(content, "button"));
     restoreFocus();
+    this.redrawDay();
   }
 
   update(definition: SearchViewDefinition, rows: readonly ViewRow[]): void {
@@ -281,6 +307,7 @@ class CalendarLayout implements SearchCalendar {
   }
 
   dispose(): void {
+    this.closePopover();
     this.release();
     this.element.remove();
   }
@@ -309,12 +336,12 @@ class CalendarLayout implements SearchCalendar {
 
   private release(): void {
     this.preview.hide();
-    this.closePopover();
     for (const dispose of this.endings.splice(0)) dispose();
   }
 
   private switchMode(mode: CalendarMode): void {
     const { view } = this;
+    this.closePopover();
     if (!view.isEditing) {
       places.set(view, { ...this.place, mode });
       this.draw();
