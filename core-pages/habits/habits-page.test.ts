@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+import Sortable, { type SortableEvent } from "sortablejs";
 import { expect, it, vi } from "vitest";
 import { editHabitById } from "../../ui/routines/dialogs/edit-habit";
 import { localDateKey } from "../../ui/routines/records/completion-inputs";
+import { watchNotes } from "../../ui/routines/watch-notes";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
@@ -21,6 +23,28 @@ it("edits a check-in as the note tells it, also while the index is behind", asyn
   today.click();
   const field = await vi.waitUntil(() => document.querySelector<HTMLTextAreaElement>(".habit-dialog textarea"));
   expect(field.value).toBe("Early, and late");
+  page.destroy();
+  await data.shutdown();
+});
+
+it("leaves a card in the hand of whoever drags it while its habit changes elsewhere", async () => {
+  const note = "---\nid: h\ntype: habit\ntitle: Read\n---\nWhy.\n";
+  const { data } = await openTestVault({ "Read.md": note }, { personalVaultIdentity: "v" });
+  const container = document.body.appendChild(document.createElement("div"));
+  const page = new HabitsPage(container, {} as PageContext, data as unknown as VaultDataLayer);
+  const card = await vi.waitUntil(() => container.querySelector<HTMLElement>(".habit-card"));
+  const list = card.parentElement!;
+  const drag = Sortable.get(list)!;
+  const event = { from: list, to: list, item: card } as SortableEvent;
+  drag.options.onStart?.(event);
+  const heard = vi.fn();
+  const stop = watchNotes(data, "habit", heard);
+  await data.update("h", { title: "Read more" });
+  await vi.waitUntil(() => heard.mock.calls.length > 1);
+  expect([Sortable.get(list) === drag, card.isConnected]).toEqual([true, true]);
+  drag.options.onEnd?.(event);
+  await vi.waitUntil(() => container.textContent.includes("Read more"));
+  stop();
   page.destroy();
   await data.shutdown();
 });

@@ -97,6 +97,8 @@ export class HabitsPage {
   private isBusy = false;
   private isDestroyed = false;
   private drags: Sortable[] = [];
+  /** Drawn anew, the page would take the card from under the pointer. */
+  private isDragging = false;
 
   constructor(
     container: HTMLElement,
@@ -201,7 +203,7 @@ export class HabitsPage {
   }
 
   private render(): void {
-    if (this.isDestroyed) return;
+    if (this.isDestroyed || this.isDragging) return;
     const now = Date.now();
     const models = this.rows.map((row) => this.modelOf(row, now));
     this.models = new Map(models.map((model) => [model.id, model]));
@@ -595,7 +597,13 @@ export class HabitsPage {
             handle: ".habit-handle",
             draggable: ".habit-card",
             ...(this.config.group && { group: "habit-card-groups" }),
-            onEnd: ({ from, to, item }) => void this.dropped(from, to, item.dataset["habit"]!),
+            onStart: () => {
+              this.isDragging = true;
+            },
+            onEnd: ({ from, to, item }) => {
+              this.isDragging = false;
+              void this.dropped(from, to, item.dataset["habit"]!);
+            },
           }),
         );
   }
