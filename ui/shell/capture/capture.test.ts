@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { createTemplates } from "../../note-actions/templates";
 import { openTestVault } from "../../vault/data-layer/test-vault";
+import { updateSettings } from "../../vault/settings/settings";
 import { AndroidCaptureIntake, type CaptureIntakePorts } from "./android-intake";
 import { type CaptureItem, createVoiceCaptureAdapter, getAndroidSharePlugin } from "./android-share";
 import { createQuickCaptureNote } from "./quick-capture";
@@ -80,17 +82,14 @@ it("is there on Android alone, and asks once whether one can speak", async () =>
   expect(isVoiceCaptureAvailable).toHaveBeenCalledOnce();
 });
 
-it("makes a note of the moment that stays a note", async () => {
-  const { data, text } = await openTestVault();
-  const resolveAndApply = vi.fn(async ({ existingFields }: { existingFields?: object }) => ({
-    applied: true,
-    fields: { ...existingFields, mood: "calm" },
-    body: "Dear diary",
-    cursorOffset: 4,
-  }));
+it("makes a note of the moment from its template, header and all, that stays a note", async () => {
+  const header = "mood:  # good, bad\nplace:\n  main: {floor: 10}";
+  const { data, text } = await openTestVault({
+    "Moment.md": `---\nid: t\ntitle: Moment\ntype: task\ntemplate: yes\n${header}\n---\nDear diary`,
+  });
+  updateSettings({ templates: { quickCapture: "t" } });
   const now = new Date(2026, 4, 1, 9, 5);
-  const templates = { resolveAndApply } as unknown as Parameters<typeof createQuickCaptureNote>[0]["templates"];
-  const { subdir, title } = await createQuickCaptureNote({ data, templates, now });
-  expect(await text(`${subdir}/${title}.md`)).toMatch(/mood: calm[\s\S]*Dear diary/);
-  expect(resolveAndApply).toHaveBeenCalledWith(expect.objectContaining({ protect: ["type"] }));
+  const { id, subdir, title } = await createQuickCaptureNote({ data, templates: createTemplates(data), now });
+  expect(await text(`${subdir}/${title}.md`)).toContain(`\n${header}\n---\nDear diary`);
+  expect(data.getFile(id)).toMatchObject({ type: "note", title: "2026-05-01 09.05" });
 });

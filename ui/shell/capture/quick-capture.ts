@@ -1,4 +1,5 @@
 import { copyTemplateBlocks, type NoteBlocksData } from "../../editor/kit/copy-blocks";
+import { headerOfTemplate } from "../../note-actions/create-note";
 import { defaultNoteFolder } from "../../note-actions/new-note-plan";
 import { createTemplates, type NoteTemplates } from "../../note-actions/templates";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
@@ -10,7 +11,7 @@ import { makeNote } from "../make-note";
 import { shellActions } from "../workspace-renderer/records/shell-actions";
 
 export interface QuickCaptureOptions {
-  readonly data: NoteBlocksData & Pick<VaultDataLayer, "create">;
+  readonly data: NoteBlocksData & Pick<VaultDataLayer, "create" | "get">;
   readonly templates: Pick<NoteTemplates, "resolveAndApply">;
   readonly now?: Date;
 }
@@ -20,7 +21,7 @@ export async function createQuickCaptureNote({ data, templates, now = new Date()
   const subdir = defaultNoteFolder();
   const title = captureTimeText(now);
   const templateId = getSettings().templates.quickCapture;
-  const { fields, body, cursorOffset } = await templates.resolveAndApply({
+  const { applied, fields, body, cursorOffset } = await templates.resolveAndApply({
     templateId,
     existingFields: { title },
     title,
@@ -29,7 +30,8 @@ export async function createQuickCaptureNote({ data, templates, now = new Date()
     // The template mustn't make something else of it.
     protect: ["type"],
   });
-  const id = await data.create("note", { ...fields, title }, body ?? "", subdir, "quick-capture");
+  const options = await headerOfTemplate(data, applied ? templateId : null);
+  const id = await data.create("note", { ...fields, title }, body ?? "", subdir, "quick-capture", options);
   await copyTemplateBlocks(data, templateId, id, body ?? "");
   return { id, title, subdir, cursorOffset };
 }
