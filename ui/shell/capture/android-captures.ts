@@ -1,10 +1,9 @@
-import { messageOf } from "../../../shared/error-message";
 import { ensureJournalEntry } from "../../note-actions/journal/journal-entry";
 import { getSettings } from "../../vault/settings/settings";
 import { showToast } from "../kit/toast";
 import { shellActions } from "../workspace-renderer/records/shell-actions";
 import { whenVaultOpens } from "../workspace-vault";
-import { AndroidCaptureIntake } from "./android-intake";
+import { AndroidCaptureIntake, unsavedMessage } from "./android-intake";
 
 let intake: AndroidCaptureIntake | null = null;
 
@@ -20,6 +19,6 @@ export function followAndroidCaptures(): void {
       isVaultReady: () => true,
       ensureJournalEntry: (date) => ensureJournalEntry(data, date),
     });
-    intake.start().catch((error) => showToast({ message: `What was shared can't be saved yet: ${messageOf(error)}` }));
+    intake.start().catch((error) => showToast({ message: unsavedMessage(error) }));
   });
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { isPlainObject } from "../../../shared/json/values";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import {
@@ -42,6 +43,10 @@ const MESSAGES: Readonly<Record<string, string>> = {
   shopping: "Added to the shopping list.",
 };
 
+export function unsavedMessage(error: unknown): string {
+  return `What was shared can't be saved yet: ${messageOf(error)}`;
+}
+
 /** Takes in what other applications share and what was said, one after the other, and each once. */
 export class AndroidCaptureIntake {
   readonly queue = new Map<string, CaptureItem>();
@@ -60,19 +65,23 @@ export class AndroidCaptureIntake {
   async start(): Promise<void> {
     const { plugin } = this;
     if (!plugin) return;
-    const drainQuietly = () => void this.flushPending().catch(() => {});
+    const drain = () => {
+      // Whoever began a pass hears how it ends.
+      const tells = this.draining === null;
+      this.flushPending().catch((error) => tells && this.ports.showToast({ message: unsavedMessage(error) }));
+    };
     this.handles ??= Promise.all([
       plugin.addListener("shareReceived", (event) => {
         this.enqueue((event.share ?? event) as CaptureItem);
-        drainQuietly();
+        drain();
       }),
-      plugin.addListener("captureFinished", drainQuietly),
+      plugin.addListener("captureFinished", drain),
     ]);
     if (!this.listening) {
       this.listening = new AbortController();
       const page = this.ports.visibilityTarget ?? document;
       const { signal } = this.listening;
-      page.addEventListener("visibilitychange", () => page.visibilityState === "visible" && drainQuietly(), { signal });
+      page.addEventListener("visibilitychange", () => page.visibilityState === "visible" && drain(), { signal });
     }
     await this.handles;
     await this.flushPending();
@@ -230,7 +239,9 @@ export class AndroidCaptureIntake {
     ]);
     if (!isPlainObject(metadata)) return;
     const title = cleanTitle(metadata.title);
-    if (title && title !== plan.title) await data.rename(noteId, title);
+    // Whoever has opened the note meanwhile may have given it a name.
+    const isNamed = title === "" || title === plan.title || (await data.get(noteId))?.title !== plan.title;
+    if (!isNamed) await data.rename(noteId, title);
     const fields = captureSourceFields(metadata, plan.sourceUrl, { video: Boolean(plan.fields.video) });
     if (Object.keys(fields).length > 0) await data.update(noteId, fields, undefined, "android-share-metadata");
   }

@@ -4,7 +4,12 @@ import { createTemplates } from "../../note-actions/templates";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { updateSettings } from "../../vault/settings/settings";
 import { AndroidCaptureIntake, type CaptureIntakePorts } from "./android-intake";
-import { type CaptureItem, createVoiceCaptureAdapter, getAndroidSharePlugin } from "./android-share";
+import {
+  type AndroidSharePlugin,
+  type CaptureItem,
+  createVoiceCaptureAdapter,
+  getAndroidSharePlugin,
+} from "./android-share";
 import { createQuickCaptureNote } from "./quick-capture";
 
 async function open(items: readonly CaptureItem[], other: Partial<CaptureIntakePorts> = {}) {
@@ -69,6 +74,29 @@ it("adds to lists what isn't on them, once, and keeps what it can't store", asyn
   expect(await text("List.md")).toMatch(/- \[ \] milk\n- \[ \] eggs\n$/);
   expect([...intake.queue.keys()]).toEqual(["v3"]);
   expect(toasts).toEqual(["Task captured.", "Added to the shopping list."]);
+});
+
+it("says when what is shared can't be saved, and leaves its note the name that somebody gave it meanwhile", async () => {
+  let share = (_item: CaptureItem) => {};
+  const plugin: AndroidSharePlugin = {
+    ackShare: async () => {},
+    addListener(event, listener) {
+      if (event === "shareReceived") share = listener;
+      return { remove() {} };
+    },
+    async fetchLinkMetadata() {
+      await data.rename(data.listFiles().find(({ id }) => id !== "list")!.id, "Mine");
+      return { title: "Its page", author: "Ann" };
+    },
+  };
+  const { data, intake, paths, text, toasts } = await open([], { plugin });
+  await intake.start();
+  vi.spyOn(data, "create").mockRejectedValueOnce(new Error("The disk is full."));
+  share({ id: "s1", text: "https://example.org/a" });
+  await vi.waitFor(() => expect(toasts).toEqual(["What was shared can't be saved yet: The disk is full."]));
+  await intake.flushPending();
+  await vi.waitFor(async () => expect(await text("inbox/Mine.md")).toContain("sourceAuthor: Ann"));
+  expect(await paths()).not.toContain("inbox/Its page.md");
 });
 
 it("is there on Android alone, and asks once whether one can speak", async () => {
