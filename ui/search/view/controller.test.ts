@@ -66,6 +66,28 @@ it("says what to do first where a press would change nothing", () => {
   view.destroy();
 });
 
+it("keeps what was filled in for a new note until it can be made", async () => {
+  const { data, paths } = await openTestVault({});
+  installActiveDataLayer(data);
+  const view = mount({ type: "list" }, [], { allowCreate: true });
+  const find = <Found extends HTMLElement>(selector: string) =>
+    vi.waitFor(() => {
+      const found = document.querySelector<Found>(selector);
+      if (!found) throw new Error(`There is no ${selector}.`);
+      return found;
+    });
+  view.openNewRow();
+  const title = await find<HTMLInputElement>('[role="dialog"] input[type="text"]');
+  title.value = "Plan";
+  vi.spyOn(data, "create").mockRejectedValueOnce(new Error("The disk is full."));
+  (await find('[data-testid="quick-note-confirm"]')).click();
+  const again = await find(".quimbel-toast-action");
+  expect(again.closest(".quimbel-toast")?.textContent).toContain("Create failed: The disk is full.");
+  again.click();
+  await vi.waitFor(async () => expect((await paths()).join()).toContain("Plan.md"));
+  view.destroy();
+});
+
 it.each([
   ["before a row", "d", "c", "abdce"],
   ["behind the last row", "c", null, "abdce"],

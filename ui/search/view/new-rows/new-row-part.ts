@@ -1,6 +1,7 @@
 import { messageOf } from "../../../../shared/error-message";
 import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
 import { keepTyping } from "../../../shell/kit/keep-typing";
+import { showToast } from "../../../shell/kit/toast";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { TableColumn } from "../contract/columns";
 import type { NewRowPart } from "../contract/parts";
@@ -41,9 +42,22 @@ class NewRows implements NewRowPart {
     if (!this.canCreate() || this.isOpening) return;
     try {
       const create = await this.ask(groupDefaults);
-      await create?.();
+      if (create) await this.create(create);
     } catch (error) {
       this.view.showToast(`Create failed: ${messageOf(error)}`, TOAST_FAILURE_MS);
+    }
+  }
+
+  private async create(create: () => Promise<unknown>): Promise<void> {
+    try {
+      await create();
+    } catch (error) {
+      showToast({
+        message: `Create failed: ${messageOf(error)}`,
+        // What was filled in is nowhere else, and is gone with the message.
+        duration: 0,
+        action: { label: "Try again", onClick: () => void this.create(create) },
+      });
     }
   }
 
