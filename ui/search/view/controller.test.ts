@@ -5,6 +5,7 @@ import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { SearchResult } from "../result";
 import { applyBulkPropertyUpdate } from "./bulk/property-update";
+import { runBulkTypeChange } from "./bulk/set-type";
 import { ALL_ROWS_KEY } from "./constants";
 import type { ViewRow } from "./contract/columns";
 import type { SearchViewOptions } from "./contract/options";
@@ -86,6 +87,25 @@ it("keeps what was filled in for a new note until it can be made", async () => {
   again.click();
   await vi.waitFor(async () => expect((await paths()).join()).toContain("Plan.md"));
   view.destroy();
+});
+
+it("gives all selected notes their new type, and says so, although the view is left meanwhile", async () => {
+  const ids = Array.from({ length: 210 }, (_, index) => `n${index}`);
+  const files = ids.map((id) => [`${id}.md`, `---\nid: ${id}\ntitle: ${id}\n---\n`]);
+  const { data } = await openTestVault(Object.fromEntries(files));
+  installActiveDataLayer(data);
+  const dialogs = { chooseNoteType: async () => "task", decideTypeChange: async () => "keep" as const };
+  const rows = ids.map((id) => ({ ...row(id, ""), type: "note" }));
+  const view = mount({ type: "list" }, rows, { dialogs });
+  view.parts.selection?.setSelection(ids);
+  const commit = data.commitNoteTypeChange;
+  vi.spyOn(data, "commitNoteTypeChange").mockImplementation((...given) => {
+    view.destroy();
+    return commit(...given);
+  });
+  await runBulkTypeChange(view);
+  expect(data.listFiles().filter(({ type }) => type !== "task")).toEqual([]);
+  expect(document.querySelector(".quimbel-toast:last-child")?.textContent).toContain("Changed 210 files to Task");
 });
 
 it.each([

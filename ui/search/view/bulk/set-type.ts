@@ -3,6 +3,7 @@ import { NEW_NOTE_TYPE } from "../../../editor/pane/property-selection-bar";
 import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
 import { noteTypeFieldOptions } from "../../../note/types/type-field-options";
 import { keepTyping } from "../../../shell/kit/keep-typing";
+import { showToast } from "../../../shell/kit/toast";
 import type { ViewRow } from "../contract/columns";
 import type { TypeChangePolicy } from "../contract/dialogs";
 import type { SearchView } from "../contract/view";
@@ -56,8 +57,12 @@ export async function runBulkTypeChange(view: SearchView): Promise<void> {
   const removalPolicy = await removalPolicyFor(view, plan);
   if (!removalPolicy || view.isDestroyed) return;
   view.showToast(`Changing ${countFiles(plan.entries.length)} to ${plan.newLabel}…`);
-  const result = await applyBulkTypeChange(plan, { data, registry, removalPolicy, signal: view.signal });
-  if (view.isDestroyed) return;
+  // What was agreed to is done to the end, also when somebody leaves the view meanwhile.
+  const result = await applyBulkTypeChange(plan, { data, registry, removalPolicy });
+  if (view.isDestroyed) {
+    showToast({ message: summarizeBulkTypeChange(plan, result, { isLeft: true }) });
+    return;
+  }
   parts.selection?.setSelection(result.unresolvedIds);
   view.showToast(summarizeBulkTypeChange(plan, result), SUMMARY_MS);
   view.refresh();

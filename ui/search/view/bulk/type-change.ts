@@ -215,15 +215,19 @@ function removalsOf({ emptyRemovals, valuedRemovals }: PreparedTypeChange) {
   return [emptyRemovals, valuedRemovals].map((list) => list.map(({ key }) => key).sort());
 }
 
-/** What came of it, in one line. Without a result, nothing was changed. */
-export function summarizeBulkTypeChange(plan: BulkTypeChangePlan, result?: BulkTypeChangeResult): string {
+/** What came of it, in one line. Without a result, nothing was changed. A view that was left has no selection. */
+export function summarizeBulkTypeChange(
+  plan: BulkTypeChangePlan,
+  result?: BulkTypeChangeResult,
+  { isLeft = false }: { readonly isLeft?: boolean } = {},
+): string {
   const { newLabel, unchanged, blocked, missing, failed } = plan;
   const unread = missing.length + failed.length;
   return [
     result ? `Changed ${countFiles(result.committed)} to ${newLabel}` : `No files changed to ${newLabel}`,
     result &&
       result.unresolvedIds.length > 0 &&
-      `${countFiles(result.unresolvedIds.length)} could not be changed and stay selected`,
+      `${countFiles(result.unresolvedIds.length)} could not be changed${isLeft ? "" : " and stay selected"}`,
     unchanged.length > 0 && `${countFiles(unchanged.length)} already ${newLabel}`,
     blocked.length > 0 && `${countFiles(blocked.length)} skipped: their type needs a dedicated conversion`,
     unread > 0 && `${countFiles(unread)} could not be read`,
