@@ -7,6 +7,7 @@ import { showToast } from "./kit/toast";
 import { showFolderPickerDialog } from "./navigation-drawer/placement-picker";
 import { createNoteCommands } from "./note-commands";
 import type { PageParams } from "./workspace-renderer/records/layout";
+import { shellActions } from "./workspace-renderer/records/shell-actions";
 import { openVaultData } from "./workspace-vault";
 
 /** Adds the commands that change a note of the open vault from wherever the user is. */
@@ -42,7 +43,11 @@ export function provideNoteCommands(
   };
   table.provide("quick-capture", {
     isAvailable,
-    run: () => afterKeptTyping(() => void capture()),
+    run() {
+      // The words that follow the key must not go into the note that is shown while the vault is still being opened.
+      if (shellActions.newNoteAhead?.() || !isAvailable()) return;
+      afterKeptTyping(() => void capture());
+    },
   });
   table.provide("edit-tags", { run: ({ target }) => void commands.editNoteTags(target), isAvailable });
   table.provide("move-note", { run: ({ target }) => void commands.moveNoteToFolder(target), isAvailable });

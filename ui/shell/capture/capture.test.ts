@@ -3,6 +3,9 @@ import { expect, it, vi } from "vitest";
 import { createTemplates } from "../../note-actions/templates";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { updateSettings } from "../../vault/settings/settings";
+import { CommandTable } from "../commands";
+import { provideNoteCommands } from "../vault-note-commands";
+import { shellActions } from "../workspace-renderer/records/shell-actions";
 import { AndroidCaptureIntake, type CaptureIntakePorts } from "./android-intake";
 import {
   type AndroidSharePlugin,
@@ -120,4 +123,17 @@ it("makes a note of the moment from its template, header and all, that stays a n
   const { id, subdir, title } = await createQuickCaptureNote({ data, templates: createTemplates(data), now });
   expect(await text(`${subdir}/${title}.md`)).toContain(`\n${header}\n---\nDear diary`);
   expect(data.getFile(id)).toMatchObject({ type: "note", title: "2026-05-01 09.05" });
+});
+
+it("takes the words of a Quick Capture while the vault is still being opened", () => {
+  const commands = new CommandTable();
+  provideNoteCommands(
+    commands,
+    () => ({}),
+    () => {},
+  );
+  const newNoteAhead = vi.fn(() => true);
+  Object.assign(shellActions, { newNoteAhead });
+  commands.get("quick-capture")?.run({ target: null });
+  expect(newNoteAhead).toHaveBeenCalledOnce();
 });
