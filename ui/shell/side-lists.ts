@@ -57,7 +57,8 @@ export function createSideLists(ports: SideListPorts) {
       if (!item) return;
       if (itemFavourites.isFavourite(item)) {
         await itemFavourites.remove(item);
-        showToast({ message: "Removed from Favourites." });
+        // A refusal has been told.
+        if (!itemFavourites.isFavourite(item)) showToast({ message: "Removed from Favourites." });
       } else await itemFavourites.addFavouriteWithDialog(item, nameOfItem(item));
     },
   });
