@@ -222,13 +222,19 @@ export async function performExtraction(
   }
 }
 
-/** A text without what made `after` of `before`, or null when that doesn't stand there any more, or more than once. */
+/**
+ * A text without what made `after` of `before`, or null when that doesn't stand there any more as it did, or more than
+ * once. Words that somebody has added to its lines would be left without their beginning.
+ */
 function withoutInserted(text: string, before: string, after: string): string | null {
   let from = 0;
   while (from < before.length && before[from] === after[from]) from += 1;
   const inserted = after.slice(from, from + after.length - before.length);
   const at = text.indexOf(inserted);
   if (inserted === "" || at < 0 || text.lastIndexOf(inserted) !== at) return null;
+  const besides = (whole: string, start: number) =>
+    [start - 1, start + inserted.length].map((place) => whole[place] ?? "\n").join("");
+  if (besides(text, at) !== besides(after, from)) return null;
   return text.slice(0, at) + text.slice(at + inserted.length);
 }
 

@@ -60,10 +60,13 @@ it("takes the tasks along when undo brings their lines back, but none that was c
   await data.shutdown();
 });
 
+const plan = { kind: "existing", targetId: "p", targetTitle: "Plan" } as const;
+
 it.each([
-  ["a new note", { kind: "new", targetTitle: "New" }, "", null],
-  ["another note", { kind: "existing", targetId: "p", targetTitle: "Plan" }, "Theirs\n\nOurs", "Theirs\n\nOurs"],
-] as const)("takes an extracted text out of %s when undo brings it back", async (_, where, now, left) => {
+  ["a new note", { kind: "new", targetTitle: "New" }, undefined, null],
+  ["another note", plan, (body: string) => `Theirs\n\n${body}`, "Theirs\n\nOurs"],
+  ["no line that was written on", { ...plan, placement: "bottom" }, () => "Ours\n\nOne two, three", undefined],
+] as const)("takes an extracted text out of %s when undo brings it back", async (_, where, revise, left) => {
   const { data } = await openTestVault({
     "Diary.md": noteText("d", "Diary", "One two"),
     "Plan.md": noteText("p", "Plan", "Ours"),
@@ -75,9 +78,12 @@ it.each([
   const request = { view, sourceNoteId: "d", range: { from: 0, to: 7 }, selectedText: "One two", destination };
   const { targetId } = await performSelectionExtraction(ports, request);
   expect((await data.get(targetId))?.content).toContain("One two");
-  if (now) await data.reviseNote(targetId, "test", (body) => ({ body: `Theirs\n\n${body}` }));
+  if (revise) await data.reviseNote(targetId, "test", (body) => ({ body: revise(body) }));
   undo();
   expect(view.state.doc.toString()).toBe("One two");
-  await vi.waitFor(async () => expect((await data.get(targetId))?.content.trim() ?? null).toBe(left));
+  if (left === undefined) {
+    await vi.waitFor(() => expect(document.body.textContent).toContain("The text also stays in “Plan”"));
+    expect((await data.get(targetId))?.content).toContain("One two, three");
+  } else await vi.waitFor(async () => expect((await data.get(targetId))?.content.trim() ?? null).toBe(left));
   await data.shutdown();
 });
