@@ -64,8 +64,7 @@ it("makes a task or a note of what was said", () => {
 it.each([
   ["", "Milk, eggs and 1,5 l juice", "- [ ] Milk\n- [ ] eggs\n- [ ] 1,5 l juice\n"],
   ["Text", "milk\nMilk", "Text\n\n- [ ] milk\n"],
-  ["- [ ] MILK\n", "milk", "- [ ] MILK\n"],
-  ["- [x] Milk\n", "milk", "- [x] Milk\n- [ ] milk\n"],
+  ["- [x] MILK\n", "milk", "- [x] MILK\n"],
   ["# Shopping\n- [ ] a\n\n# Other\nb\n", "c", "# Shopping\n- [ ] a\n- [ ] c\n\n# Other\nb\n"],
 ])("puts into %j what %j adds", (body, text, result) => {
   expect(appendChecklistItems(body, text)).toEqual({ body: result, changed: body !== result });

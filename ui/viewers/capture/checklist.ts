@@ -1,17 +1,14 @@
-const OPEN_ITEM = /^\s*[-*+] \[ \] (.*)$/;
+const TASK_LINE = /^\s*[-*+] \[[ xX]\] (.*)$/;
 const LIST_LINE = /^\s*[-*+] /;
 const LIST_HEADING = /^#{1,6}\s+(?:shopping(?: list)?|to buy|groceries)\s*$/i;
 const ANY_HEADING = /^#{1,6}\s/;
 
-/**
- * Adds what somebody has said or written to a list of things to get. What is still to be got is not added again; what
- * is ticked was got before, and is wanted anew.
- */
+/** Adds what somebody has said or written to a list of things to get. What is on it already is not added again. */
 export function appendChecklistItems(body: string, text: string): { readonly body: string; readonly changed: boolean } {
   const normal = body.replace(/\r\n?/g, "\n");
   const lines = normal === "" ? [] : normal.replace(/\n$/, "").split("\n");
   const keyOf = (item: string) => item.trim().toLocaleLowerCase();
-  const present = new Set(lines.flatMap((line) => OPEN_ITEM.exec(line)?.slice(1, 2).map(keyOf) ?? []));
+  const present = new Set(lines.flatMap((line) => TASK_LINE.exec(line)?.slice(1, 2).map(keyOf) ?? []));
   const added = splitItems(text).filter((item) => !present.has(keyOf(item)) && present.add(keyOf(item)));
   if (added.length === 0) return { body: normal, changed: false };
 
