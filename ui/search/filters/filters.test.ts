@@ -129,7 +129,7 @@ it("lists files that tie as people count", () => {
 it("gives a new row what the filters ask for", () => {
   const defaults = newRowDefaults(
     [
-      rule("due", "after", "today"),
+      rule("due", "after", "thisweek"),
       rule("status", "is not", ["todo"]),
       rule("tags", "contains any", ["#a", "b"]),
       rule("custom:Done", "is", ["false"]),
@@ -141,7 +141,7 @@ it("gives a new row what the filters ask for", () => {
     defs,
   );
   expect({ ...defaults, custom: { ...defaults.custom } }).toEqual({
-    due: "2024-05-11",
+    due: "2024-05-12",
     status: "in-progress",
     tags: ["a"],
     custom: { Done: false, Size: "M", Deadline: "2024-05-09", Estimate: 4 },

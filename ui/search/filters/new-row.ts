@@ -65,7 +65,9 @@ function choiceDefault({ operator, value }: FieldComparison, choices: readonly s
 function dateDefault({ operator, value }: FieldComparison, context?: SearchDateContext): string | undefined {
   const shift = DAYS_FROM_OPERAND[operator];
   const interval = resolveDateInterval(operator === "is overdue" ? "today" : displayText(value), context);
-  return shift === undefined || !interval ? undefined : dayKeyOf(calendarDayNumber(interval.start) + shift);
+  if (shift === undefined || !interval) return undefined;
+  // After a week begins when it is over.
+  return dayKeyOf(calendarDayNumber(operator === "after" ? interval.end : interval.start) + shift);
 }
 
 const DAYS_FROM_OPERAND: Readonly<Record<string, number | undefined>> = {
