@@ -4,7 +4,7 @@ import { collectPositiveTagsAndMentions, isMetadataOnlyExpression, namesOnlySear
 import { getCompiledSearchPredicatePlan, parseSearchQuery } from "./parse";
 import { ftsExpressionText, textOnlyFtsExpression } from "./projection";
 import type { ParsedSearchQuery, SearchQueryNode } from "./query";
-import { serializeQueryAst } from "./write";
+import { quoteQueryValue, serializeQueryAst } from "./write";
 
 const treeOf = (text: string) => parseSearchQuery(text).expression;
 
@@ -202,6 +202,19 @@ it("writes every query that it understands so that it reads back the same", () =
     }),
     { numRuns: 2000 },
   );
+});
+
+it.each([
+  ["~Archive", '"~Archive"'],
+  ["$$", '"$$"'],
+  ["<1h", '"<1h"'],
+  ["In review", '"In review"'],
+  ["Home", "Home"],
+  // Offered as an example of a comparison.
+  [">=100", ">=100"],
+])("asks for the value %s itself", (value, written) => {
+  expect(quoteQueryValue(value)).toBe(written);
+  expect(treeOf(`path:${written}`)).toMatchObject({ op: "=", value });
 });
 
 it("tells what a query needs", () => {

@@ -1,4 +1,4 @@
-import { isPlainField } from "./field-values";
+import { isPlainField, parseNumberFilterText } from "./field-values";
 import { dateText } from "./field-words";
 import { SearchQueryParser } from "./parser";
 import { enclose, levelOf, type QueryLevel } from "./projection";
@@ -57,9 +57,13 @@ export function fieldText(name: string): string {
   return isPlainField(name) ? name : phrase(name);
 }
 
-/** A value as it stands behind a key, in quotes when it would end too early without. */
+/**
+ * A value as it stands behind a key, in quotes when it would end too early without, or be read as a comparison: "$$" is
+ * a price, and "~Archive" a folder.
+ */
 export function quoteQueryValue(value: string): string {
-  return valueText(value);
+  const { op, error } = parseNumberFilterText(value);
+  return valueText(value, error !== undefined || /^[~^$]$/.test(op));
 }
 
 function valueText(value: string, quoted = false): string {
