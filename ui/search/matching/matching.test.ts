@@ -74,6 +74,8 @@ it.each([
   ["-end:>today", true],
   ["rating:>=4", true],
   ["rating:1..3", false],
+  ["rating:4.0", true],
+  ["rating:4.5", false],
   ["parts:a,b", true],
   ["parts:~a", true],
   ["done:false", true],
