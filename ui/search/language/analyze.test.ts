@@ -10,6 +10,7 @@ it.each([
   ["tag:a OR path:x", {}],
   ["tag:a tag:b path:x/", { tags: ["a", "b"], paths: ["x"] }],
   ["type:book -tag:x", {}],
+  ['tag:"#a"', { tags: ["a"] }],
 ])("tells where matches of %s must be", (text, hints) => {
   expect(analyze(text).subscriptionHints).toEqual(hints);
 });

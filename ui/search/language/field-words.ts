@@ -97,15 +97,19 @@ export function readFieldWord(word: FieldWord, diagnostics: QueryDiagnostic[]): 
 
 type Report = (code: string, message: string) => void;
 
-function readValue({ text, quoted, quotedOperator, sourceField }: FieldWord, form: ValueForm | undefined): FieldValue {
+function readValue(word: FieldWord, form: ValueForm | undefined): FieldValue {
+  const value = readWrittenValue(word, form);
+  // Tags are kept without the mark that they have in a text.
+  return word.sourceField.toLowerCase() === "tag" ? { ...value, value: value.value.replace(/^#/, "") } : value;
+}
+
+function readWrittenValue({ text, quoted, quotedOperator }: FieldWord, form: ValueForm | undefined): FieldValue {
   if (form === "date") return parseDateOperatorText(text);
   if (quoted) return { op: quotedOperator ?? "=", value: text };
   if (form === undefined) return parseNumberFilterText(text);
   if (form === "comparison") return parseComparisonText(text);
   if (form === "plain") return { op: "=", value: text };
-  const value = parseTextOperatorText(text);
-  // Tags are kept without the mark that they have in a text.
-  return sourceField.toLowerCase() === "tag" ? { ...value, value: value.value.replace(/^#/, "") } : value;
+  return parseTextOperatorText(text);
 }
 
 function checkNumbers(field: string, value: FieldValue, report: Report): void {
