@@ -6,6 +6,7 @@ import { mealSlotLabel } from "../../../ui/meals/records/slots";
 import { buildElement, type ElementChild } from "../../../ui/shell/kit/build-element";
 import { createButton } from "../../../ui/shell/kit/controls";
 import { createIcon } from "../../../ui/shell/kit/icons";
+import { createMoreButton, VALUES_AT_ONCE } from "../../../ui/shell/kit/more-button";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 
 export interface RecipeHistoryPorts {
@@ -34,6 +35,7 @@ export class RecipeHistory {
   readonly list = buildElement("div", { class: "recipe-history", hidden: true });
   private meals: readonly MealEntry[] = [];
   private isExpanded = false;
+  private shown = VALUES_AT_ONCE;
   /** What was written to each meal, once it is read. */
   private readonly notes = new Map<string, string>();
   private loads = 0;
@@ -69,10 +71,20 @@ export class RecipeHistory {
     const empty = "No meals reference this recipe yet. Plan it, then mark it cooked.";
     list.replaceChildren(
       ...(meals.length > 0
-        ? meals.map((meal) => this.createRow(meal))
+        ? [
+            ...meals.slice(0, this.shown).map((meal) => this.createRow(meal)),
+            ...createMoreButton(meals.length - this.shown, () => this.showMore()),
+          ]
         : [buildElement("p", { class: "recipe-history-empty", text: empty })]),
     );
     void this.readNotes();
+  }
+
+  private showMore(): void {
+    const next = this.shown;
+    this.shown += VALUES_AT_ONCE;
+    this.draw();
+    this.list.children[next]?.querySelector("button")?.focus({ preventScroll: true });
   }
 
   private createRow(meal: MealEntry): HTMLElement {

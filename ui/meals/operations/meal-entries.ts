@@ -7,7 +7,8 @@ import { mealLabelOf } from "../records/meal-titles";
 
 type IndexPort = Pick<MealPlanningPort, "getMeta" | "listFilesOfType">;
 
-export const MAX_RECIPE_MEALS = 100;
+/** More than a breakfast of every day comes to in many years: people read how often they cooked something. */
+export const MAX_RECIPE_MEALS = 10_000;
 const BY_TEXT = new Intl.Collator();
 
 /** The days in their order. Fails when one of them is none. */

@@ -113,6 +113,19 @@ it("knows meals, menus and lists that other programs wrote, and leaves them as t
   expect((await data.get("bare:Shop.md"))?.content).toContain("2 eggs");
 });
 
+it("counts every time that a dish of many years was cooked", async () => {
+  const meal = (_: unknown, at: number) => {
+    const status = at === 0 ? "planned" : "cooked";
+    return [`${at}.md`, `---\ntype: meal\ndate: 2026-05-04\nrecipe: p\nmealStatus: ${status}\n---\n`];
+  };
+  vault = await openTestVault({
+    "Pancakes.md": pancakes(),
+    ...Object.fromEntries(Array.from({ length: 120 }, meal)),
+  });
+  const meals = vault.data.listRecipeMeals("p");
+  expect([meals.length, meals.at(-1)?.status]).toEqual([120, "planned"]);
+});
+
 it("marks a meal whose recipe is locked, and leaves the recipe alone", async () => {
   const locked = "---\nid: s\ntype: recipe\ntitle: Secret\nlocked: 1\nlockedKey: k\n---\nsealed\n";
   vault = await openTestVault({ "Secret.md": locked });
