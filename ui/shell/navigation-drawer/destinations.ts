@@ -88,6 +88,12 @@ export function filterDestinations(
   return [...new Set([...destinations.filter(({ isRoot }) => isRoot), ...rest])];
 }
 
+/** Below a list that ends before the destinations do. */
+export function moreDestinationsHint(all: number, shown: number, query: string): string {
+  const isCut = query.trim() === "" ? shown < all : shown === SHOWN_MATCHES;
+  return isCut ? "Type a part of the name to find more." : "";
+}
+
 /** As one reads a list, once it is settled what is in it: folders first, by their names. */
 function inOrder(destinations: readonly Destination[]): readonly Destination[] {
   const rank = ({ kind }: Destination) => Number(kind === "collection");

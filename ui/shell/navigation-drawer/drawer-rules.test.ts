@@ -1,6 +1,6 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
-import { allDestinations, filterDestinations } from "./destinations";
+import { allDestinations, filterDestinations, moreDestinationsHint } from "./destinations";
 import { compareFiles, FolderSorting, normalizeFolderSortConfig } from "./folder-sorting";
 import { normalizeNavBadge } from "./nav-badge";
 import { applyNavigationLayout, moveNavigationItem, normalizeNavigationLayout } from "./navigation-layout";
@@ -136,6 +136,10 @@ it("offers every folder but the application's own, and Collections wherever they
     "folder:",
     "folder:Projects",
   ]);
+  const many = allDestinations(folder("", ...Array.from({ length: 200 }, (_, at) => folder(`Client ${at}`))));
+  const isCut = (query: string) =>
+    moreDestinationsHint(many.length, filterDestinations(many, query, []).length, query) !== "";
+  expect(["", "client", "client 19"].map(isCut), "more than are listed").toEqual([true, true, false]);
   const unsorted = allDestinations(folder("", folder("Zoo"), folder("Archive")));
   expect(filterDestinations(unsorted, "", []).map(({ label }) => label)).toEqual(["Vault root", "Archive", "Zoo"]);
 });

@@ -5,7 +5,7 @@ import { createFolderPickerDialog } from "../kit/folder-picker";
 import { createIcon } from "../kit/icons";
 import { keepTyping } from "../kit/keep-typing";
 import { openModalFrame } from "../kit/modal-shell";
-import { allDestinations, type Destination, filterDestinations } from "./destinations";
+import { allDestinations, type Destination, filterDestinations, moreDestinationsHint } from "./destinations";
 import { RecentFolders } from "./recent-folders";
 import type { FileCollection, PlacementParent } from "./records/placements";
 import "./placement-picker.css";
@@ -98,7 +98,11 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
 
     function show(): void {
       shown = filterDestinations(all, input.value, options.getRecentDestinationKeys?.() ?? []);
-      list.replaceChildren(...shown.map(rowOf));
+      const hint = shown.length > 0 && moreDestinationsHint(all.length, shown.length, input.value);
+      list.replaceChildren(
+        ...shown.map(rowOf),
+        ...(hint ? [buildElement("p", { class: "placement-picker-more", text: hint })] : []),
+      );
       status.textContent = shown.length === 0 ? "No matching folders" : "";
       // Before anything was typed, a hasty Enter shouldn't choose the root.
       activate(input.value.trim() ? 0 : -1);
@@ -128,8 +132,9 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
 
     function activate(index: number): void {
       active = index;
-      for (const [at, row] of [...list.children].entries()) row.setAttribute("aria-selected", String(at === index));
-      const row = list.children[index];
+      const rows = list.querySelectorAll("[role=option]");
+      for (const [at, row] of rows.entries()) row.setAttribute("aria-selected", String(at === index));
+      const row = rows[index];
       row?.scrollIntoView({ block: "nearest" });
       if (row) input.setAttribute("aria-activedescendant", row.id);
       else input.removeAttribute("aria-activedescendant");
