@@ -134,7 +134,8 @@ export class InkPage implements Required<PageInstance> {
   private showList(): void {
     this.closeNote();
     const { ctx, data } = this;
-    const notes = [...data.listFilesOfType("ink")].sort((a, b) => compareNames(a.title, b.title)).slice(0, MOST_LISTED);
+    const all = data.listFilesOfType("ink");
+    const notes = [...all].sort((a, b) => compareNames(a.title, b.title)).slice(0, MOST_LISTED);
     const create = createButton({
       label: "New ink note",
       kind: "primary",
@@ -158,7 +159,13 @@ export class InkPage implements Required<PageInstance> {
     ctx.setTitle("Ink");
     ctx.setContext({ docId: null });
     const list = buildElement("div", { class: "kit-list" }, rows);
-    this.root.replaceChildren(buildElement("div", { class: "kit-start" }, empty, list));
+    const rest =
+      all.length > notes.length &&
+      buildElement("p", {
+        class: "kit-field-hint",
+        text: `The first ${notes.length} of ${all.length.toLocaleString()} ink notes. Quick Open finds the others.`,
+      });
+    this.root.replaceChildren(buildElement("div", { class: "kit-start" }, empty, list, rest));
   }
 
   /** Shows itself once there is something to recover. */
