@@ -209,7 +209,8 @@ function OpenConnections({ editor, nodeId }: CanvasLayerProps & { readonly nodeI
       }}
       onAdd={async () => {
         const chosen = [...selected].slice(0, MAX_ADDED_CONNECTED_NOTES);
-        setSelected(new Set());
+        // The others stay selected, for the next press.
+        setSelected(new Set([...selected].slice(MAX_ADDED_CONNECTED_NOTES)));
         const targets = await Promise.all(chosen.map((id) => cardTargetOf(editor.data, { kind: "meta", id })));
         editor.addConnectedNotes(targets);
       }}
