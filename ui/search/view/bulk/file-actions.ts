@@ -1,7 +1,8 @@
 import { messageOf } from "../../../../shared/error-message";
 import { splitPath } from "../../../../shared/fs/paths";
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
-import { showToast } from "../../../shell/kit/toast";
+import { withDeletionProgress } from "../../../note-actions/file-delete-confirmation";
+import { showToast, toastWhileSlow } from "../../../shell/kit/toast";
 import { confirmNameClashes, type FileWay, rememberNames } from "../../../shell/navigation-drawer/name-clashes";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { ViewRow } from "../contract/columns";
@@ -42,7 +43,8 @@ export async function moveRowsInto(view: SearchView, rows: readonly ViewRow[], f
   let giveNamesBack: Awaited<ReturnType<typeof rememberNames>>;
   try {
     giveNamesBack = await rememberNames(data, keys, folder, onConflict);
-    moved = await moveKeys(data, keys, folder, { onConflict, failures });
+    const moveAll = () => moveKeys(data, keys, folder, { onConflict, failures });
+    moved = await toastWhileSlow(`Moving ${countFiles(rows.length)}…`, moveAll);
   } catch (error) {
     view.showToast(`Could not move: ${messageOf(error)}`, TOAST_FAILURE_MS);
     return false;
@@ -112,9 +114,11 @@ export async function deleteRows(view: SearchView, ids: Iterable<string>): Promi
   if (neighbour && view.root.contains(document.activeElement)) {
     table.cellOf(neighbour.id, "title")?.focus({ preventScroll: true });
   }
-  const outcomes = await runWithConcurrency(rows, DELETED_AT_ONCE, (row) =>
-    row._asset ? view.data.deleteVaultFile(row.path) : view.data.delete_(row.id),
-  );
+  const deleteAll = () =>
+    runWithConcurrency(rows, DELETED_AT_ONCE, (row) =>
+      row._asset ? view.data.deleteVaultFile(row.path) : view.data.delete_(row.id),
+    );
+  const outcomes = await withDeletionProgress(deleteAll, { message: `Deleting ${countFiles(rows.length)}…` });
   selection?.setSelection([...selection.selectedIds].filter((id) => !targeted.has(id)));
   const failures = outcomes.flatMap((outcome) => (outcome.status === "rejected" ? [outcome.reason as unknown] : []));
   tellOutcome(view, "Deleted", rows.length, failures);
