@@ -2,7 +2,7 @@ import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import type { JournalEntry } from "../../ui/note-actions/journal/journal-entry";
 import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
-import { showToast } from "../../ui/shell/kit/toast";
+import { showToast, toastWhileSlow } from "../../ui/shell/kit/toast";
 
 export interface EmptyJournalPorts {
   /** The text of a day as it is being written, else as its file has it. Null when it can't be read. */
@@ -20,11 +20,13 @@ export async function removeEmptyJournals(
 ): Promise<readonly JournalEntry[]> {
   const isEmpty = async (entry: JournalEntry) => (await readText(entry).catch(() => null))?.trim() === "";
   const empty: JournalEntry[] = [];
-  for (let at = 0; at < entries.length; at += READS_AT_ONCE) {
-    const batch = entries.slice(at, at + READS_AT_ONCE);
-    const found = await Promise.all(batch.map(isEmpty));
-    empty.push(...batch.filter((_, index) => found[index]));
-  }
+  await toastWhileSlow("Looking for empty journal files…", async () => {
+    for (let at = 0; at < entries.length; at += READS_AT_ONCE) {
+      const batch = entries.slice(at, at + READS_AT_ONCE);
+      const found = await Promise.all(batch.map(isEmpty));
+      empty.push(...batch.filter((_, index) => found[index]));
+    }
+  });
   if (empty.length === 0) {
     showToast({ message: "No empty journal files found." });
     return [];
