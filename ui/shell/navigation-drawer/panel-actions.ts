@@ -51,6 +51,9 @@ export interface PanelActionPorts {
 
 type OpenHow = "here" | "preview" | "new-tab" | "right" | "floating";
 
+/** Whoever has selected a whole folder may not know that the files open in as many tabs. */
+const TABS_UNASKED = 20;
+
 /** Deletions of more than this many files at a time would only wait for each other. */
 const DELETED_AT_ONCE = 8;
 
@@ -108,6 +111,7 @@ export class PanelActions {
   }
 
   async openAll(items: readonly FileItem[]): Promise<void> {
+    if (items.length > TABS_UNASKED && !(await confirmManyTabs(items.length))) return;
     for (const [index, item] of items.entries()) await this.open(item, index === 0 ? "here" : "new-tab");
   }
 
@@ -460,6 +464,15 @@ function offerAgain(message: string, wentOn: boolean, edit: () => void): void {
     showToast({ message });
     edit();
   }
+}
+
+function confirmManyTabs(count: number): Promise<boolean> {
+  return showConfirmDialog({
+    heading: `Open ${count.toLocaleString()} files?`,
+    message: "Each of them opens in a tab of its own.",
+    confirmText: "Open all",
+    cancelText: "Cancel",
+  });
 }
 
 async function confirmHiddenFiles({ name }: FolderItem, count: number): Promise<boolean> {
