@@ -82,6 +82,13 @@ it.each<[string, string | null, string, string, unknown]>([
     note("c: 1\na: 1\nb: 1\n", "t\n"),
   ],
   ["a file whose line ends changed", "a b\nc\n", "a b\r\nc\r\n", "a x\nc\n", "a x\r\nc\r\n"],
+  [
+    "different cells of a column, each wider than all others",
+    "| a   | b   |\n| --- | --- |\n| 1   | 2   |\n| 3   |     |\n",
+    "| a    | b   |\n| ---- | --- |\n| 1111 | 2   |\n| 3    |     |\n",
+    "| a     | b   |\n| ----- | --- |\n| 1     | 2   |\n| 33333 |     |\n",
+    "| a   | b   |\n| --- | --- |\n| 1111 | 2 |\n| 33333 | |\n",
+  ],
   ["a byte-order mark", "\ufeffa\nb\nc\n", "\ufeffA\nb\nc\n", "\ufeffa\nb\nC\n", "\ufeffA\nb\nC\n"],
   [
     "a foreign file that both opened",

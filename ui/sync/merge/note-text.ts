@@ -16,6 +16,7 @@ import { premergeHabitCompletionBlocks } from "./habit-blocks";
 import { commonJson } from "./json-merge";
 import { joinNote, mergeNoteFrontmatter, type SplitNote, splitNote } from "./note-frontmatter";
 import { reconcileText } from "./reconcile-text";
+import { withoutTablePadding } from "./table-padding";
 
 export interface TextMergeRequest extends ClashAuthors {
   readonly path: string;
@@ -95,7 +96,10 @@ function mergeSides(
 }
 
 function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): string {
-  return writeClashBlocks(reconcileText(...premergeHabitCompletionBlocks(bodies)), authors, lineEnd);
+  const texts = premergeHabitCompletionBlocks(bodies);
+  const parts = reconcileText(...texts);
+  const hasClash = parts.some(({ kind }) => kind === "clash");
+  return writeClashBlocks(hasClash ? reconcileText(...withoutTablePadding(texts)) : parts, authors, lineEnd);
 }
 
 /** The note of an imported event: what the calendar's service says comes whole from one side. Null for other notes. */

@@ -1,0 +1,58 @@
+import { splitTableRow } from "../../editor/kit/markdown/table-row";
+import { closesFence, type Fence, openFence } from "../../note/text/fences";
+
+type Bodies = readonly [base: string | null, ours: string, theirs: string];
+
+/**
+ * The bodies without the blanks and dashes that line up the columns of their tables. A longer word in one cell changes
+ * those in every row, and two people who wrote into different cells would clash in each. Rows that one side left alone
+ * look as before.
+ */
+export function withoutTablePadding(bodies: Bodies): Bodies {
+  const [base, ours, theirs] = bodies;
+  const written = new Map<string, string>();
+  mapTableRows(base ?? "", (plain, row) => {
+    written.set(plain, written.get(plain) ?? row);
+    return row;
+  });
+  const kept = new Set<string>();
+  for (const body of [ours, theirs]) {
+    mapTableRows(body, (plain, row) => {
+      kept.add(plain);
+      return row;
+    });
+  }
+  const withSharedRows = (body: string) =>
+    mapTableRows(body, (plain) => (kept.has(plain) ? written.get(plain) : undefined) ?? plain);
+  return [base && withSharedRows(base), withSharedRows(ours), withSharedRows(theirs)];
+}
+
+/** Puts another line in place of each row of the tables outside of code. `plain` is the row without its padding. */
+function mapTableRows(text: string, change: (plain: string, row: string) => string): string {
+  const lines = text.split("\n");
+  let fence: Fence | null = null;
+  for (let at = 0; at < lines.length; at += 1) {
+    const line = lines[at]!;
+    if (fence) {
+      if (closesFence(line, fence)) fence = null;
+      continue;
+    }
+    fence = openFence(line);
+    if (fence || !lines[at + 1]?.includes("|") || !line.includes("|") || !isDelimiterRow(lines[at + 1]!)) continue;
+    lines[at] = change(withoutPadding(line), line);
+    at += 1;
+    lines[at] = change(withoutPadding(lines[at]!).replace(/-+/g, "---"), lines[at]!);
+    for (; lines[at + 1]?.includes("|") && !openFence(lines[at + 1]!); at += 1) {
+      lines[at + 1] = change(withoutPadding(lines[at + 1]!), lines[at + 1]!);
+    }
+  }
+  return lines.join("\n");
+}
+
+function isDelimiterRow(line: string): boolean {
+  return splitTableRow(line).every((cell) => /^:?-+:?$/.test(cell));
+}
+
+function withoutPadding(row: string): string {
+  return row.replace(/(?<!^|[ \t])[ \t]+(?=\|)|(?<=\|)[ \t]+/g, " ");
+}
