@@ -6,6 +6,7 @@ import { dropOnColumns } from "../../editor/note-editor/block-drag/column-drop";
 import { takeBlock } from "../../editor/note-editor/block-drag/move-blocks";
 import { createEditor } from "../../editor/note-editor/create-editor";
 import { handleColumnsDrop } from "../../editor/pane/column-drops";
+import { parseColumnsDocument } from "../../note/structure/columns-document";
 import type { ColumnsMoveRequest } from "./contracts";
 import { createPaneColumnsController } from "./session-columns";
 
@@ -66,6 +67,7 @@ function openNote(a = "left", b = "right") {
     controller,
     onError,
     ytext,
+    view: editor.getView(),
     columnView,
     type,
     body: () => ytext.toString(),
@@ -131,6 +133,15 @@ it("undoes what was typed in a column and what was pasted there step by step", (
     columnView("a").contentDOM.dispatchEvent(new KeyboardEvent("keydown", { key: "z", ctrlKey: true, bubbles: true }));
     expect(body()).toBe(noteWith(left, "right"));
   }
+});
+
+it("shows a copy of columns as columns, too", () => {
+  const { body, view } = openNote();
+  view.dispatch({ changes: { from: 0, insert: `${body()}\n` }, userEvent: "input.paste" });
+  const { regions, diagnostics } = parseColumnsDocument(body());
+  expect(diagnostics).toEqual([]);
+  expect(regions.map(({ id }) => id)).toEqual([expect.stringMatching(/^.{12}$/), "r"]);
+  expect(document.querySelectorAll(".columns-region-widget")).toHaveLength(2);
 });
 
 it("keeps words that the note refuses, and writes them once it takes them", async () => {

@@ -1,3 +1,4 @@
+import { splitSourceLines } from "../text/source-lines";
 import {
   type ColumnAppearance,
   type ColumnsLayoutMode,
@@ -13,6 +14,8 @@ import {
   MIN_COLUMNS,
   normalizeBorderWidth,
   normalizeColumnColour,
+  readColumnMarker,
+  resemblesColumnMarker,
   toSixPlaces,
   writeColumnMarker,
   writeEndMarker,
@@ -36,6 +39,12 @@ export interface ColumnsEdit {
   readonly expected: string;
   readonly insert: string;
   readonly label: string;
+}
+
+export interface ColumnsRename {
+  readonly from: number;
+  readonly to: number;
+  readonly insert: string;
 }
 
 /** The edits of one change. They hold only while the body still equals `expectedSource`. */
@@ -184,7 +193,7 @@ export function addColumn(
   const region = findRegion(document, input.regionId);
   if (!region) return refuse(kind, "missing-columns-region");
   if (region.columns.length >= MAX_COLUMNS) return refuse(kind, "column-limit");
-  const { id, reason } = allocateColumnsId(usedIds(document), input.columnId, input.idFactory);
+  const { id, reason } = allocateColumnsId(columnsIdsOf(document.regions), input.columnId, input.idFactory);
   if (reason !== null) return refuse(kind, reason);
 
   const before = findColumn(region, input.beforeColumnId);
@@ -251,6 +260,33 @@ export function reorderColumns(
   return plan(kind, source, [edit], { regionId: region.id, columnIds });
 }
 
+/**
+ * What gives the columns of a text new ids where they are `taken`, as in a copy: of two regions with the same ids, only
+ * one is shown as columns.
+ */
+export function renameTakenColumns(text: string, taken: ReadonlySet<string>): readonly ColumnsRename[] {
+  if (taken.size === 0 || !resemblesColumnMarker(text)) return [];
+  const fresh = new Map<string, string>();
+  return splitSourceLines(text).flatMap(({ text: line, start }) => {
+    const id = readColumnMarker(line)?.id;
+    if (id === undefined || !taken.has(id)) return [];
+    const insert = fresh.get(id) ?? generateColumnsId();
+    fresh.set(id, insert);
+    const from = start + line.indexOf(" id=") + " id=".length;
+    return [{ from, to: from + id.length, insert }];
+  });
+}
+
+/** A text as it can go into a note that may hold the same columns. */
+export function withOwnColumns(text: string, note: string): string {
+  if (!resemblesColumnMarker(text)) return text;
+  const renames = renameTakenColumns(text, columnsIdsOf(parseColumnsDocument(note).regions));
+  return renames.reduceRight(
+    (renamed, { from, to, insert }) => renamed.slice(0, from) + insert + renamed.slice(to),
+    text,
+  );
+}
+
 /** The body of an edit and its parse, unless the parse is of another text. */
 export function resolveColumnsEvidence(
   input: ColumnsEditInput,
@@ -265,8 +301,8 @@ function isColumnCount(count: number): boolean {
   return Number.isInteger(count) && count >= MIN_COLUMNS && count <= MAX_COLUMNS;
 }
 
-function usedIds(document: ColumnsDocument): Set<string> {
-  return new Set(document.regions.flatMap((region) => [region.id, ...region.columns.map((column) => column.id)]));
+export function columnsIdsOf(regions: readonly ColumnsRegion[]): Set<string> {
+  return new Set(regions.flatMap((region) => [region.id, ...region.columns.map((column) => column.id)]));
 }
 
 const ID_ATTEMPTS = 20;

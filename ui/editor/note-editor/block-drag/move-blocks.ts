@@ -1,6 +1,7 @@
 import { foldEffect } from "@codemirror/language";
 import type { ChangeSet, Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
+import { withOwnColumns } from "../../../note/structure/column-edits";
 import { showToast } from "../../../shell/kit/toast";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import {
@@ -12,6 +13,7 @@ import {
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { listFoldedRanges } from "../../kit/hidden-ranges";
 import { editorSourceNoteId } from "../../kit/state-values";
+import { documentText } from "../../kit/structure/document-text";
 import { headingFoldRange } from "../../kit/structure/heading-fold-range";
 import { listItemFoldRange } from "../../kit/structure/list-lines";
 import { joinLastUndoSteps, whenLastStepUndone } from "../shared-text";
@@ -87,7 +89,9 @@ export async function textForNoteOf(target: EditorView, { view }: DraggedBlock, 
   const data = getWorkspaceScope().dataLayer;
   const [from, to] = [view, target].map(({ state }) => state.facet(editorSourceNoteId));
   const note = to ? data?.getFile(to) : null;
-  return data && from && note ? data.textInFolder(text, { from, folder: note.subdir, isPart: true }) : text;
+  const carried =
+    data && from && note ? await data.textInFolder(text, { from, folder: note.subdir, isPart: true }) : text;
+  return withOwnColumns(carried, documentText(target.state.doc));
 }
 
 /** Takes a block out of its note once it stands elsewhere. False, and said, when it has to stay. */

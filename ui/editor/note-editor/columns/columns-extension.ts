@@ -1,5 +1,6 @@
 import { EditorState, type Extension, Prec, RangeSet, StateField, type Transaction } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, ViewPlugin } from "@codemirror/view";
+import { type ColumnsRename, columnsIdsOf, renameTakenColumns } from "../../../note/structure/column-edits";
 import type { ColumnsDocument, ColumnsRegion } from "../../../note/structure/columns-document";
 import type { SourceRange } from "../../../note/text/source-lines";
 import { caretEdge, drawBlock, roomBesideBlocks } from "../../kit/block-widgets";
@@ -18,6 +19,7 @@ export function columnsExtension(controller: ColumnsController | null): Extensio
   return [
     editorColumnsController.of(controller),
     protectColumnMarkers,
+    renameCopiedColumns,
     explainRefusedEdits,
     roomBesideColumns,
     columnsField,
@@ -118,6 +120,22 @@ const protectColumnMarkers = EditorState.transactionFilter.of((transaction) => {
   return refuseEdit(
     "That would leave code or HTML without an end, and the columns below would become a part of it. For a new code block, type /code.",
   );
+});
+
+/** Columns that are pasted or come with a template may be in the note already. */
+const renameCopiedColumns = EditorState.transactionFilter.of((transaction) => {
+  const { docChanged, startState, changes } = transaction;
+  const document = docChanged && transaction.isUserEvent("input") ? documentWithColumns(startState) : null;
+  if (!document) return transaction;
+  const isKept = ({ sourceRange: { from, to } }: ColumnsRegion) => changes.touchesRange(from, to) !== "cover";
+  const taken = columnsIdsOf(document.regions.filter(isKept));
+  const renames: ColumnsRename[] = [];
+  changes.iterChanges((_fromA, _toA, start, _toB, inserted) => {
+    for (const { from, to, insert } of renameTakenColumns(inserted.toString(), taken)) {
+      renames.push({ from: start + from, to: start + to, insert });
+    }
+  });
+  return renames.length === 0 ? transaction : [transaction, { changes: renames, sequential: true }];
 });
 
 /** Whether columns that a move takes out are whole, here or gone with their block, and all others as they were. */

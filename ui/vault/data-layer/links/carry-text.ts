@@ -2,6 +2,8 @@ import { copyNoteBlocksForText, findBlockAnchors } from "../../../editor/records
 import { extractLinkDestinations, parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { replaceLinkTarget } from "../../../note/links/link-text";
 import { rewriteWikilinks } from "../../../note/links/wikilinks";
+import { withOwnColumns } from "../../../note/structure/column-edits";
+import { resemblesColumnMarker } from "../../../note/structure/column-format";
 import { findBlockByAnchor } from "../../../note/structure/markdown-blocks";
 import { headingFinder } from "../../../note/text/headings";
 import { notePath } from "../../index/path-rules";
@@ -31,7 +33,8 @@ export async function carryText(data: DataLayerInternals, text: string, carriage
   const target = data.getFile(carriage.to);
   if (!target) throw new Error("The note that the text goes to is no longer there.");
   const carried = await textInFolder(data, text, { from: carriage.from, folder: target.subdir, isPart: true });
-  return { text: carried, blockIds: await carryBlocks(data, text, carriage) };
+  const body = resemblesColumnMarker(carried) ? await data.readText(carriage.to) : null;
+  return { text: withOwnColumns(carried, body ?? ""), blockIds: await carryBlocks(data, text, carriage) };
 }
 
 /** `[[#Goals]]` leads into the note that it stands in. Where that part stays behind, the link names its note. */

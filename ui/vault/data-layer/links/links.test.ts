@@ -1,4 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
+import { buildColumnsRegionText } from "../../../note/structure/column-edits";
+import { parseColumnsDocument } from "../../../note/structure/columns-document";
 import { noteText, openTestVault, type TestVault, typedText } from "../test-vault";
 
 const opened: TestVault[] = [];
@@ -256,6 +258,13 @@ it("leads links within a note back to it from a text that goes to another one, u
   const carried = async (from: string) => (await data.carryText(text, { from, to: "b", source: "test" })).text;
   expect(await carried("a")).toBe("# Part ^x1\n[[#Part]] [[#^x1]] [[Plan#Goals|x]] ![[Plan#^y2]]");
   expect(await carried("p")).toBe(text);
+});
+
+it("keeps the columns of two notes from one template apart when the text of one goes to the other", async () => {
+  const columns = buildColumnsRegionText();
+  const { data } = await open({ "A.md": noteText("a", "A", columns), "B.md": noteText("b", "B", columns) });
+  const { text } = await data.carryText(columns, { from: "a", to: "b", source: "test" });
+  expect(parseColumnsDocument(`${columns}\n${text}`).regions).toHaveLength(2);
 });
 
 it("takes a link for the whole name of a file, also where a note is called like its beginning", async () => {
