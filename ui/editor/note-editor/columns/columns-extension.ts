@@ -127,8 +127,7 @@ const renameCopiedColumns = EditorState.transactionFilter.of((transaction) => {
   const { docChanged, startState, changes } = transaction;
   const document = docChanged && transaction.isUserEvent("input") ? documentWithColumns(startState) : null;
   if (!document) return transaction;
-  const isKept = ({ sourceRange: { from, to } }: ColumnsRegion) => changes.touchesRange(from, to) !== "cover";
-  const taken = columnsIdsOf(document.regions.filter(isKept));
+  const taken = columnsIdsOf(document.regions);
   const renames: ColumnsRename[] = [];
   changes.iterChanges((_fromA, _toA, start, _toB, inserted) => {
     for (const { from, to, insert } of renameTakenColumns(inserted.toString(), taken)) {

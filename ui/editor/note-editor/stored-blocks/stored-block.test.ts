@@ -5,6 +5,7 @@ import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { editorSourceNoteId } from "../../kit/state-values";
 import { openMarkedEditor, readMarked } from "../../kit/test-editor";
+import { findBlockAnchors } from "../../records/block-anchors";
 import { insertRegionBlock } from "../slash-menu/block-insertion";
 import { changeStoredBlock, readStoredBlock } from "./stored-block";
 import { storedBlocks } from "./stored-blocks";
@@ -84,4 +85,20 @@ it("takes a block along that was never drawn, before it is seen in the other not
   const view = openMarkedEditor("|", storedBlocks, editorSourceNoteId.of("o"));
   view.dispatch({ changes: { from: 0, insert }, userEvent: "input.paste" });
   await expect.poll(() => text("Other.blocks.json").catch(() => "")).toContain("first");
+});
+
+it("sets a copy up apart from its block in the same note, but not one that was cut", async () => {
+  const read = await openVault({ version: 1, blocks: { one: { id: "one", type: "search-widget", props: {} } } });
+  const anchor = '```quimbel-search\n{"id":"one"}\n```\n';
+  const view = openMarkedEditor(`${anchor}|`, storedBlocks, editorSourceNoteId.of("n"));
+  const paste = (from: number, to: number) =>
+    view.dispatch({ changes: { from, to, insert: anchor }, userEvent: "input.paste" });
+  paste(0, anchor.length);
+  expect(view.state.doc.toString()).toBe(anchor);
+  paste(anchor.length, anchor.length);
+  const [, copy = ""] = findBlockAnchors(view.state.doc.toString()).map(({ id }) => id);
+  expect(copy).toMatch(/^block-/);
+  await expect.poll(async () => Object.keys((await read()).blocks)).toEqual(["one", copy]);
+  await changeStoredBlock("n", copy, (stored) => stored && { ...stored, props: { query: "other" } });
+  expect((await read()).blocks.one.props.query).not.toBe("other");
 });

@@ -1,5 +1,6 @@
 import { asPlainObject } from "../../../../shared/json/values";
 import { openEditorData } from "../../kit/open-vault-data";
+import { freshBlockId } from "../../records/ids";
 import { type NoteBlock, normalizeNoteBlock, normalizeNoteBlocks, readStoredBlocks } from "../../records/note-blocks";
 
 /** The notes in which blocks were last seen, by the blocks' ids. */
@@ -8,6 +9,16 @@ const homes = new Map<string, string>();
 /** Tells where a block stands that may never have been drawn, as in a folded section. */
 export function rememberHome(noteId: string, blockId: string | undefined): void {
   if (blockId !== undefined && !homes.has(blockId)) homes.set(blockId, noteId);
+}
+
+/** The blocks that were copied within a note, by the ids of their copies, until those have settings of their own. */
+const originals = new Map<string, string>();
+
+/** The id of a copy that stands in the same note as the block itself, and is set up apart from it. */
+export function copyIdOf(blockId: string): string {
+  const id = freshBlockId("block");
+  originals.set(id, blockId);
+  return id;
 }
 
 /** Tells that blocks have left their note for another one. Undo may bring their text back, and takes them along again. */
@@ -21,12 +32,15 @@ export function moveHomes(blockIds: readonly string[], noteId: string): void {
  */
 export async function readStoredBlock(noteId: string, blockId: string, mayAdopt = false): Promise<NoteBlock | null> {
   const block = await findStoredBlock(noteId, blockId);
-  const home = homes.get(blockId);
-  if (block || !home || home === noteId || !mayAdopt) return block;
+  const originalId = originals.get(blockId) ?? blockId;
+  const home = homes.get(originalId);
+  if (block || !home || (home === noteId && originalId === blockId) || !mayAdopt) return block;
   // The other note may be gone by now.
-  const original = await findStoredBlock(home, blockId).catch(() => null);
+  const original = await findStoredBlock(home, originalId).catch(() => null);
   if (!original) return null;
-  await changeStoredBlock(noteId, blockId, (stored) => (stored ? null : original));
+  await changeStoredBlock(noteId, blockId, (stored) => (stored ? null : { ...original, id: blockId }));
+  // From now on it goes its own ways, also to other notes.
+  originals.delete(blockId);
   return findStoredBlock(noteId, blockId);
 }
 

@@ -1,4 +1,4 @@
-import type { EditorState, Extension } from "@codemirror/state";
+import { EditorState, type Extension } from "@codemirror/state";
 import { EditorView, type WidgetType } from "@codemirror/view";
 import { selectionTouches } from "../../kit/caret";
 import { editorSourceNoteId } from "../../kit/state-values";
@@ -10,7 +10,7 @@ import { RegionBlockWidget } from "../regions/region-block";
 import { SearchBlockWidget } from "../search-blocks/search-block";
 import { type AnchorFence, findAnchorFences } from "./anchor-fences";
 import { focusBlock } from "./block-keys";
-import { readStoredBlock, rememberHome } from "./stored-block";
+import { copyIdOf, readStoredBlock, rememberHome } from "./stored-block";
 
 /** What is drawn in place of each kind of anchor. */
 const WIDGETS: Readonly<Record<string, (fence: AnchorFence, state: EditorState) => WidgetType>> = {
@@ -34,7 +34,32 @@ const drawnBlocks = blockReplacements<AnchorFence>({
   enter: (view, { from }, forward) => focusBlock(view, from, forward),
 });
 
-const ARRIVALS = ["input.paste", "input.drop", "move"];
+const ARRIVALS = ["input.paste", "input.drop", "input.copyline", "move"];
+
+/** A block and its copy in the same note are set up apart: who changes what one of them shows means that one. */
+const setCopiesApart = EditorState.transactionFilter.of((transaction) => {
+  const { docChanged, startState, changes } = transaction;
+  const isCopy = transaction.isUserEvent("input.paste") || transaction.isUserEvent("input.copyline");
+  if (!docChanged || !isCopy) return transaction;
+  const present = new Map(findAnchorFences(startState).map((fence) => [readBlockAnchorBody(fence.body)?.id, fence]));
+  changes.iterChanges((start, end) => {
+    for (const [id, { from, to }] of present) if (start <= from && end >= to) present.delete(id);
+  });
+  const renames: { readonly from: number; readonly to: number; readonly insert: string }[] = [];
+  changes.iterChanges((_fromA, _toA, start, _toB, inserted) => {
+    const text = present.size > 0 ? inserted.toString() : "";
+    let at = 0;
+    for (const { id, type } of findBlockAnchors(text)) {
+      const written = JSON.stringify(id);
+      const found = text.indexOf(written, at);
+      // Plug-ins look for the settings of their blocks at once.
+      if (type === null || !present.has(id) || found < 0) continue;
+      at = found + written.length;
+      renames.push({ from: start + found, to: start + at, insert: JSON.stringify(copyIdOf(id)) });
+    }
+  });
+  return renames.length === 0 ? transaction : [transaction, { changes: renames, sequential: true }];
+});
 
 /** Takes blocks along from the note that they come from. It may be gone when they are first seen here. */
 const arrivingBlocks = EditorView.updateListener.of(({ docChanged, transactions, state }) => {
@@ -51,4 +76,4 @@ const arrivingBlocks = EditorView.updateListener.of(({ docChanged, transactions,
   }
 });
 
-export const storedBlocks: Extension = [drawnBlocks, arrivingBlocks];
+export const storedBlocks: Extension = [drawnBlocks, setCopiesApart, arrivingBlocks];
