@@ -89,6 +89,13 @@ it.each<[string, string | null, string, string, unknown]>([
     "| a     | b   |\n| ----- | --- |\n| 1     | 2   |\n| 33333 |     |\n",
     "| a   | b   |\n| --- | --- |\n| 1111 | 2 |\n| 33333 | |\n",
   ],
+  [
+    "the width of a column that both changed",
+    "<!-- quimbel:column id=a width=1 -->\nt\n",
+    "<!-- quimbel:column id=a width=0.4 -->\nt\n",
+    "<!-- quimbel:column id=a width=0.6 -->\nt u\n",
+    "<!-- quimbel:column id=a width=0.6 -->\nt u\n",
+  ],
   ["a byte-order mark", "\ufeffa\nb\nc\n", "\ufeffA\nb\nc\n", "\ufeffa\nb\nC\n", "\ufeffA\nb\nC\n"],
   [
     "a foreign file that both opened",

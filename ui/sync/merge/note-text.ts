@@ -1,3 +1,4 @@
+import { compareText } from "../../../shared/json/values";
 import {
   type AnyCalendarFrontmatter,
   calendarUserFrontmatter,
@@ -9,13 +10,14 @@ import {
   withTypedLinesBelow,
 } from "../../calendar/records/managed-body";
 import { mergeCalendarEventNote } from "../../calendar/records/merge-event-notes";
+import { readColumnMarker } from "../../note/structure/column-format";
 import { serializeFrontmatter } from "../../note/text/frontmatter-writer";
 import { usualLineEnd, withLineEnds } from "../../note/text/line-ends";
 import { type ClashAuthors, writeClashBlocks } from "./clash-blocks";
 import { premergeHabitCompletionBlocks } from "./habit-blocks";
 import { commonJson } from "./json-merge";
 import { joinNote, mergeNoteFrontmatter, type SplitNote, splitNote } from "./note-frontmatter";
-import { reconcileText } from "./reconcile-text";
+import { reconcileText, type TextPart } from "./reconcile-text";
 import { withoutTablePadding } from "./table-padding";
 
 export interface TextMergeRequest extends ClashAuthors {
@@ -97,9 +99,19 @@ function mergeSides(
 
 function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): string {
   const texts = premergeHabitCompletionBlocks(bodies);
-  const parts = reconcileText(...texts);
+  const reconcile = (versions: Texts) => reconcileText(...versions).map(withOneColumnMarker);
+  const parts = reconcile(texts);
   const hasClash = parts.some(({ kind }) => kind === "clash");
-  return writeClashBlocks(hasClash ? reconcileText(...withoutTablePadding(texts)) : parts, authors, lineEnd);
+  return writeClashBlocks(hasClash ? reconcile(withoutTablePadding(texts)) : parts, authors, lineEnd);
+}
+
+/** How wide a column is, and its colours, are nobody's words: one version does. A clash there would end the columns. */
+function withOneColumnMarker(part: TextPart): TextPart {
+  if (part.kind === "agreed") return part;
+  const { ours, theirs } = part;
+  const [mine, other] = [ours, theirs].map((line) => readColumnMarker(line.trimEnd()));
+  if (!mine || mine.kind !== other?.kind || mine.id !== other.id) return part;
+  return { kind: "agreed", text: compareText(ours, theirs) > 0 ? ours : theirs };
 }
 
 /** The note of an imported event: what the calendar's service says comes whole from one side. Null for other notes. */
