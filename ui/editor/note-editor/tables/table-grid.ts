@@ -18,6 +18,7 @@ import {
   parseMarkdownTable,
   serializeMarkdownTable,
   type TableModel,
+  tableAnchors,
   withCell,
   withoutRow,
   withRowInserted,
@@ -266,7 +267,7 @@ export class TableGrid {
   /** Puts a table in place of this one's text. False when that is no longer what is shown here. */
   private write(table: TableModel): boolean {
     const indent = /^[ \t]*/.exec(this.source)![0];
-    return this.writeSource(serializeMarkdownTable(table).replace(/^/gm, indent));
+    return this.writeSource(serializeMarkdownTable(table).replace(/^/gm, indent) + tableAnchors(this.source));
   }
 
   private writeSource(source: string): boolean {

@@ -13,9 +13,18 @@ export interface TableModel {
 
 const DELIMITER_CELL = /^(:?)-+(:?)$/;
 
+/** What links lead to the table by. It stands behind the last row, and is no cell of that. */
+const ANCHOR = /(?<![ \t])[ \t]*(<!--\^=[\w-]{8,}-->)(?:[ \t]*\|)?[ \t]*$/gm;
+
+/** The anchors of a table's source, as they belong behind its last row. */
+export function tableAnchors(source: string): string {
+  return Array.from(source.matchAll(ANCHOR), ([, anchor]) => ` ${anchor}`).join("");
+}
+
 /** Reads the source of a table; null for a text that is none. */
 export function parseMarkdownTable(source: string): TableModel | null {
-  const [header, delimiter, ...body] = source.split("\n").filter((line) => line.trim() !== "");
+  const lines = source.replace(ANCHOR, "").split("\n");
+  const [header, delimiter, ...body] = lines.filter((line) => line.trim() !== "");
   if (header === undefined || delimiter === undefined) return null;
   const headers = splitTableRow(header);
   const marks = splitTableRow(delimiter).map((cell) => DELIMITER_CELL.exec(cell));

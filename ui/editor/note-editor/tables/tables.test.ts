@@ -103,6 +103,18 @@ it.each([
   expect(getContent()).toContain(expected);
 });
 
+it("keeps the anchor that links lead to behind the last row, whichever that is", async () => {
+  const { getContent, click, press, type } = open(`${TABLE} <!--^=abcdefgh-->\n\nafter`);
+  click(2);
+  await type("0");
+  press("Enter");
+  await type("3");
+  press("Tab");
+  expect(getContent()).toBe("| a   | b   |\n| --- | --- |\n| 10  | 2   |\n| 3   |     | <!--^=abcdefgh-->\n\nafter");
+  press("Backspace", { ctrlKey: true, shiftKey: true });
+  expect(getContent()).toBe("| a   | b   |\n| --- | --- |\n| 10  | 2   | <!--^=abcdefgh-->\n\nafter");
+});
+
 it("takes what others write into a cell while another one is edited", async () => {
   const { getContent, setContent, click, press, type } = open(TABLE);
   click(3);
