@@ -1,4 +1,4 @@
-import { splitTableRow } from "../../editor/kit/markdown/table-row";
+import { endsTable, splitTableRow } from "../../editor/kit/markdown/table-row";
 import { closesFence, type Fence, openFence } from "../../note/text/fences";
 
 type Bodies = readonly [base: string | null, ours: string, theirs: string];
@@ -42,7 +42,7 @@ function mapTableRows(text: string, change: (plain: string, row: string) => stri
     lines[at] = change(withoutPadding(line), line);
     at += 1;
     lines[at] = change(withoutPadding(lines[at]!).replace(/-+/g, "---"), lines[at]!);
-    for (; lines[at + 1]?.includes("|") && !openFence(lines[at + 1]!); at += 1) {
+    for (; lines[at + 1]?.includes("|") && !endsTable(lines[at + 1]!); at += 1) {
       lines[at + 1] = change(withoutPadding(lines[at + 1]!), lines[at + 1]!);
     }
   }

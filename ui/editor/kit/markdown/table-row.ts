@@ -8,6 +8,11 @@ export function isDrawableTable(header: string, rows: number): boolean {
   return columns <= MAX_COLUMNS && columns * rows <= MAX_CELLS;
 }
 
+/** Whether a line begins something else, also right below a table: a link in it may have a "|", too. */
+export function endsTable(line: string): boolean {
+  return /^\s*(?:```|~~~|>|#{1,6}\s|[-+*]\s|\d+[.)]\s)/.test(line);
+}
+
 /** The cells of a table's line. A "|" behind a backslash belongs to its cell, one inside a wikilink to the link. */
 export function splitTableRow(line: string): string[] {
   let text = line.trim();

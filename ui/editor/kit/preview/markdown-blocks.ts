@@ -2,7 +2,7 @@ import { resemblesColumnMarker } from "../../../note/structure/column-format";
 import { type ColumnsRegion, parseColumnsDocument } from "../../../note/structure/columns-document";
 import { closesFence, isInFence, openFence, openItemFence } from "../../../note/text/fences";
 import { classifyDisplayMathLine, matchDisplayMathOpener } from "../../../note/text/inline-math";
-import { isDrawableTable, splitTableRow } from "../markdown/table-row";
+import { endsTable, isDrawableTable, splitTableRow } from "../markdown/table-row";
 
 /** The lines of a block in the whole text, counted from 0; `lineEnd` is the line after its last. */
 export interface BlockLines {
@@ -75,7 +75,6 @@ const QUOTE = /^\s*> ?/;
 const LIST_ITEM = /^(\s*)(\d+\.|[-*+])\s(.*)$/;
 const TASK = /^(\s*)[-*+]\s+\[([ xX])\]\s+(.*)$/;
 const TABLE_DELIMITER = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?$/;
-const ENDS_TABLE = /^\s*(?:```|~~~|>|#{1,6}\s)/;
 /** What can end a paragraph begins with one of these, so most lines need no closer look. */
 const MAY_INTERRUPT = /^\s*[#>`~*+_$\d|-]|\|/;
 
@@ -241,7 +240,7 @@ class BlockParser {
   private table(start: number): MarkdownBlock | null {
     if (!this.isTableStart(start)) return null;
     let end = start + 2;
-    while (end < this.lines.length && this.lines[end]!.includes("|") && !ENDS_TABLE.test(this.lines[end]!)) end += 1;
+    while (end < this.lines.length && this.lines[end]!.includes("|") && !endsTable(this.lines[end]!)) end += 1;
     if (!isDrawableTable(this.lines[start]!, end - start - 2)) {
       return this.take(end - start, { type: "paragraph", content: this.lines.slice(start, end).join("\n") });
     }

@@ -5,6 +5,7 @@ import { embedOfLine } from "../../../note/text/plain-links";
 import { openRawBlock } from "../../../note/text/raw-blocks";
 import type { SourceLine } from "../../../note/text/source-lines";
 import { DRAWING_FILE_SUFFIX } from "../../../vault/drawing/records/constants";
+import { endsTable } from "../../kit/markdown/table-row";
 import { isImageTarget } from "../../kit/preview/asset-links";
 import { indentWidth } from "../../kit/structure/list-lines";
 
@@ -94,7 +95,7 @@ export function tableEnd(lines: readonly SourceLine[], first: number, end: numbe
   if (!lines[first]?.text.includes("|") || delimiters === undefined || first + 1 >= end) return null;
   if (!delimiters.split("|").every((cell) => /^\s*:?-+:?\s*$/.test(cell))) return null;
   let next = first + 2;
-  while (next < end && lines[next]!.text.includes("|") && !isBlankLine(lines[next]!.text)) next += 1;
+  while (next < end && lines[next]!.text.includes("|") && !endsTable(lines[next]!.text)) next += 1;
   return next;
 }
 

@@ -1,6 +1,6 @@
 import type { EditorState, Text, Transaction } from "@codemirror/state";
 import type { DocumentStructureIndex, FenceSpan } from "../../kit/contracts/structure";
-import { isDrawableTable } from "../../kit/markdown/table-row";
+import { endsTable, isDrawableTable } from "../../kit/markdown/table-row";
 import { documentReading } from "../../kit/structure/read-ahead";
 import { getStructureIndex, indexOfDocument } from "../../kit/structure/structure-index";
 
@@ -34,7 +34,8 @@ function tablesOfLines(doc: Text, { fenced }: DocumentStructureIndex, first: num
     const header = lines[index - 1 - first]!;
     if (!header.includes("|") || OTHER_BLOCK.test(header)) continue;
     let last = index;
-    while (last + 1 < end && lines[last + 1 - first]!.includes("|") && !fenced[last + 1]) last += 1;
+    const isRow = (at: number) => at < end && lines[at - first]!.includes("|") && !fenced[at];
+    while (isRow(last + 1) && !endsTable(lines[last + 1 - first]!)) last += 1;
     if (isDrawableTable(header, last - index)) {
       const from = doc.line(index).from;
       const to = doc.line(last + 1).to;

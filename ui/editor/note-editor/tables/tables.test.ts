@@ -185,6 +185,15 @@ it.each([
   expect(document.querySelectorAll(".cm-table")).toHaveLength(count);
 });
 
+it("takes no list, quote or heading right below a table for its rows", async () => {
+  const below = "- [[Note|it]]\n| 3 |";
+  const { getContent, click, press, type } = open(`${TABLE}\n${below}`);
+  click(2);
+  await type("0");
+  press("ArrowUp");
+  expect(getContent()).toBe(`${TABLE.replace("1  ", "10 ")}\n${below}`);
+});
+
 it("finds a table again when the code around it is closed", () => {
   const { getView } = open("```\n\n| a |\n| - |");
   expect(document.querySelector(".cm-table")).toBeNull();
