@@ -47,3 +47,16 @@ it.each([
   close();
   view.destroy();
 });
+
+it("tells whether the note took what was to be inserted", () => {
+  let isReadOnly = true;
+  const view = new EditorView();
+  const editor = { getView: () => view, insertAtCursor: () => !isReadOnly };
+  const pane = { getPaneEl: () => document.createElement("div"), getEditor: () => editor } as unknown as EditorPane;
+  const close = publishActiveNote("note", { pane });
+  expect(getActiveNoteTarget()?.insert?.("> A quote")).toBe(false);
+  isReadOnly = false;
+  expect(getActiveNoteTarget()?.insert?.("> A quote")).toBe(true);
+  close();
+  view.destroy();
+});

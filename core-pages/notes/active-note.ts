@@ -38,7 +38,7 @@ export function publishActiveNote(
   };
   const target: ActiveNoteTarget = {
     noteId,
-    insert: (text) => void editorAtCaret()?.insertAtCursor(text),
+    insert: (text) => editorAtCaret()?.insertAtCursor(text) ?? false,
     gapBeforeParagraph() {
       const state = editorAtCaret()?.getView().state;
       if (!state) return "";

@@ -591,9 +591,8 @@ export class PdfPage implements PageInstance {
 
   private async insertQuote(annotation: PdfAnnotation): Promise<void> {
     const note = getActiveNoteTarget();
-    if (note?.insert) {
-      const gap = note.gapBeforeParagraph?.() ?? "";
-      note.insert(`${gap}${this.quoteOf(annotation)}\n\n`);
+    const gap = note?.gapBeforeParagraph?.() ?? "";
+    if (note?.insert?.(`${gap}${this.quoteOf(annotation)}\n\n`)) {
       this.say("Annotation quote inserted into the last active note.", "ok");
       return;
     }

@@ -7,8 +7,8 @@ export interface ActiveNoteTarget {
   ownsEventTarget?(node: EventTarget | null): boolean;
   /** False once the editor is gone or shows another note. */
   isAlive?(): boolean;
-  /** Inserts text where the caret is. */
-  insert?(text: string): void;
+  /** Inserts text where the caret is. False for a note that can only be read. */
+  insert?(text: string): boolean;
   /** The line ends that part a paragraph from the text before the caret, if it is inserted there. */
   gapBeforeParagraph?(): string;
   /** Takes what a page of notes is told, such as in which view to show the note. */
