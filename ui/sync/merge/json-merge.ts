@@ -94,7 +94,9 @@ export function mergeJsonDocument(request: MergeRequest): MergeOutcome {
   if (values.includes(undefined)) return failed("invalid json prevents structured merge");
   if (!values.every(isPlainObject)) return failed("json merge supports object roots only");
   const [before, ...sides] = values;
-  const [left, right] = [withLaterTime(sides[0]!, sides[1]!), withLaterTime(sides[1]!, sides[0]!)];
+  const [left, right] = [sides, sides.toReversed()].map(([side, other]) =>
+    withOnePlace(withLaterTime(side!, other!), other!, isBaseUnknown ? null : before!),
+  );
   const merged = mergeJsonValues(isBaseUnknown ? commonJson(left, right) : before, left, right);
   return merged.kind === "conflict" ? failed(merged.reason) : { kind: "clean", bytes: encodeJson(merged.value) };
 }
@@ -103,6 +105,16 @@ export function mergeJsonDocument(request: MergeRequest): MergeOutcome {
 function withLaterTime(side: PlainObject, other: PlainObject): PlainObject {
   const [own, later] = [ownValue(side, "updatedAt"), ownValue(other, "updatedAt")];
   return typeof own === "string" && typeof later === "string" && later > own ? { ...side, updatedAt: later } : side;
+}
+
+/**
+ * What was marked in a PDF names its place. Where both sides name a new one either will do: the next time that the PDF is
+ * opened, it is told anew.
+ */
+function withOnePlace(side: PlainObject, other: PlainObject, base: PlainObject | null): PlainObject {
+  const [own, others] = [ownValue(side, "pdfPath"), ownValue(other, "pdfPath")];
+  const isClash = typeof own === "string" && typeof others === "string" && own < others;
+  return isClash && ![own, others].includes(ownValue(base, "pdfPath") as string) ? { ...side, pdfPath: others } : side;
 }
 
 /** Undefined for a text that is no JSON. */

@@ -193,10 +193,11 @@ const done = (...records: readonly (readonly [id: string, day: number])[]) =>
     version: 1,
   });
 
-const marks = (updatedAt: string, ...ids: readonly string[]) =>
-  JSON.stringify({ annotations: ids.map((id) => ({ id })), pdfPath: "a.pdf", updatedAt });
+const marks = (updatedAt: string, ...ids: readonly string[]) => marksAt("a.pdf", updatedAt, ...ids);
+const marksAt = (pdfPath: string, updatedAt: string, ...ids: readonly string[]) =>
+  JSON.stringify({ annotations: ids.map((id) => ({ id })), pdfPath, updatedAt });
 
-it.each<[string, string, string, string, string, unknown]>([
+it.each<[string, string, string | null, string, string, unknown]>([
   [
     "settings by members",
     ".quimbel/general-settings.json",
@@ -228,6 +229,14 @@ it.each<[string, string, string, string, string, unknown]>([
     marks("2", "a", "b", "c"),
     marks("3", "b", "d"),
     `${JSON.stringify(JSON.parse(marks("3", "b", "c", "d")), null, 2)}\n`,
+  ],
+  [
+    "the first marks of a PDF that one device had moved by then",
+    ".quimbel/pdf-annotations/a.json",
+    null,
+    marksAt("a.pdf", "1", "a"),
+    marksAt("books/a.pdf", "2", "b"),
+    `${JSON.stringify(JSON.parse(marksAt("books/a.pdf", "2", "a", "b")), null, 2)}\n`,
   ],
   [
     "elements with an id",
