@@ -61,6 +61,9 @@ interface Shown {
 /** Where each PDF was left, by the hash of its content: it opens there again while the window lives. */
 const lastPages = new Map<string, number>();
 
+/** What other editions of a PDF have marked and it doesn't say: to look for that again would take reading its pages. */
+const missingMarks = new Set<string>();
+
 export class PdfPage implements PageInstance {
   private path = "";
   /** What the reader has entered for this PDF. It is kept nowhere else. */
@@ -238,7 +241,15 @@ export class PdfPage implements PageInstance {
           const annotation = normalizePdfAnnotation(record);
           // To read such a page would end the worker again.
           if (annotation && this.tooComplexPages.has(annotation.pageIndex)) return false;
-          return standsIn(document, annotation);
+          const key = `${(await identifying).contentHash} ${annotation?.id}`;
+          if (missingMarks.has(key)) return false;
+          const stands = await standsIn(document, annotation).catch((error: unknown) => {
+            signal.throwIfAborted();
+            console.warn("[pdf] A page with an annotation could not be read:", error);
+            return false;
+          });
+          if (!stands) missingMarks.add(key);
+          return stands;
         };
         const annotating = identifying
           .then((identity) => vault.openPdfAnnotations(identity, stillStands))

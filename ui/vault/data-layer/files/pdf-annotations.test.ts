@@ -51,6 +51,19 @@ it("finds the marks again whose pages an edition between had left out, but none 
   expect(ids(await data.openPdfAnnotations(whole, async () => true)).sort()).toEqual(["four", "three", "two"]);
 });
 
+it("finds what was marked in the former edition after the new one was opened, as on a device that was offline", async () => {
+  const data = await open();
+  const everything = async () => true;
+  const revised = pdf("a.pdf", "a second edition");
+  await data.changePdfAnnotations(pdf("a.pdf"), mark("one"));
+  await data.openPdfAnnotations(revised, everything);
+  await data.changePdfAnnotations(revised, mark("two"));
+  await data.changePdfAnnotations(pdf("a.pdf"), mark("on the train"));
+  expect(ids(await data.openPdfAnnotations(revised, everything))).toEqual(["one", "two", "on the train"]);
+  await data.changePdfAnnotations(revised, { remove: { id: "on the train" } });
+  expect(ids(await data.openPdfAnnotations(revised, everything))).toEqual(["one", "two"]);
+});
+
 it("gives no other PDF what was marked in a deleted one, and gives it back with the same content", async () => {
   const data = await open();
   const everything = async () => true;

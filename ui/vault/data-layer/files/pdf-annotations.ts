@@ -45,23 +45,31 @@ async function openAnnotations(
 ): Promise<readonly unknown[]> {
   data._assertDerivedPathRead(pdf.path, "read");
   const own = await readDocument(data, documentPath(pdf));
+  const known = annotationsOf(own);
   const isKnown = Array.isArray(own.annotations);
-  if (isKnown && (own.pdfPath === pdf.path || (await hasFile(data, own.pdfPath)))) return annotationsOf(own);
-  const former = isKnown ? own : await findByPlace(data, pdf.path);
-  const standing: unknown[] = [];
-  for (const record of annotationsOf(former)) if (isKnown || (await stillStands(record))) standing.push(record);
-  if (standing.length === 0) return [];
+  const isHere = own.pdfPath === pdf.path;
+  if (isKnown && !isHere && (await hasFile(data, own.pdfPath))) return known;
+  // Also for one that is known here: another device may have marked the edition before it in the meantime.
+  const former = isKnown && !isHere ? own : await findByPlace(data, pdf.path);
+  const ownKeys = new Set(known.map(keyOf));
+  const found: unknown[] = [];
+  for (const record of annotationsOf(former)) {
+    if (!ownKeys.has(keyOf(record)) && (await stillStands(record))) found.push(record);
+  }
+  if (found.length === 0 && (isHere || known.length === 0)) return known;
   try {
     data.workspace.policy.assertCanMutate(pdf.path, "sidecar");
     return await updateDocument(data, documentPath(pdf), (document) => {
-      if (!Array.isArray(document.annotations)) Object.assign(document, former, { annotations: standing });
-      Object.assign(document, { pdfPath: pdf.path, updatedAt: new Date(data.now()).toISOString() });
-      return { changed: true, value: annotationsOf(document) };
+      if (!Array.isArray(document.annotations)) Object.assign(document, former, { annotations: [] });
+      const keys = new Set(annotationsOf(document).map(keyOf));
+      const annotations = [...annotationsOf(document), ...found.filter((record) => !keys.has(keyOf(record)))];
+      Object.assign(document, { pdfPath: pdf.path, updatedAt: new Date(data.now()).toISOString(), annotations });
+      return { changed: true, value: annotations };
     });
   } catch (error) {
     // They can be read all the same, and are filed when the PDF is opened again.
     console.warn("Annotations of a changed PDF could not be filed under its new content", error);
-    return standing;
+    return [...known, ...found];
   }
 }
 
@@ -104,6 +112,10 @@ function withoutId(records: readonly unknown[], id: unknown): readonly unknown[]
   return records.filter((record) => !isPlainObject(record) || record.id !== id);
 }
 
+function keyOf(record: unknown): unknown {
+  return (isPlainObject(record) ? record.id : null) ?? record;
+}
+
 function annotationsOf({ annotations }: PlainObject): readonly unknown[] {
   return Array.isArray(annotations) ? annotations : [];
 }
@@ -118,7 +130,6 @@ async function findByPlace(data: DataLayerInternals, path: string): Promise<Plai
     .map(({ content }) => content)
     .filter(({ pdfPath }) => pdfPath === path)
     .sort((a, b) => compareText(dateOf(a), dateOf(b)));
-  const keyOf = (record: unknown) => (isPlainObject(record) ? record.id : null) ?? record;
   const annotations = new Map(editions.flatMap(annotationsOf).map((record) => [keyOf(record), record]));
   return { ...editions.at(-1), annotations: [...annotations.values()] };
 }
