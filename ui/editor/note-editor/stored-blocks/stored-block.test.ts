@@ -7,7 +7,7 @@ import { editorSourceNoteId } from "../../kit/state-values";
 import { openMarkedEditor, readMarked } from "../../kit/test-editor";
 import { findBlockAnchors } from "../../records/block-anchors";
 import { insertRegionBlock } from "../slash-menu/block-insertion";
-import { changeStoredBlock, readStoredBlock } from "./stored-block";
+import { changeStoredBlock, copyIdOf, readStoredBlock } from "./stored-block";
 import { storedBlocks } from "./stored-blocks";
 
 afterEach(() => installActiveDataLayer(null));
@@ -70,6 +70,8 @@ it("takes a block along to another note, where it is a block of its own", async 
   await changeStoredBlock("o", "one", (stored) => stored && { ...stored, props: { query: "second" } });
   expect(await text("Plan.blocks.json")).toContain("first");
   expect(await text("Other.blocks.json")).toContain("second");
+  // The other note was read last.
+  expect(await readStoredBlock("n", copyIdOf("one"), true)).toMatchObject({ props: { query: "first" } });
 });
 
 it("takes a block along that was never drawn, before it is seen in the other note", async () => {

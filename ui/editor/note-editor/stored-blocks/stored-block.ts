@@ -35,8 +35,10 @@ export async function readStoredBlock(noteId: string, blockId: string, mayAdopt 
   const originalId = originals.get(blockId) ?? blockId;
   const home = homes.get(originalId);
   if (block || !home || (home === noteId && originalId === blockId) || !mayAdopt) return block;
+  // A block that was copied to another note has the same id there, and settings of its own.
+  const own = originalId === blockId ? null : await findStoredBlock(noteId, originalId);
   // The other note may be gone by now.
-  const original = await findStoredBlock(home, originalId).catch(() => null);
+  const original = own ?? (await findStoredBlock(home, originalId).catch(() => null));
   if (!original) return null;
   await changeStoredBlock(noteId, blockId, (stored) => (stored ? null : { ...original, id: blockId }));
   // From now on it goes its own ways, also to other notes.
