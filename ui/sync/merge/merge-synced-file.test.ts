@@ -90,6 +90,13 @@ it.each<[string, string | null, string, string, unknown]>([
     "| a   | b   |\n| --- | --- |\n| 1111 | 2 |\n| 33333 | |\n",
   ],
   [
+    "rows that both added to a table that links lead to",
+    "| a | b |\n| --- | --- |\n| 1 | 2 | <!--^=abcdefgh-->\n\nt\n",
+    "| a | b |\n| --- | --- |\n| 1 | 2 |\n| 3 | | <!--^=abcdefgh-->\n\nt\n",
+    "| a | b |\n| --- | --- |\n| 1 | 2 |\n| 4 | | <!--^=abcdefgh-->\n\nt\n",
+    "| a | b |\n| --- | --- |\n| 1 | 2 |\n| 3 | |\n| 4 | | <!--^=abcdefgh-->\n\nt\n",
+  ],
+  [
     "the width of a column that both changed",
     "<!-- quimbel:column id=a width=1 -->\nt\n",
     "<!-- quimbel:column id=a width=0.4 -->\nt\n",

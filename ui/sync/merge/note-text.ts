@@ -18,7 +18,7 @@ import { premergeHabitCompletionBlocks } from "./habit-blocks";
 import { commonJson } from "./json-merge";
 import { joinNote, mergeNoteFrontmatter, type SplitNote, splitNote } from "./note-frontmatter";
 import { reconcileText, type TextPart } from "./reconcile-text";
-import { withoutTablePadding } from "./table-padding";
+import { withAnchorsApart, withAnchorsBack, withoutTablePadding } from "./table-padding";
 
 export interface TextMergeRequest extends ClashAuthors {
   readonly path: string;
@@ -101,8 +101,12 @@ function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): str
   const texts = premergeHabitCompletionBlocks(bodies);
   const reconcile = (versions: Texts) => reconcileText(...versions).map(withOneColumnMarker);
   const parts = reconcile(texts);
-  const hasClash = parts.some(({ kind }) => kind === "clash");
-  return writeClashBlocks(hasClash ? reconcile(withoutTablePadding(texts)) : parts, authors, lineEnd);
+  const hasClash = (merged: readonly TextPart[]) => merged.some(({ kind }) => kind === "clash");
+  if (!hasClash(parts)) return writeClashBlocks(parts, authors, lineEnd);
+  const plain = withoutTablePadding(texts);
+  const apart = reconcile(withAnchorsApart(plain));
+  if (!hasClash(apart)) return withAnchorsBack(writeClashBlocks(apart, authors, lineEnd));
+  return writeClashBlocks(reconcile(plain), authors, lineEnd);
 }
 
 /** How wide a column is, and its colours, are nobody's words: one version does. A clash there would end the columns. */

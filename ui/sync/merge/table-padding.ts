@@ -27,6 +27,26 @@ export function withoutTablePadding(bodies: Bodies): Bodies {
   return [base && withSharedRows(base), withSharedRows(ours), withSharedRows(theirs)];
 }
 
+/** Stands before an anchor that has a line of its own while texts are merged. */
+const APART = "\n\0";
+
+/**
+ * The bodies with the anchors of their tables below the last rows. An anchor moves on with each new row, and two people
+ * who both added one would clash there. `withAnchorsBack` takes the merged text.
+ */
+export function withAnchorsApart(bodies: Bodies): Bodies {
+  const [base, ours, theirs] = bodies;
+  const apart = (body: string) =>
+    body.replace(/(?<=\|)[ \t]*(<!--\^=[\w-]{8,}-->)$/gm, (all, anchor: string) =>
+      base?.includes(anchor) ? `${APART} ${anchor}` : all,
+    );
+  return [base && apart(base), apart(ours), apart(theirs)];
+}
+
+export function withAnchorsBack(text: string): string {
+  return text.replaceAll(APART, "");
+}
+
 /** Puts another line in place of each row of the tables outside of code. `plain` is the row without its padding. */
 function mapTableRows(text: string, change: (plain: string, row: string) => string): string {
   const lines = text.split("\n");
