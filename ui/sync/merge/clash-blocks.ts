@@ -27,10 +27,12 @@ export function writeClashBlocks(
     if (part.kind === "agreed") for (const line of part.text.match(LINES) ?? []) text.add(line);
     else text.clash(part.ours.match(LINES) ?? [], part.theirs.match(LINES) ?? []);
   }
+  // The last line of a note may have no end, and the next marker needs a line of its own.
+  const ended = (version: string) => (/[^\n]$/.test(version) ? version + lineEnd : version);
   return text.all((ours, theirs, index) => {
     const versions = [
-      { text: ours, by: oursBy },
-      { text: theirs, by: theirsBy },
+      { text: ended(ours), by: oursBy },
+      { text: ended(theirs), by: theirsBy },
     ].sort((a, b) => compareText(a.text, b.text) || compareText(a.by, b.by));
     const [first, second] = versions as [(typeof versions)[0], (typeof versions)[0]];
     const id = sha256Hex(JSON.stringify([index, first.text, second.text])).slice(0, ID_LENGTH);
