@@ -103,6 +103,7 @@ it.each<[string, string | null, string, string, unknown]>([
     "<!-- quimbel:column id=a width=0.6 -->\nt u\n",
     "<!-- quimbel:column id=a width=0.6 -->\nt u\n",
   ],
+  ["such a file whose last line has no end", "a\r\n\r\nb\r\n", "A\r\n\r\nb", "a\r\n\r\nB\r\n", "A\r\n\r\nB"],
   ["a byte-order mark", "\ufeffa\nb\nc\n", "\ufeffA\nb\nc\n", "\ufeffa\nb\nC\n", "\ufeffA\nb\nC\n"],
   [
     "a foreign file that both opened",
@@ -159,6 +160,13 @@ it.each<[string, string | null, string, string, unknown]>([
     note("tags: [a]\n", "x\n\ny\n"),
     note("tags: [b]\n", "x\n\nz\ny\n"),
     note("tags: [a, b]\n", "x\n\nz\ny\n"),
+  ],
+  [
+    "no base and properties in another order",
+    null,
+    note("b: 1\na: 1\n", "t\n"),
+    note("a: 1\nb: 1\n", "t\n"),
+    note("b: 1\na: 1\n", "t\n"),
   ],
   ["no base and two notes", null, note("", "x\n"), "---\nid: b\n---\nx\n", conflict("note identity changed")],
 ])("merges notes: %s", (name, base, ours, theirs, expected) => {

@@ -163,8 +163,9 @@ function commonFrontmatter(ours: SplitNote, theirs: SplitNote): SplitNote["front
 }
 
 function commonHeader(ours: SplitNote, theirs: SplitNote): string {
-  const lines = new Set(theirs.header.split(/(?<=\n)/));
-  return ours.header
+  const [one, other] = [ours.header, theirs.header].sort(compareText) as [string, string];
+  const lines = new Set(other.split(/(?<=\n)/));
+  return one
     .split(/(?<=\n)/)
     .filter((line) => lines.has(line))
     .join("");
@@ -183,7 +184,9 @@ function withSharedLineEnds([base, ours, theirs]: Texts): {
 } {
   const [left, right] = [usualLineEnd(ours), usualLineEnd(theirs)];
   const before = base === null ? "\r\n" : usualLineEnd(base);
-  if (left === right && (base === null || before === left)) {
+  // Where the last line of a text has no end, texts are only compared right if lines end with a single sign.
+  const isPlain = left === "\n" || [base, ours, theirs].some((text) => text !== null && /(?<!\r)\n/.test(text));
+  if (isPlain && left === right && (base === null || before === left)) {
     return { texts: [base, ours, theirs], lineEnd: left, restore: (text) => text };
   }
   const wanted = left === right || right === before ? left : right;
