@@ -58,9 +58,31 @@ function withLastLineEnd(parts: TextPart[], base: string | null, ours: string, t
 const MAX_COMPARED_LENGTH = 100_000;
 
 function mergeLines(parts: PartsByLines, base: string | null, ours: string, theirs: string): void {
-  if (base === "") parts.agree(joinAdditions(ours, theirs));
+  const joined = base === null ? null : joinAround(base, ours, theirs);
+  if (joined !== null) parts.agree(joined);
   else if ((base?.length ?? 0) + ours.length + theirs.length > MAX_COMPARED_LENGTH) parts.clash(ours, theirs);
   else mergeWords(parts, base, ours, theirs);
+}
+
+/**
+ * Both versions of some lines, where at least one side only wrote above or below them. Compared by words, what it wrote
+ * could end up in the middle of what the other side did, such as a block of code. Null if both changed the lines.
+ */
+function joinAround(base: string, ours: string, theirs: string): string | null {
+  if (base.trim() === "") return joinAdditions(ours, theirs);
+  const [mine, other] = [linesAround(base, ours), linesAround(base, theirs)];
+  if (mine && other) return joinAdditions(mine.above, other.above) + base + joinAdditions(mine.below, other.below);
+  const added = mine ?? other;
+  if (!added) return null;
+  const changed = mine ? theirs : ours;
+  const missing = (lines: string) => (hasLinesOf(changed, lines) ? "" : lines);
+  return missing(added.above) + changed + missing(added.below);
+}
+
+/** What a text has above and below the given lines. Null if it hasn't all of them. */
+function linesAround(lines: string, text: string): { readonly above: string; readonly below: string } | null {
+  const at = `\n${text}`.indexOf(`\n${lines}`);
+  return at < 0 ? null : { above: text.slice(0, at), below: text.slice(at + lines.length) };
 }
 
 /** Both added lines in the same place: all of them stay. One side may have taken in the other's before. */
