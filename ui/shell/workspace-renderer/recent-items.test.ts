@@ -28,6 +28,7 @@ it("remembers each item once, the latest first, also after a restart", () => {
   expect(open("search", { searchQuery: "x" })).toBeNull();
   expect(open("notes", {})).toBeNull();
   expect(paths()).toEqual(["a", "papers/x.pdf"]);
+  expect(recent.loadRecentItems()[1]).toMatchObject({ subdir: "papers", filename: "x.pdf" });
   expect(heard).toHaveBeenCalledTimes(3);
   expect(recentItems(Object.fromEntries(store)).paths()).toEqual(["a", "papers/x.pdf"]);
 });

@@ -52,14 +52,14 @@ export class RecentItems {
     const kept = recentItemParams(pageId, params);
     if (!kept) return null;
     const path = pageId === "pdf" || pageId === "file-preview" ? String(Object.values(kept)[0]) : "";
-    const { filename } = splitPath(path);
+    const { subdir, filename } = splitPath(path);
     const item: RecentItem = {
       key: recentItemKey(pageId, kept),
       pageId,
       params: kept,
       type: meta?.type || (pageId === "file-preview" ? "file" : pageId),
       title: meta?.title || title || filename || "Untitled",
-      subdir: meta?.subdir ?? "",
+      subdir: meta?.subdir ?? subdir,
       filename: meta?.filename || filename,
       openedAt: openedAt ?? this.ports.now?.() ?? Date.now(),
     };
