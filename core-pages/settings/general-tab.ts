@@ -1,3 +1,4 @@
+import { BUILTIN_TYPE_DECLARATIONS } from "../../ui/note/types/builtins";
 import { getDesktopPlatform } from "../../ui/platform/desktop/registered-platform";
 import { POSTPONE_OPTIONS, resolvePostponePreset } from "../../ui/routines/reminders/reminders";
 import { buildElement } from "../../ui/shell/kit/build-element";
@@ -72,7 +73,7 @@ function filesSection(page: SettingsPagePorts): HTMLElement {
     }),
     page.hasPage("flashcards") &&
       folder("Flashcard folder", "Where new flashcards are created.", "general.flashcardFolder", {
-        usual: "Inbox folder",
+        usual: BUILTIN_TYPE_DECLARATIONS["flashcard"]?.folder ?? "",
         keywords: "cards learning deck",
       }),
     createExternalOpenRow(),
