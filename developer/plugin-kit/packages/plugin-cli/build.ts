@@ -19,6 +19,9 @@ import { readNamedFile, readSourceManifest } from "./manifest-file";
 
 /** Makes `dist/` of a plug-in's sources: the files that its manifest names, each with its digest. */
 export async function buildPlugin(folder: string): Promise<string> {
+  // Else the check would praise, and the author install, what an earlier build has made.
+  const dist = path.join(folder, "dist");
+  await rm(dist, { recursive: true, force: true });
   const { source, manifest } = await readSourceManifest(folder);
   if (manifest.runtime === "live-sandboxed") return buildLivePlugin(folder, source);
   const script =
@@ -26,8 +29,6 @@ export async function buildPlugin(folder: string): Promise<string> {
   if (script === undefined) throw new Error("Declare the bundled page script under manifest.assets.");
   if (manifest.runtime === "native") await checkImports(folder);
 
-  const dist = path.join(folder, "dist");
-  await rm(dist, { recursive: true, force: true });
   const { bytes, metafile } = await bundleSources(folder);
   const { exports = [] } = Object.values(metafile.outputs)[0]!;
   if (manifest.runtime === "native" && !exports.some((name) => name === "activate" || name === "default")) {

@@ -36,8 +36,10 @@ it.each([
   ["a syntax", "src/index.ts", () => "export default {", "src/index.ts"],
 ])("builds nothing of %s that is wrong", async (_, name, revise, message) => {
   const { folder, change } = await copyTemplate();
+  await buildPlugin(folder);
   await change(name, revise);
   await expect(buildPlugin(folder)).rejects.toThrow(message);
+  await expect(checkPlugin(folder)).rejects.toThrow("Run the build");
 });
 
 it.each([

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { PlainObject } from "../../../../shared/json/values";
 import { LIVE_BUNDLE_FILE } from "../../../../ui/plugins/plugin-api/records/constants";
@@ -29,7 +29,6 @@ export async function buildLivePlugin(folder: string, manifest: PlainObject): Pr
       },
     });
     const dist = path.join(folder, "dist");
-    await rm(dist, { recursive: true, force: true });
     await mkdir(dist);
     await writeFile(path.join(dist, LIVE_BUNDLE_FILE), encodeLivePluginBundle(bundle));
   } catch (error) {
