@@ -52,4 +52,8 @@ it("tells once of an update that waits, and of a plug-in when it fails", () => {
   const notices = open();
   for (const status of ["failed", "admitted", "failed", "failed"] as const) notices.hear(inventory(status, "new"));
   expect(told.slice(1)).toEqual(["“A” failed and was stopped."]);
+  expect(gone).not.toContain(told[1]);
+  // Somebody tried it again, and it runs.
+  notices.hear(inventory("admitted", "new"));
+  expect(gone).toContain(told[1]);
 });

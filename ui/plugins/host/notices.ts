@@ -32,6 +32,8 @@ interface WaitingUpdate {
 export class PluginNotices {
   private before = new Map<string, PluginCandidate["status"]>();
   private readonly updates = new Map<string, WaitingUpdate>();
+  /** What takes away that a plug-in failed. */
+  private readonly failures = new Map<string, () => void>();
 
   constructor(private readonly ports: PluginNoticePorts) {}
 
@@ -42,8 +44,16 @@ export class PluginNotices {
     for (const candidate of candidates) {
       const { directoryName, status, activeSnapshot, digest } = candidate;
       const isNew = before.has(directoryName) && before.get(directoryName) !== status;
-      if (status === "failed" && isNew) this.tell(candidate, "failed and was stopped", "Show");
+      if (status === "failed" && isNew) {
+        const takeAway = this.tell(candidate, "failed and was stopped", "Show");
+        if (takeAway) this.failures.set(directoryName, takeAway);
+      }
       if (status === "approval-required" && activeSnapshot && digest) waiting.set(directoryName, candidate);
+    }
+    for (const [name, takeAway] of this.failures) {
+      if (this.before.get(name) === "failed") continue;
+      takeAway();
+      this.failures.delete(name);
     }
     for (const [name, { digest, end }] of this.updates) {
       if (waiting.get(name)?.digest === digest) continue;
