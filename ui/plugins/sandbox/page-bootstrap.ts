@@ -58,8 +58,9 @@ export const BOOTSTRAP_SCRIPT = `
     followKeys(keys);
     let isReady = false;
     const report = (kind, code) => port.postMessage({ type: "quimbel-sandbox:report", nonce, kind, code });
+    const failed = () => report("failure", "plugin.sandbox.crash");
     const crash = () => {
-      if (!isReady) report("failure", "plugin.sandbox.crash");
+      if (!isReady) failed();
     };
     addEventListener("error", crash);
     addEventListener("unhandledrejection", crash);
@@ -94,7 +95,7 @@ export const BOOTSTRAP_SCRIPT = `
       report("ready");
     };
     const resources = Object.freeze(Object.fromEntries(addresses));
-    const value = Object.freeze({ port, context, resources, loaded });
+    const value = Object.freeze({ port, context, resources, loaded, failed });
     Object.defineProperty(globalThis, "__QUIMBEL_SANDBOX__", { value });
     void Promise.all(styled).then(() => {
       for (const { kind, source } of plan.scripts) {

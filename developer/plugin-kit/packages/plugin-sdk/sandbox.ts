@@ -12,6 +12,8 @@ export interface SandboxBootstrapValue {
     readonly initialState: JsonValue | null;
   };
   readonly resources: Readonly<Record<string, string>>;
+  /** Tells the application that the page can't begin, which then says so in its place. */
+  readonly failed?: () => void;
 }
 
 /** A page runs once for the whole plug-in, where it takes commands and jobs, and once for each view that is open. */
@@ -32,7 +34,7 @@ export type SandboxActivate = (context: SandboxBootstrapCallbackContext) => Prom
 
 /** Connects a page with the application, and has it begin. */
 export async function bootstrapSandboxPlugin(
-  { port, context, resources }: SandboxBootstrapValue,
+  { port, context, resources, failed }: SandboxBootstrapValue,
   activate: SandboxActivate,
 ): Promise<void> {
   const client = new SandboxRpcClient(port);
@@ -42,7 +44,13 @@ export async function bootstrapSandboxPlugin(
   const api = createSandboxApi(client, kind === "controller" ? "page-controller" : "page-view");
   const { initialState } = context;
   const { signal } = ending;
-  const cleanUp = await activate({ kind, api, initialState, resources, signal } as SandboxBootstrapCallbackContext);
+  let cleanUp: () => unknown;
+  try {
+    cleanUp = await activate({ kind, api, initialState, resources, signal } as SandboxBootstrapCallbackContext);
+  } catch (error) {
+    failed?.();
+    throw error;
+  }
   if (ending.signal.aborted) cleanUp();
   else ending.signal.addEventListener("abort", () => cleanUp(), { once: true });
 }
