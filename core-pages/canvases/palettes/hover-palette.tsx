@@ -13,6 +13,7 @@ import { useBoardView } from "../board/use-board";
 import type { Optional, PaletteAction } from "../contracts/palette";
 import { Icon } from "./icon";
 import { CanvasPalette } from "./palette";
+import { COLOR_PICKER } from "./popover";
 
 const SHOW_DELAY_MS = 120;
 const HIDE_DELAY_MS = 260;
@@ -97,10 +98,13 @@ export function useHoverPaletteVisibility(disabled: boolean): HoverPaletteVisibi
   const [visible, setVisible] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>();
   const frameRef = useRef<HTMLDivElement>(null);
+  const isPointedAt = useRef(false);
+  /** What a button of the toolbar opened. It would close with its button, so the toolbar stays as long. */
+  const colorPicker = useRef<Element | null>(null);
   const change = useCallback((next: boolean, delay: number) => {
     clearTimeout(timer.current);
     if (delay === 0) setVisible(next);
-    else timer.current = setTimeout(() => setVisible(next), delay);
+    else if (next || !colorPicker.current?.isConnected) timer.current = setTimeout(() => setVisible(next), delay);
   }, []);
   useEffect(() => {
     if (disabled) change(false, 0);
@@ -108,11 +112,23 @@ export function useHoverPaletteVisibility(disabled: boolean): HoverPaletteVisibi
   }, [disabled, change]);
   const eventHandlers = useMemo(
     () => ({
-      onMouseEnter: () => !disabled && change(true, SHOW_DELAY_MS),
-      onMouseLeave: () => change(false, HIDE_DELAY_MS),
+      onMouseEnter() {
+        isPointedAt.current = true;
+        if (!disabled) change(true, SHOW_DELAY_MS);
+      },
+      onMouseLeave() {
+        isPointedAt.current = false;
+        change(false, HIDE_DELAY_MS);
+      },
       onFocus: () => !disabled && change(true, 0),
-      onBlur(event: ReactFocusEvent<HTMLElement>) {
-        if (!event.currentTarget.contains(event.relatedTarget)) change(false, HIDE_DELAY_MS);
+      onBlur({ currentTarget, relatedTarget }: ReactFocusEvent<HTMLElement>) {
+        if (currentTarget.contains(relatedTarget)) return;
+        colorPicker.current = relatedTarget?.closest(COLOR_PICKER) ?? null;
+        if (colorPicker.current) {
+          const leave = () => !isPointedAt.current && change(false, HIDE_DELAY_MS);
+          document.addEventListener("quimbel:color-picker-close", leave, { capture: true, once: true });
+        }
+        change(false, HIDE_DELAY_MS);
       },
     }),
     [disabled, change],

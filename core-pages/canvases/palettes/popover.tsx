@@ -17,7 +17,7 @@ import { palettePopoverPlace } from "./popover-place";
 /** Before it is measured. */
 const DEFAULT_SIZE = { width: 240, height: 200 };
 const FIRST_PLACE: CanvasPoint = { x: 8, y: 8 };
-const COLOR_PICKER = ".quimbel-color-picker";
+export const COLOR_PICKER = ".quimbel-color-picker";
 
 export function PalettePopoverButton({ action }: { readonly action: PalettePopover }) {
   const { title, ariaLabel = title, className = "", icon, sections } = action;
