@@ -298,6 +298,13 @@ it("copies cards with their arrow from one canvas to another by keys, and pastes
   await page.keyboard.press("ControlOrMeta+V");
   await expect.poll(async () => (await others())[3]?.height).toBeGreaterThan(200);
 
+  await page.evaluate(() => navigator.clipboard.writeText("https://example.com/windows"));
+  await page.keyboard.press("ControlOrMeta+V");
+  const link = page.locator(".react-flow__node-link-card");
+  await link.hover();
+  await link.getByRole("button", { name: "Remove from canvas" }).click();
+  await expect.poll(async () => (await others()).length).toBe(4);
+
   // The arrow alone would move the card.
   await nodeOf(page, plan!.id).click({ position: { x: 60, y: 12 } });
   await page.keyboard.press("Alt+ArrowLeft");
