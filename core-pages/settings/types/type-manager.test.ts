@@ -40,6 +40,16 @@ async function openTypes() {
   return { data, panel, press, store, book };
 }
 
+/** Begins to call the type "Novel", and gives the field of that name, which is made anew with the editor. */
+async function beginNovel(press: (text: string) => Promise<void>) {
+  await press("Actions for Book");
+  await press("Edit");
+  const label = () => document.querySelector<HTMLInputElement>('[data-type-field="label"]')!;
+  label().value = "Novel";
+  label().dispatchEvent(new Event("input"));
+  return label;
+}
+
 it("keeps the types that another device adds while it asks whether to delete one", async () => {
   const { data, panel, press, store, book } = await openTypes();
   await press("Actions for Book");
@@ -53,11 +63,7 @@ it("keeps the types that another device adds while it asks whether to delete one
 
 it("keeps what was changed of a type that another device deletes meanwhile", async () => {
   const { data, press, store } = await openTypes();
-  await press("Actions for Book");
-  await press("Edit");
-  const label = () => document.querySelector<HTMLInputElement>('[data-type-field="label"]')!;
-  label().value = "Novel";
-  label().dispatchEvent(new Event("input"));
+  const label = await beginNovel(press);
   await store({});
   await vi.waitFor(() => expect(document.body.textContent).toContain("deleted elsewhere"));
   const before = label();
@@ -70,11 +76,7 @@ it("keeps what was changed of a type that another device deletes meanwhile", asy
 
 it("joins what was changed of a type with what another device has changed of it meanwhile", async () => {
   const { data, press, store } = await openTypes();
-  await press("Actions for Book");
-  await press("Edit");
-  const label = () => document.querySelector<HTMLInputElement>('[data-type-field="label"]')!;
-  label().value = "Novel";
-  label().dispatchEvent(new Event("input"));
+  const label = await beginNovel(press);
   await store({ book: { label: "Book", color: "#123456", properties: [{ key: "rating" }] } });
   const before = label();
   await press("Save type");

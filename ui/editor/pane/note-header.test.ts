@@ -6,6 +6,25 @@ import "../note-editor/create-editor";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
 import { createNoteHeader } from "./note-header";
 
+function showHeader(
+  port: PropertyPort,
+  property: { readonly key: string; readonly from: string; readonly headerDisplay?: "block" },
+  options: Partial<Parameters<typeof createNoteHeader>[0]> = {},
+) {
+  const header = createNoteHeader({
+    getPort: () => port,
+    resolveType: () => ({ headerProperties: [{ create: true, ...property }] }),
+    host: createPropertyEditorHost({}),
+    noteId: "a",
+    onError: vi.fn(),
+    onUnwritten: vi.fn(),
+    ...options,
+  });
+  document.body.append(header.el);
+  header.refresh();
+  return header;
+}
+
 it("hands over a date that is being typed while its port still takes it", () => {
   const values = { type: "task", due: "2026-12-30" };
   const write = vi.fn(async () => ({ status: "written" as const }));
@@ -16,16 +35,7 @@ it("hands over a date that is being typed while its port still takes it", () => 
     pending: () => false,
     write,
   } as unknown as PropertyPort;
-  const header = createNoteHeader({
-    getPort: () => port,
-    resolveType: () => ({ headerProperties: [{ key: "due", create: true, from: "task" }] }),
-    host: createPropertyEditorHost({}),
-    noteId: "a",
-    onError: vi.fn(),
-    onUnwritten: vi.fn(),
-  });
-  document.body.append(header.el);
-  header.refresh();
+  const header = showHeader(port, { key: "due", from: "task" });
   const input = header.el.querySelector("input")!;
   input.focus();
   input.dispatchEvent(new KeyboardEvent("keydown", { key: "5", bubbles: true }));
@@ -53,16 +63,8 @@ it.each<[string, PropertyWriteResult]>([
   } as unknown as PropertyPort;
   const host = createPropertyEditorHost({});
   const onUnwritten = vi.fn();
-  const header = createNoteHeader({
-    getPort: () => port,
-    resolveType: () => ({ headerProperties: [{ key: "summary", create: true, from: "book", headerDisplay: "block" }] }),
-    host,
-    noteId: "a",
-    onError: vi.fn(),
-    onUnwritten,
-  });
-  document.body.append(header.el);
-  header.refresh();
+  const property = { key: "summary", from: "book", headerDisplay: "block" } as const;
+  const header = showHeader(port, property, { host, onUnwritten });
   header.el.querySelector<HTMLElement>("button.note-header-text-display")!.click();
   const editor = EditorView.findFromDOM(header.el.querySelector<HTMLElement>(".cm-editor")!)!;
   editor.dispatch({ changes: { from: 0, to: 3, insert: "new" } });
@@ -83,16 +85,7 @@ it("leaves whoever fills in a list in the item that is being written", () => {
     pending: () => false,
     write: async () => ({ status: "written" }),
   } as unknown as PropertyPort;
-  const header = createNoteHeader({
-    getPort: () => port,
-    resolveType: () => ({ headerProperties: [{ key: "attendees", create: true, from: "event" }] }),
-    host: createPropertyEditorHost({}),
-    noteId: "a",
-    onError: vi.fn(),
-    onUnwritten: vi.fn(),
-  });
-  document.body.append(header.el);
-  header.refresh();
+  const header = showHeader(port, { key: "attendees", from: "event" });
   header.el.querySelector<HTMLElement>(".prop-list-add")!.click();
   const second = header.el.querySelectorAll("input")[1]!;
   attendees = ["Ann", "Bob"];

@@ -5,7 +5,7 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { recoverAtomicWriteJournal } from "../../../shared/fs/recovery";
 import { describeVaultFs } from "../../../shared/fs/test-contract";
 import { AndroidSafVaultFs } from "./saf-vault-fs";
-import { createTestSaf, documentUri, TREE_URI } from "./test-saf";
+import { createTestSaf, documentUri, TREE_URI, unimplemented } from "./test-saf";
 import { addVerifiedWrites } from "./test-saf-writes";
 
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -180,8 +180,11 @@ describe("a vault in a granted folder", () => {
 
   it("does without what the shell says it can't do", async () => {
     const { fs, saf } = open(new MemoryVaultFs({ "a.md": "a" }));
-    const refuse = () => Promise.reject(Object.assign(new Error("not implemented"), { code: "UNIMPLEMENTED" }));
-    Object.assign(saf, { ensureHealthSentinel: refuse, probeTreeHealth: refuse, readFileBounded: refuse });
+    Object.assign(saf, {
+      ensureHealthSentinel: unimplemented,
+      probeTreeHealth: unimplemented,
+      readFileBounded: unimplemented,
+    });
     expect(await fs.initializeStorageHealth()).toEqual({ kind: "available" });
     expect(await fs.readBounded("a.md", 1)).toHaveLength(1);
   });

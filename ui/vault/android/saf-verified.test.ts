@@ -4,7 +4,7 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { sha256Hex } from "../../../shared/json/digest";
 import { AndroidSafVaultFs } from "./saf-vault-fs";
 import { createMemoryAndroidStore } from "./test-android-store";
-import { createTestSaf, TREE_URI } from "./test-saf";
+import { createTestSaf, TREE_URI, unimplemented } from "./test-saf";
 import { addVerifiedWrites } from "./test-saf-writes";
 import { keepWriteJournal } from "./write-journal";
 
@@ -12,7 +12,6 @@ const bytes = (text: string) => new TextEncoder().encode(text);
 const OLD = { "a.md": "the old text" };
 const CONTENT = "the new and longer text";
 const NEW = { "a.md": CONTENT };
-const unimplemented = () => Promise.reject(Object.assign(new Error("not implemented"), { code: "UNIMPLEMENTED" }));
 
 function open(disk: MemoryVaultFs) {
   const saf = addVerifiedWrites(createTestSaf(disk), disk);

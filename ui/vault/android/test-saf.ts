@@ -17,6 +17,10 @@ export interface TestSaf extends SafPlugin {
 }
 
 /** The address of a document in the granted folder. */
+/** What a phone's shell answers to calls that it doesn't know. */
+export const unimplemented = () =>
+  Promise.reject(Object.assign(new Error("not implemented"), { code: "UNIMPLEMENTED" }));
+
 export function documentUri(path: string): string {
   return DOCUMENTS + encodeURIComponent(joinPath("primary:Notes", path).replace(/\/$/, ""));
 }

@@ -158,52 +158,53 @@ function documentsFromTransfer({ files }: DataTransfer): File[] {
 }
 
 /** Puts the words of files into the text, in whichever encoding they were written. */
-async function insertTexts(view: EditorView, files: readonly File[], position: number): Promise<void> {
-  const place = trackRange(view, { from: position, to: position });
-  const texts: string[] = [];
-  const read = async () => {
-    try {
-      await storeEach(files, async (file) => {
-        const text = decodeNoteText(new Uint8Array(await file.arrayBuffer()));
-        // Some films go by the ending of a text.
-        if (/[\u0000-\u0008\u000e-\u001f]{2}/.test(text)) throw new Error("It isn't a text.");
-        texts.push(text);
-      });
-    } finally {
-      const from = place.read()?.from ?? view.state.doc.length;
-      place.release();
-      const insert = view.state.toText(texts.join("\n"));
-      const spec = { changes: { from, insert }, selection: { anchor: from + insert.length }, scrollIntoView: true };
-      if (insert.length > 0) await insertLate(view, insert.toString(), { ...spec, userEvent: "input.drop" });
-    }
+function insertTexts(view: EditorView, files: readonly File[], position: number): Promise<void> {
+  const wordsOf = async (file: File) => {
+    const text = decodeNoteText(new Uint8Array(await file.arrayBuffer()));
+    // Some films go by the ending of a text.
+    if (/[\u0000-\u0008\u000e-\u001f]{2}/.test(text)) throw new Error("It isn't a text.");
+    return text;
   };
-  try {
-    await finishBeforeClosing(read());
+  const insertWords = async (words: string, from: number) => {
+    const insert = view.state.toText(words);
+    const spec = { changes: { from, insert }, selection: { anchor: from + insert.length }, scrollIntoView: true };
+    if (insert.length > 0) await insertLate(view, insert.toString(), { ...spec, userEvent: "input.drop" });
     view.focus();
-  } catch (error) {
-    showToast({ message: `The file could not be read. ${messageOf(error)}` });
-  }
+  };
+  return takeIn(view, files, position, wordsOf, insertWords, "The file could not be read.");
 }
 
 /** Keeps the files with the vault's attachments, and links to them where they were dropped. */
-async function storeDocuments(view: EditorView, files: readonly File[], position: number): Promise<void> {
+function storeDocuments(view: EditorView, files: readonly File[], position: number): Promise<void> {
+  const linkTo = async (file: File) => fileLink(`${ATTACHMENTS_FOLDER}/${await uploadImageAsset(file)}`);
+  const insertLinks = (links: string, at: number) => insertText(view, links, at);
+  return takeIn(view, files, position, linkTo, insertLinks, "The file could not be saved.");
+}
+
+/** Makes a text of each file, and inserts those that could be made where the files were dropped. */
+async function takeIn(
+  view: EditorView,
+  files: readonly File[],
+  position: number,
+  textOf: (file: File) => Promise<string>,
+  insert: (text: string, at: number) => Promise<void>,
+  failure: string,
+): Promise<void> {
   const place = trackRange(view, { from: position, to: position });
-  const links: string[] = [];
-  const store = async () => {
+  const texts: string[] = [];
+  const work = async () => {
     try {
-      await storeEach(files, async (file) => {
-        links.push(fileLink(`${ATTACHMENTS_FOLDER}/${await uploadImageAsset(file)}`));
-      });
+      await storeEach(files, async (file) => void texts.push(await textOf(file)));
     } finally {
       const at = place.read()?.from ?? view.state.doc.length;
       place.release();
-      if (links.length > 0) await insertText(view, links.join("\n"), at);
+      if (texts.length > 0) await insert(texts.join("\n"), at);
     }
   };
   try {
-    await finishBeforeClosing(store());
+    await finishBeforeClosing(work());
   } catch (error) {
-    showToast({ message: `The file could not be saved. ${messageOf(error)}` });
+    showToast({ message: `${failure} ${messageOf(error)}` });
   }
 }
 
