@@ -59,6 +59,21 @@ describe("a session over a vault without an account", () => {
     expect(lease.getCurrent().body).toMatch(/^typed \[\[.*\nfirst\nlast\nbefore\nduring\n$/);
   });
 
+  it("opens a note that is just being moved", async () => {
+    await outside("Work/Road.md", noteText("road", "Road", "to Rome"));
+    let opened: Promise<NoteSessionLease> | null = null;
+    const rename = vault.fs.rename.bind(vault.fs);
+    vi.spyOn(vault.fs, "rename").mockImplementation(async (...places) => {
+      await rename(...places);
+      if (places[1] !== "Home/Road.md") return;
+      // The file is at its new place, and the index doesn't know it yet.
+      opened = registry.acquire(createSessionIdentity("road"));
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    });
+    await vault.data.moveFile("road", "Home");
+    expect((await opened!).getCurrent().body).toContain("to Rome");
+  });
+
   it("keeps what is typed while links are rewritten, whoever looks at the text meanwhile", async () => {
     await outside("Hub.md", noteText("hub", "Hub"));
     lease.replaceRange(0, 0, "[[Hub]]\n");

@@ -28,6 +28,9 @@ import { dataLayerOf, evaluateAuthority, ownDataLayerOf, subscribeWorkspaceAutho
 const CAPABILITIES = Object.freeze({ wholeBodyEdits: true, scopedEdits: true });
 const nothing = () => {};
 
+/** When an opened note is looked for again that seems to have no file. */
+const MOVE_WAITS_MS = [10, 50, 200, 800];
+
 /** Note sessions over the open vault. Without live documents they save by themselves. */
 export function createVaultPorts(
   liveDocs: Pick<LiveDocRegistry, "isLive" | "save"> = { isLive: false, save: (save) => save() },
@@ -51,7 +54,13 @@ export function createVaultPorts(
 
   async function read(noteId: string, identity: NoteSessionIdentity): Promise<FileBackedNote> {
     const data = dataLayerOf(identity);
-    const record = await data.getForEditor(noteId);
+    let record = await data.getForEditor(noteId);
+    // The file of a note that is just being moved lies at a place of which the index hears next.
+    for (const wait of MOVE_WAITS_MS) {
+      if (record || !data.getFile(noteId)) break;
+      await new Promise((resolve) => setTimeout(resolve, wait));
+      record = await data.getForEditor(noteId);
+    }
     dataLayerOf(identity);
     const meta = data.getFile(noteId);
     if (!record) {
