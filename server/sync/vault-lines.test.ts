@@ -269,6 +269,8 @@ describe("blobs", () => {
     if (offer?.type !== "blob-upload-response") throw new Error("refused");
     const blob = { encryptedContent: null, blobRef: offer.blobRef, blobSize: 5, deleted: false };
     expect(brief(device.put("Film.mp4", null, null, blob))).toBe("blobMissing");
+    // A proxy may keep a long upload for the better part of an hour before it passes it on.
+    core.fate.now += 59 * 60_000;
     const grant = core.grants.find(offer.uploadUrl.split("/").at(-1)!, "upload")!;
     core.streams.addBlob(grant.stream, hash, 5, 0);
     const answer = device.put("Film.mp4", null, null, blob);

@@ -57,8 +57,11 @@ export const MAX_EMAIL_LENGTH = 254;
 export const LIFETIMES = {
   session: HOUR,
   refreshToken: 90 * DAY,
-  /** The address to which a blob is sent, or from which it comes. */
-  blobGrant: 10 * MINUTE,
+  /**
+   * The address to which a blob is sent, or from which it comes. Many proxies keep an upload until they have all of it,
+   * and a video may take its hour on a slow line: only then does the server see the address.
+   */
+  blobGrant: HOUR,
   pairingCode: 15 * MINUTE,
   resetLink: HOUR,
   verificationLink: DAY,
