@@ -615,6 +615,19 @@ it("names films that no server takes without ever reading them, and sends everyt
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("names a film that never gets to the server, while notes do", async () => {
+  const server = new BenchServer();
+  const [here, there] = [new MemoryVaultFs({ "Talk.mp4": "long video ".repeat(10), "a.md": "a" }), new MemoryVaultFs()];
+  const transfer = { upload: () => Promise.reject(new Error("cut off")), download: async () => new Uint8Array() };
+  const soon = { now: () => 500 * Date.now(), setTimer: (work: () => void, ms: number) => setTimeout(work, ms / 500) };
+  const options = { maxInlineContentLength: 60, transfer, ...soon };
+  const ours = await server.connect("a", here, new MemorySyncStateStore(), options);
+  const theirs = await server.connect("b", there);
+  await expect.poll(() => ours.progress().stuckUploads).toEqual(["Talk.mp4"]);
+  expect([there.texts(), ours.progress().pendingLocal]).toEqual([{ "a.md": "a" }, 1]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("sends notes while a long video is read", async () => {
   const server = new BenchServer();
   const here = new MemoryVaultFs({ "Talk.mp4": "long video ".repeat(10) });

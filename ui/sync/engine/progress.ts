@@ -1,10 +1,11 @@
 import { compareText } from "../../../shared/json/values";
 import { MAX_SEALED } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
-import type { OutboxBlockedReason } from "../records/outbox";
+import type { FileOutboxEntry, OutboxBlockedReason } from "../records/outbox";
 import type { ShareHealth, SyncConflictSummary } from "../records/sync-status";
 import type { SuppressedPathRecord } from "../safety/set-aside";
 import type { EngineInternals } from "./internals";
+import type { SyncRemote } from "./remote";
 import { hasPlace } from "./worklist";
 
 /** How far sync is, and which files need a person to go on. */
@@ -33,6 +34,8 @@ export interface EngineProgress {
   readonly withheldFiles: readonly { readonly path: string; readonly reason: string }[];
   /** Files that the server doesn't take. */
   readonly blockedUploads: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
+  /** Long files that don't get to the server, however often they are sent. */
+  readonly stuckUploads?: readonly string[];
   /** How many changes of this device wait behind those for which the server has no room. */
   readonly waitingForRoom?: number;
   /** How many of them are deletions that somebody has yet to confirm. */
@@ -49,6 +52,8 @@ export interface EngineProgress {
 
 /** Another program may have a file to itself for a moment. */
 const NAMED_AFTER_MS = 60_000;
+/** By then, a long file was sent for some minutes at least. */
+const NAMED_AFTER_ATTEMPTS = 8;
 
 export function progressOf(
   engine: EngineInternals,
@@ -71,6 +76,7 @@ export function progressOf(
   const undecidedDeletions = engine.deletions.isPutOff ? worklist.gone.size : 0;
   const undecidedLeftovers = engine.olderCopy.isPutOff ? worklist.leftovers.size : 0;
   const pathOf = (file: string) => placeOf(manifest.get(file)!);
+  const stuckUploads = outgoing.filter((entry) => isStuck(entry, remote)).map(({ file }) => pathOf(file));
   const pathsOf = (reason: SuppressedPathRecord["reason"]) =>
     setAside.list().filter((record) => record.reason === reason);
   return {
@@ -91,10 +97,17 @@ export function progressOf(
       .sort(compareText),
     withheldFiles: withheld.map(([file, reason]) => ({ path: pathOf(file), reason })),
     blockedUploads: blocked.map(({ file, reason }) => ({ path: pathOf(file), reason })),
+    ...(stuckUploads.length > 0 && { stuckUploads }),
     ...(waitingForRoom > 0 && { waitingForRoom }),
     ...(undecidedDeletions > 0 && { undecidedDeletions }),
     ...(undecidedLeftovers > 0 && { undecidedLeftovers }),
   };
+}
+
+/** A proxy may refuse or cut off long uploads without a word that a page could read, while all else goes through. */
+function isStuck(entry: FileOutboxEntry, remote: Pick<SyncRemote, "travelsAsBlob">): boolean {
+  if (entry.kind === "move" || entry.blockedReason || entry.attempts < NAMED_AFTER_ATTEMPTS) return false;
+  return !entry.blobRef && remote.travelsAsBlob(entry.path, entry.size);
 }
 
 /** Files that wait for somebody to choose a version. */

@@ -63,6 +63,8 @@ interface SyncStatusDetails {
   readonly withheldFiles?: readonly { readonly path: string; readonly reason: string }[];
   /** Files that the server doesn't take. */
   readonly blockedUploads?: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
+  /** Long files that don't get to the server, however often they are sent. */
+  readonly stuckUploads?: readonly string[];
   /** How many more files wait for room on the server, behind those. */
   readonly waitingForRoom?: number;
   /** How many files are gone here, and stay elsewhere until somebody decides. */

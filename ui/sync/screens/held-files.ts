@@ -62,6 +62,7 @@ type Renames = Pick<VaultDataLayer, "renameVaultFile" | "renameFolder">;
 function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: boolean): readonly HeldFiles[] {
   const { nonPortablePaths = [], unrepresentablePaths = [], blockedUploads = [], quarantinedRevisions = [] } = status;
   const { conflicts = [], withheldFiles = [], takenNames = [], unreadablePaths = [], waitingForRoom = 0 } = status;
+  const { stuckUploads = [] } = status;
   // A note without an id gets one, and goes then.
   const withheld = withheldFiles.filter(({ reason }) => reason !== "missing-note-identity");
   const blocked = (reason: string) => blockedUploads.flatMap((file) => (file.reason === reason ? file.path : []));
@@ -155,6 +156,10 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
       paths: tooLarge,
       text: `${count(tooLarge, "1 file is", "files are")} too large to sync. Files of up to 256 MB reach your other devices; make ${tooLarge.length === 1 ? "it" : "them"} smaller, or copy ${tooLarge.length === 1 ? "it" : "them"} there yourself.`,
       forAll,
+    },
+    {
+      paths: stuckUploads,
+      text: `${count(stuckUploads, "1 long file doesn’t", "long files don’t")} get to the account server, though sent again and again. Your line may be too slow, or a proxy before the server refuses such uploads: ask whoever runs it. Sync keeps trying.`,
     },
     {
       paths: tooLong,
