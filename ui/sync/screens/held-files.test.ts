@@ -31,9 +31,9 @@ it("names the files of shared folders that the others don't get, but no note tha
 
 it("says whose account has to make room", () => {
   const status: SyncStatus = { kind: "online", blockedUploads: [{ path: "Sea.png", reason: "storage-full" }] };
-  expect(show(() => status).held.textContent).toContain("Your account is full, so 1 file waits");
+  expect(show(() => status).held.textContent).toContain("Your account or its server is full, so 1 file waits");
   const { held } = show(() => status, false);
-  expect(held.textContent).toContain("The account of this folder’s owner is full, so 1 file waits");
+  expect(held.textContent).toContain("The account of this folder’s owner or its server is full, so 1 file waits");
   const many = show(() => ({ ...status, waitingForRoom: 4000 })).held.textContent;
   expect(many).toMatch(/is full, so 4,001 files wait.*Sea\.png…and 4,000 more\./);
 });

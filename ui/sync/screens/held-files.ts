@@ -168,10 +168,10 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
     {
       paths: full,
       others: waitingForRoom,
-      // A shared folder takes its owner's room, whoever writes in it.
+      // A shared folder takes its owner's room, whoever writes in it. The server's own disk may be what is full.
       text: isOwnVault
-        ? `Your account is full, so ${count(withoutPlace, "1 file waits", "files wait")} on this device. Delete what you no longer need, and sync goes on by itself.`
-        : `The account of this folder’s owner is full, so ${count(withoutPlace, "1 file waits", "files wait")} on this device. Once they have made room, sync goes on by itself.`,
+        ? `Your account or its server is full, so ${count(withoutPlace, "1 file waits", "files wait")} on this device. Delete what you no longer need, or ask whoever runs the server for room. Sync goes on by itself.`
+        : `The account of this folder’s owner or its server is full, so ${count(withoutPlace, "1 file waits", "files wait")} on this device. Once there is room, sync goes on by itself.`,
       forAll,
     },
     {
