@@ -19,7 +19,7 @@ import {
   saveSharedWorkspaceMetadata,
   sealRootMetadata,
 } from "../share/workspace-metadata";
-import { establishSharedWorkspaceBinding } from "./binding-file";
+import { establishSharedWorkspaceBinding, readSyncBinding, saveSyncBinding } from "./binding-file";
 
 const SHARE = "share-1";
 const SERVER = "https://sync.example.org";
@@ -175,6 +175,24 @@ it("goes on under a share's next key with what was written meanwhile", async () 
   });
   await expect.poll(() => fs.texts()["Plans/a.md"]).toBe("ONE\n\ntwo, and more\n");
   await expect.poll(() => fs.texts()["Plans/b.md"]).toBeUndefined();
+});
+
+it("goes on in a folder whose server has another address by now, and with no other server", async () => {
+  const { core, anna, bert, fs, controller, write, binding } = await openWorkspace();
+  const old = { ...binding, serverUrl: "https://old.example.org" };
+  await saveSyncBinding(fs, old);
+  await write("a.md", "one");
+  await controller.startSharedWorkspace("Anna's plans");
+  await expect.poll(() => fs.texts()["Plans/a.md"]).toBe("one");
+  expect(await readSyncBinding(fs)).toMatchObject({ binding: { serverUrl: SERVER } });
+
+  await controller.stop();
+  await saveSyncBinding(fs, old);
+  // As a server answers that has never heard of the share.
+  core.shares.removeMember(anna.userId, SHARE, bert.userId);
+  await controller.start();
+  expect(controller.workspaceStatus()).toMatchObject({ state: "authorization-error" });
+  expect(await readSyncBinding(fs)).toMatchObject({ binding: { serverUrl: old.serverUrl } });
 });
 
 it("tells the others who writes in which file, and hears it of them", async () => {

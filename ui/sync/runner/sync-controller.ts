@@ -36,7 +36,7 @@ import { type SharedStatus, sharedContext, sharedPolicy, sharedStatus } from "./
 import { readSyncMeta, type SyncMeta, writeSyncMeta } from "./sync-meta";
 import type { CreateSyncRunner, JoinedWorkspace, SyncReview, SyncRunner, SyncRunnerOptions } from "./sync-runner";
 import { decryptVaultSecret, encryptVaultSecret } from "./vault-secrets";
-import { authorizeSharedWorkspace } from "./workspace-authorization";
+import { authorizeSharedWorkspace, isSaidByServer } from "./workspace-authorization";
 import { writeHookOf } from "./write-hook";
 
 /** One folder of this device, and all that its sync needs besides. */
@@ -369,10 +369,13 @@ export class SyncController implements SyncHandle {
     const isKnown = (await this.readMeta())?.vaultId === shareSpaceId;
     if (!isCurrent()) return;
     if (!bound.active || !isKnown) return this.withoutShared(bound, bound.active ? "unknown-folder" : "inactive");
-    if (bound.serverUrl !== this.serverUrl) return this.withoutShared(bound, "authorization-error");
     const ports = { fs: storage.fs, secrets, session, shares: client.shares };
-    const result = await authorizeSharedWorkspace(ports, bound);
+    const { serverUrl } = this;
+    const result = await authorizeSharedWorkspace(ports, { ...bound, serverUrl });
     if (!isCurrent()) return;
+    // A server may have got another address. It is the same one if it knows this account in this very share.
+    const isRightServer = bound.serverUrl === serverUrl || isSaidByServer(result);
+    if (!isRightServer) return this.withoutShared(bound, "authorization-error");
     if (result.kind === "blocked") return this.withoutShared(bound, result.state);
     this.sharedRetryMs = SHARED_RETRY_MS;
     const { binding, metadata, authorization } = result;

@@ -75,6 +75,13 @@ export async function authorizeSharedWorkspace(
   }
 }
 
+/** Whether the server has the share with this account in it, rather than only the folder says so. */
+export function isSaidByServer(result: WorkspaceAuthorization): boolean {
+  return result.kind === "allowed"
+    ? result.authorization === "online-confirmed"
+    : result.state === "rotation-pending" || result.state === "stale-generation";
+}
+
 type Membership = { readonly control: ShareWorkspaceControl; readonly role: SharedWorkspaceBinding["role"] };
 
 async function askServer(
