@@ -12,7 +12,7 @@ import type {
 import { normalizeEmail, readResetLink } from "../../../shared/account/credentials";
 import type { DerivePasswordKey } from "../../vault/locked/records/password-derivation";
 import type { AuthSession } from "../records/auth-session";
-import { AccountError } from "./account-error";
+import { AccountError, isAccountError } from "./account-error";
 import { CalendarApiClient } from "./calendar-client";
 import type { HttpRequester } from "./http-requester";
 import { checkNewPassword, provePassword } from "./passwords";
@@ -88,8 +88,14 @@ export class AccountApiClient {
     const link = readResetLink(resetToken);
     if (!link) throw new AccountError("AccountNotFoundError", "not_found");
     checkNewPassword(link.email, newPassword);
-    const proof = await this.prove(link.email, newPassword);
-    await this.call("resetPassword", { body: { resetToken: link.token, newPassword: proof } });
+    const password = await this.prove(link.email, newPassword);
+    try {
+      await this.call("resetPassword", { body: { resetToken: link.token, newPassword: password } });
+    } catch (error) {
+      // The answer to an earlier try may have got lost: then this is the account's password by now.
+      const isDone = isAccountError(error, "AccountNotFoundError") && (await this.isPassword(link.email, password));
+      if (!isDone) throw error;
+    }
   }
 
   requestVerification(token: string): Promise<null> {
@@ -116,8 +122,11 @@ export class AccountApiClient {
     return this.call("renameVault", { token, ids: { vaultId }, body: { name } });
   }
 
-  deleteVault(token: string, vaultId: string): Promise<null> {
-    return this.call("deleteVault", { token, ids: { vaultId } });
+  async deleteVault(token: string, vaultId: string): Promise<void> {
+    await this.call("deleteVault", { token, ids: { vaultId } }).catch((error: unknown) => {
+      // It is gone: the answer to an earlier try may have got lost.
+      if (!isAccountError(error, "AccountNotFoundError")) throw error;
+    });
   }
 
   mintPairingCode(token: string, vaultId: string): Promise<{ readonly code: string }> {
@@ -130,6 +139,12 @@ export class AccountApiClient {
 
   private call<Name extends AccountCallName>(name: Name, input: CallInput<Name>): Promise<CallAnswer<Name>> {
     return sendCall(this.ports.http, name, input);
+  }
+
+  private async isPassword(email: string, password: string): Promise<boolean> {
+    const session = await this.call("login", { body: { email, password } }).catch(() => null);
+    if (session) await this.logout(session.sessionToken).catch(() => {});
+    return session !== null;
   }
 
   private prove(email: string, password: string): Promise<string> {

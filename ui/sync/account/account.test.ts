@@ -130,6 +130,9 @@ it("takes a new password by the link of the e-mail, and every other device is si
   const link = await linkInMail(/^http.*\/reset#.*$/m);
   await expect(client.resetPassword("nonsense", "other brown kettle")).rejects.toMatchObject({ code: "not_found" });
   await client.resetPassword(link, "other brown kettle");
+  // Whoever got no answer tries again.
+  await client.resetPassword(link, "other brown kettle");
+  await expect(client.resetPassword(link, "third brown kettle")).rejects.toMatchObject({ code: "not_found" });
   await expect(session.withSession((token) => client.me(token))).rejects.toMatchObject({ name: "AccountAuthError" });
   expect(await session.getSession()).toBeNull();
   const again = await client.login({ email: "grace@example.org", password: "other brown kettle" });
@@ -209,6 +212,7 @@ it("shares a folder, and gives it a new key once somebody has left", async () =>
   await client.shares.completeShareKeyRotation(token, { shareSpaceId, ...rotation });
   const { details } = await client.shares.getShareSpace(token, shareSpaceId);
   expect(details.shareSpace.keyState).toMatchObject({ status: "active", activeGeneration: nextGeneration });
+  await client.deleteVault(token, vault.vaultId);
   await client.deleteVault(token, vault.vaultId);
   expect((await client.shares.listShareSpaces(token, null)).shareSpaces).toEqual([]);
 });
