@@ -38,7 +38,7 @@ const AT_REST: Readonly<Record<Exclude<SharedWorkspaceState, "running">, SharedW
   ),
   "stale-generation": of(
     "Sharing key update required",
-    "The owner rotated this share’s key. Reconnect to update this device, which may ask for your account password. Local files and unsent edits are kept.",
+    "The owner rotated this share’s key. Reconnect to update this device, which may ask for your account password. If that was reset, replace your sharing key first, under Settings → Sharing. Local files and unsent edits are kept.",
   ),
   "missing-key": of(
     "Account sharing key unavailable",
