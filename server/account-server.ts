@@ -11,6 +11,7 @@ import { callerAddress } from "./http/caller-address";
 import { createRequestListener } from "./http/request-listener";
 import { targetOf } from "./http/request-target";
 import { mailToFiles, mailToProgram } from "./mail/senders";
+import type { SendMail } from "./mail/mail";
 import { createRealWorld } from "./ports";
 import { openRecords, type RecordsDatabase } from "./records/database";
 import { type CoreOptions, createServerCore } from "./server-core";
@@ -42,6 +43,14 @@ export function filesIn(folder: string) {
 }
 
 /** Starts to answer. Resolves once the server can be reached. */
+/** Sends e-mails in the way that the settings name. */
+export function createMailSender(
+  { folder, sendmail, mailFrom: from }: Settings,
+  onError: (error: unknown) => void,
+): SendMail {
+  return sendmail ? mailToProgram(sendmail, { from, onError }) : mailToFiles(filesIn(folder).mail, { from, onError });
+}
+
 export async function startAccountServer(
   settings: Settings,
   onError: (error: unknown) => void,
@@ -130,7 +139,7 @@ function coreOptions(
   address: string,
   onError: (error: unknown) => void,
 ): Omit<CoreOptions, "key"> {
-  const { folder, sendmail, mailFrom: from, hasWaitlist, calendarProviders } = settings;
+  const { folder, hasWaitlist, calendarProviders } = settings;
   const files = filesIn(folder);
   return {
     database,
@@ -148,7 +157,7 @@ function coreOptions(
         });
       },
     },
-    sendMail: sendmail ? mailToProgram(sendmail, { from, onError }) : mailToFiles(files.mail, { from, onError }),
+    sendMail: createMailSender(settings, onError),
     address,
     hasWaitlist,
     calendarProviders,

@@ -8,6 +8,7 @@ import { clockOfRevision } from "../shared/account/revision-names";
 import { BlobFiles } from "./blobs/blob-files";
 import { cleanUp } from "./cleanup";
 import { COMMANDS } from "./commands";
+import type { Mail } from "./mail/mail";
 import { openRecords } from "./records/database";
 import { REVISION_BYTES } from "./records/stream-records";
 import { createTestCore, createTestVault, TEST_PASSWORD, type TestCore, TestDevice } from "./test-core";
@@ -128,7 +129,9 @@ it("removes an account, lets one in, and says what it doesn't know", async () =>
   const device = connect("one");
   core.database.prepare("UPDATE accounts SET sync_authorised = 0").run();
   expect(() => connect("two")).toThrow("waits to be let in");
-  await COMMANDS["admit"]!(folder, "Anna@example.org");
+  const mails: Mail[] = [];
+  await COMMANDS["admit"]!(folder, "Anna@example.org", (mail) => mails.push(mail));
+  expect(mails).toMatchObject([{ to: "anna@example.org" }]);
   connect("two");
   await COMMANDS["remove"]!(folder, "anna@example.org");
   core.lines.recheck();

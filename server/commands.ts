@@ -5,6 +5,7 @@ import { normalizeEmail } from "../shared/account/credentials";
 import { filesIn } from "./account-server";
 import { Vaults } from "./accounts/vaults";
 import { BlobFiles } from "./blobs/blob-files";
+import { admissionMail, type SendMail } from "./mail/mail";
 import { createRealWorld } from "./ports";
 import { AccountRecords } from "./records/account-records";
 import { CalendarVaultRecords } from "./records/calendar-vault-records";
@@ -18,8 +19,10 @@ import { SettingsError } from "./settings";
 import { Shares } from "./shares/shares";
 import { SharingKeys } from "./shares/sharing-keys";
 
+type Command = (folder: string, argument: string, sendMail?: SendMail) => Promise<string>;
+
 /** What whoever runs a server can do beside it, by its name. Each gives what to say in the end. */
-export const COMMANDS: Readonly<Record<string, (folder: string, argument: string) => Promise<string>>> = {
+export const COMMANDS: Readonly<Record<string, Command>> = {
   /** Deletes an account with everything it has here. Its devices keep their files. */
   remove: async (folder, email) =>
     withRecords(folder, (database) => {
@@ -38,11 +41,13 @@ export const COMMANDS: Readonly<Record<string, (folder: string, argument: string
       return `The account of ${email} is gone.`;
     }),
 
-  /** Lets an account in that waits. */
-  admit: async (folder, email) =>
+  /** Lets an account in that waits, and tells its owner. */
+  admit: async (folder, address, sendMail) =>
     withRecords(folder, (database) => {
       const accounts = new AccountRecords(database);
-      accounts.authoriseSync(findAccount(accounts, email).userId);
+      const { userId, email, syncAuthorised } = findAccount(accounts, address);
+      accounts.authoriseSync(userId);
+      if (syncAuthorised === 0) sendMail?.(admissionMail(email));
       return `${email} may sync now.`;
     }),
 

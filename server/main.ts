@@ -1,4 +1,4 @@
-import { startAccountServer } from "./account-server";
+import { createMailSender, startAccountServer } from "./account-server";
 import { COMMANDS } from "./commands";
 import { readSettings, SettingsError } from "./settings";
 
@@ -10,7 +10,8 @@ export async function main(args: readonly string[]): Promise<number> {
     const [name = "", argument = ""] = args;
     const command = Object.hasOwn(COMMANDS, name) ? COMMANDS[name] : undefined;
     if (!command) throw new SettingsError(`There are the commands ${Object.keys(COMMANDS).join(", ")}.`);
-    console.log(await command(settings.folder, argument));
+    const sendMail = createMailSender(settings, (error) => console.error(error));
+    console.log(await command(settings.folder, argument, sendMail));
     return 0;
   } catch (error) {
     if (!(error instanceof SettingsError)) throw error;

@@ -21,6 +21,18 @@ If it wasn't you, there is nothing to do.
   };
 }
 
+/** Whoever waits to be let in was told that this would come. */
+export function admissionMail(to: string): Mail {
+  return {
+    to,
+    subject: "Your Quimbel account can sync now",
+    text: `Your Quimbel account has been let in.
+
+Open Quimbel, and choose or create a vault under Settings, Sync.
+`,
+  };
+}
+
 /** Says neither which folder it is nor anything else of what the owner wrote: that is sealed. */
 export function invitationMail(to: string, address: string, owner: string): Mail {
   return {
