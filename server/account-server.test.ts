@@ -41,7 +41,9 @@ describe("an account", () => {
     expect(await (await fetch(link)).text()).toContain("This address is mine");
     const confirm = () => fetch(link, { method: "POST", body: new URL(link).searchParams });
     expect((await confirm()).status).toBe(200);
-    expect((await confirm()).status).toBe(404);
+    const again = await confirm();
+    // Somebody may open the e-mail once more.
+    expect([again.status, await again.text()]).toEqual([404, expect.stringContaining("there is nothing to do")]);
     expect((await call("me", { token })).body.emailVerifiedAt).toBeGreaterThan(0);
   });
 

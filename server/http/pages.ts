@@ -31,7 +31,8 @@ export const CONFIRMED_PAGE = page("Thank you", "Your address is confirmed. You 
 
 export const LINK_OVER_PAGE = page(
   "This link is no longer valid",
-  "Quimbel sends you a new one: choose “Resend verification email” in Settings, under Sync.",
+  "If your address is confirmed already, there is nothing to do.",
+  "Otherwise, Quimbel sends you a new one: choose “Resend verification email” in Settings, under Sync.",
 );
 
 /** Programs that look at links for people don't press buttons. */
