@@ -5,7 +5,9 @@ import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { passwordProof, readResetLink } from "../shared/account/credentials";
 import { ACCOUNT_LIMITS } from "../shared/account/limits";
+import { startAccountServer } from "./account-server";
 import { openRecords } from "./records/database";
+import { readSettings } from "./settings";
 import { TEST_PASSWORD } from "./test-core";
 import { callServer, signUp, startTestServer, subscribeFrame, type TestServer, TestSocket } from "./test-server";
 
@@ -204,6 +206,11 @@ describe("a socket", () => {
     expect(await reasonFor(subscribeFrame("gina", "guessed"))).toBe("session_invalid");
     expect(await reasonFor({ ...subscribeFrame("gina", sessionToken), vaultKey: "guessed" })).toBe("forbidden");
   });
+});
+
+it("leaves a folder to the server that is at work in it", async () => {
+  const settings = readSettings({ QUIMBEL_SERVER_PORT: "0", QUIMBEL_SERVER_FOLDER: server.folder });
+  await expect(startAccountServer(settings, () => {})).rejects.toThrow("Another server is at work");
 });
 
 it("ends a socket whose files it can't read, which would wait for ever", async () => {

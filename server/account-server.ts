@@ -10,10 +10,11 @@ import { cleanUp } from "./cleanup";
 import { callerAddress } from "./http/caller-address";
 import { createRequestListener } from "./http/request-listener";
 import { targetOf } from "./http/request-target";
-import { mailToFiles, mailToProgram } from "./mail/senders";
 import type { SendMail } from "./mail/mail";
+import { mailToFiles, mailToProgram } from "./mail/senders";
 import { createRealWorld } from "./ports";
 import { openRecords, type RecordsDatabase } from "./records/database";
+import { lockFolder } from "./records/folder-lock";
 import { type CoreOptions, createServerCore } from "./server-core";
 import { readServerKey } from "./server-key";
 import { type Settings, SettingsError } from "./settings";
@@ -39,10 +40,10 @@ export function filesIn(folder: string) {
     blobs: path.join(folder, "blobs"),
     mail: path.join(folder, "mail"),
     key: path.join(folder, "server.key"),
+    lock: path.join(folder, "server.lock"),
   };
 }
 
-/** Starts to answer. Resolves once the server can be reached. */
 /** Sends e-mails in the way that the settings name. */
 export function createMailSender(
   { folder, sendmail, mailFrom: from }: Settings,
@@ -51,11 +52,26 @@ export function createMailSender(
   return sendmail ? mailToProgram(sendmail, { from, onError }) : mailToFiles(filesIn(folder).mail, { from, onError });
 }
 
+/** Starts to answer. Resolves once the server can be reached. */
 export async function startAccountServer(
   settings: Settings,
   onError: (error: unknown) => void,
 ): Promise<RunningServer> {
-  await mkdir(settings.folder, { recursive: true, mode: 0o700 });
+  const { folder } = settings;
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const unlock = lockFolder(filesIn(folder).lock);
+  // Each would tell what is new to its own devices alone, and the others would seem to be up to date.
+  if (!unlock) throw new SettingsError(`Another server is at work in ${folder} already.`);
+  try {
+    const server = await openServer(settings, onError);
+    return { ...server, close: () => server.close().finally(unlock) };
+  } catch (error) {
+    unlock();
+    throw error;
+  }
+}
+
+async function openServer(settings: Settings, onError: (error: unknown) => void): Promise<RunningServer> {
   const key = await readServerKey(filesIn(settings.folder).key);
   const database = openRecords(filesIn(settings.folder).records);
   // A video may take its time.
