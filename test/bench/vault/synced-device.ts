@@ -1,4 +1,5 @@
 import { PlainVault } from "../../../dev/sync-model/plain-vault";
+import { openRecords } from "../../../server/records/database";
 import { createTestCore, createTestVault, TEST_VAULT_KEY } from "../../../server/test-core";
 import { vaultCredential } from "../../../shared/account/credentials";
 import type { VaultServerFrame } from "../../../shared/account/vault-frames";
@@ -13,8 +14,16 @@ import { MemorySyncStateStore } from "../../../ui/sync/safety/memory-state-store
 
 /** An account server in this process, with one vault. */
 export class BenchServer {
-  private readonly core = createTestCore();
+  private core = createTestCore();
   private readonly vault = createTestVault(this.core);
+
+  /** Gives what sets the server back to how it is now. */
+  backUp(): () => void {
+    const records = this.core.database.serialize();
+    return () => {
+      this.core = createTestCore({ database: openRecords(records), seed: 1 });
+    };
+  }
 
   /** The vault on another device. Answers come as soon as this process is free. */
   async connect(

@@ -127,6 +127,7 @@ export class Arrival {
     const isSeen = (token: string) => token === reviewTokenOf(local?.onDisk.sha256 ?? null);
     if (choice?.reviewToken !== undefined && !isSeen(choice.reviewToken)) throw fileChangedError();
     if (choice || this.isSettled(local)) return { kind: "remote", unchanged: false };
+    if (local && this.isSetBack()) return { kind: "local", bytes: local.bytes };
     // What the others had of it is no longer the same note.
     if (local && !incoming && isPrivateNote(context, path, local.bytes)) return { kind: "local", bytes: local.bytes };
     // Nobody goes through a film byte by byte.
@@ -134,7 +135,7 @@ export class Arrival {
       return { kind: "remote", unchanged: true };
     const isDeletedHere = entry?.path === null && entry.staysAt !== null && entry.serverRevId !== null;
     // The deletion goes after the file, which only has another place there.
-    if (isDeletedHere && incomingHash === entry.baseHash) return { kind: "local", bytes: null };
+    if (isDeletedHere && (incomingHash === entry.baseHash || this.isSetBack())) return { kind: "local", bytes: null };
     // Another device has brought the file here from where both had it, perhaps without what either has changed since.
     const agreed = local?.hash === incomingHash ? undefined : revision.agreedBefore;
     const isGone = agreed?.isGone === true && !local;
@@ -196,6 +197,18 @@ export class Arrival {
     const conflict = entry?.conflict;
     if (!conflict || !revision.meta.settles?.includes(conflict.conflictId)) return false;
     return (local?.hash ?? null) === conflict.localHash;
+  }
+
+  /**
+   * Whether the server's records were set back, and this is what they still have: it came before the version that both
+   * had agreed on. What others have sent since then was stored later than that.
+   */
+  private isSetBack(): boolean {
+    const { context, revision, entry } = this;
+    const { isAnswer, revId, storedAt = Number.POSITIVE_INFINITY } = revision;
+    if (!isAnswer || !entry?.mustSend || entry.conflict || context.addressing === "by-file") return false;
+    const agreedAt = Math.max(entry.lastUploadedAt ?? 0, entry.lastAppliedRemoteAt ?? 0);
+    return entry.serverRevId !== null && isNewer(entry.serverRevId, revId) && storedAt < agreedAt;
   }
 
   /** The version that both sides began with. Known only if the revision came after the accepted one. */

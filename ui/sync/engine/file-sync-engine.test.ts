@@ -615,6 +615,44 @@ it("names films that no server takes without ever reading them, and sends everyt
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("brings a server whose records were set back up to date, without its old words", async () => {
+  const server = new BenchServer();
+  const note = (words: string) => `---\nid: plan\n---\n${words}\n\nThe end.\n`;
+  const here = new MemoryVaultFs({ "a.md": note("Monday"), "b.png": "old", "c.txt": "old" });
+  const [there, away] = [new MemoryVaultFs(), new MemoryVaultFs()];
+  const states = [new MemorySyncStateStore(), new MemorySyncStateStore(), new MemorySyncStateStore()] as const;
+  const connect = () =>
+    Promise.all([server.connect("a", here, states[0]), server.connect("b", there, states[1])] as const);
+  const before = await connect();
+  const third = await server.connect("c", away, states[2]);
+  await exchanged(before[0]);
+  for (const folder of [there, away]) await expect.poll(() => folder.texts()).toEqual(here.texts());
+  await exchanged(third);
+  await third.stop();
+  const setBack = server.backUp();
+  here.put("a.md", note("Friday, and quite different"));
+  for (const path of ["b.png", "c.txt"]) here.put(path, "new");
+  before[0].look(["a.md", "b.png", "c.txt"]);
+  await expect.poll(() => there.texts()["a.md"]).toBe(note("Friday, and quite different"));
+  await expect.poll(() => there.texts()).toMatchObject({ "b.png": "new", "c.txt": "new" });
+  await exchanged(before[1]);
+  await Promise.all(before.map((engine) => engine.stop()));
+
+  setBack();
+  await here.delete("c.txt");
+  const after = [...(await connect()), await server.connect("c", away, states[2])];
+  for (const folder of [here, there, away]) {
+    await expect.poll(() => folder.texts()["a.md"]).toBe(note("Friday, and quite different"));
+    await expect.poll(() => folder.texts()["b.png"]).toBe("new");
+    await expect.poll(() => folder.texts()["c.txt"]).toBeUndefined();
+  }
+  for (const engine of after) {
+    await exchanged(engine);
+    expect(engine.progress().conflicts).toEqual([]);
+  }
+  await Promise.all(after.map((engine) => engine.stop()));
+});
+
 it("names a film that never gets to the server, while notes do", async () => {
   const server = new BenchServer();
   const [here, there] = [new MemoryVaultFs({ "Talk.mp4": "long video ".repeat(10), "a.md": "a" }), new MemoryVaultFs()];

@@ -60,7 +60,8 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   const content = await contentOf(engine, item);
   if (content === undefined) return { kind: "gone" };
   const { bytes } = await engine.remote.openRevision(received, content);
-  return { kind: "opened", revision: { path, revId, parentRevId, meta, bytes, ...(isAnswer && { isAnswer }) } };
+  const answer = isAnswer && { isAnswer, storedAt: received.createdAt };
+  return { kind: "opened", revision: { path, revId, parentRevId, meta, bytes, ...answer } };
 }
 
 /** A share's line brings all that came since the last one began, also what this device has or sent. */

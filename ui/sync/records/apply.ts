@@ -18,6 +18,8 @@ export interface IncomingRevision {
   readonly isPrivate?: boolean;
   /** It answers a put of this device: then it counts even if it is older than what was accepted. */
   readonly isAnswer?: boolean;
+  /** Of such an answer: when the server took it, by its clock. */
+  readonly storedAt?: number;
 }
 
 /** Remembers which sections of conflict reports were begun, in case their conflicts are never recorded. */
