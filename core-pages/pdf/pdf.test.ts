@@ -57,3 +57,13 @@ it("quotes a text so that it says in a note what it says in the PDF, with a link
     annotationId: "a&b",
   });
 });
+
+it.each([
+  ["1. Sowing", "1\\. Sowing"],
+  ["# make install", "\\# make install"],
+  [">5 seeds", "\\>5 seeds"],
+  ["1.5 litres", "1.5 litres"],
+])("quotes the beginning of “%s” as text", (text, quoted) => {
+  const quote = buildPdfAnnotationQuote("Book.pdf", { id: "a", pageIndex: 0, text });
+  expect(quote.startsWith(`> ${quoted} [`)).toBe(true);
+});

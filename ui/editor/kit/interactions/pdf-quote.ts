@@ -20,12 +20,12 @@ export function buildPdfAnnotationQuote(
   return `> ${[escapeMarkup(text), link].filter(Boolean).join(" ")}`;
 }
 
-/** A quoted text says what it says in the PDF: nothing in it becomes emphasis, a link, a tag or markup. */
+/** A quoted text says what it says in the PDF: nothing in it becomes emphasis, a link, a tag, a list or a heading. */
 function escapeMarkup(text: string): string {
   return text
     .replace(/\s+/g, " ")
     .trim()
     .replace(/[\\`*_[\]<$~^]|==/g, (sign) => sign.replace(/./g, "\\$&"))
     .replace(/(^|\s)([#@])(?=\S)/g, "$1\\$2")
-    .replace(/^([-+>]|\d+[.)])(?=\s)/, "\\$1");
+    .replace(/^(\d*)([#>]|[-+.)](?=\s))/, "$1\\$2");
 }
