@@ -86,7 +86,8 @@ function shrinkWordToInk(context: InkCommandContext, wordId: string, keepsPlace:
   if (before === null || after === null || before - after <= SHRINK_TOLERANCE) return;
   const word = context.getWord(wordId);
   const { start, end } = word.box;
-  const amount = Math.min(before - after, end - Math.max(start, MIN_WORD_WIDTH));
+  // Ink beyond the box, as of a loop around several words, has taken no room.
+  const amount = Math.min(Math.min(before, end) - after, end - Math.max(start, MIN_WORD_WIDTH));
   if (amount <= SHRINK_TOLERANCE) return;
   context.put({ ...word, box: { start, end: end - amount } });
   if (!keepsPlace) return;

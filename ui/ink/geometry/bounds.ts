@@ -10,8 +10,8 @@ export function growBounds({ minX, minY, maxX, maxY }: InkBounds, by: number): I
 
 /** The smallest bounds around both. Gives one of them back when it holds the other. */
 export function uniteBounds(a: InkBounds | null | undefined, b: InkBounds): InkBounds {
-  if (!a || holds(b, a)) return b;
-  if (holds(a, b)) return a;
+  if (!a || boundsHold(b, a)) return b;
+  if (boundsHold(a, b)) return a;
   return {
     minX: Math.min(a.minX, b.minX),
     minY: Math.min(a.minY, b.minY),
@@ -20,7 +20,7 @@ export function uniteBounds(a: InkBounds | null | undefined, b: InkBounds): InkB
   };
 }
 
-function holds(outer: InkBounds, inner: InkBounds): boolean {
+export function boundsHold(outer: InkBounds, inner: InkBounds): boolean {
   return outer.minX <= inner.minX && outer.minY <= inner.minY && outer.maxX >= inner.maxX && outer.maxY >= inner.maxY;
 }
 

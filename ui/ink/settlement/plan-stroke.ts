@@ -4,7 +4,7 @@ import { applyInkCommands } from "../commands/apply-commands";
 import type { InkCommand, InkCommandFields } from "../contracts/command";
 import type { InkBounds, InkPoint } from "../contracts/geometry";
 import type { InkActiveRun, InkRunState, InkStrokePlan, InkStrokeRequest } from "../contracts/run";
-import { uniteBounds } from "../geometry/bounds";
+import { boundsHold, uniteBounds } from "../geometry/bounds";
 import { INK_BASELINE } from "../layout/flow";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { InkCommandError, InkFormatError } from "../records/errors";
@@ -13,6 +13,7 @@ import { encodeInkPoints, summarizeInkPoints } from "../records/points";
 import { inkSheetOrder } from "../records/sheet-order";
 import { inkRecord } from "../records/sheet-versions";
 import type { InkPlacement, InkSheet, InkStroke, InkTool, InkWord } from "../records/types";
+import { detectLassoLoop } from "../selection/lasso-loop";
 import { applyInkSettlements } from "./apply-settlements";
 import { buildSettlementContext, type InkSettlementContext, type InkSettlementWord } from "./context";
 import { keepDrawings } from "./keep-drawings";
@@ -169,8 +170,10 @@ class StrokePlan {
     const at = itemIds.indexOf(id);
     let { start, end } = word.box;
     const actions: InkCommand[] = [];
+    // A loop around a word selects it, and must leave the row as it is.
+    const isAround = boundsHold(bounds, inkBefore) && detectLassoLoop(this.request.samples, page) !== null;
     // To the left a word may only take what lies between it and the one before it, or it would move.
-    const added = at > 0 ? Math.min(word.gapBefore, Math.max(0, origin.x + start - bounds.minX)) : 0;
+    const added = at > 0 && !isAround ? Math.min(word.gapBefore, Math.max(0, origin.x + start - bounds.minX)) : 0;
     if (added > 0) {
       start -= added;
       actions.push({ kind: "setGap", id, gapBefore: word.gapBefore - added });
@@ -179,7 +182,7 @@ class StrokePlan {
     const nextBounds = next === undefined ? null : layout.items.get(next)!.bounds;
     // What runs over the next word, such as a line below both or a loop around them, doesn't ask for room.
     const isAcross = nextBounds !== null && bounds.maxX > (nextBounds.minX + nextBounds.maxX) / 2;
-    const right = isAcross ? end : Math.min(bounds.maxX, wrapWidth - page.marginRight) - origin.x;
+    const right = isAcross || isAround ? end : Math.min(bounds.maxX, wrapWidth - page.marginRight) - origin.x;
     const after: readonly InkCommand[] =
       right > end && next !== undefined
         ? planNextGap(this.sheet.items[next]!, nextBounds!.minX - origin.x - right, gap)

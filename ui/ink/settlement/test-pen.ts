@@ -22,21 +22,21 @@ export class TestPen {
     private readonly name = "g",
   ) {}
 
-  /** A wave from left to right, 40 units high unless told otherwise. Gives the id of its word or drawing. */
+  /** A wave from left to right, or a loop, 40 units high unless told otherwise. Gives the id of its word or drawing. */
   stroke(
     x: number,
     y: number,
     width: number,
-    options: { height?: number; intent?: string; pauseMs?: number } = {},
+    options: { height?: number; intent?: string; pauseMs?: number; isLoop?: boolean } = {},
   ): string {
-    const { height = 40, intent = "write", pauseMs = 200 } = options;
+    const { height = 40, intent = "write", pauseMs = 200, isLoop = false } = options;
     this.timeMs += pauseMs;
-    const samples = Array.from({ length: 9 }, (_, at) => ({
-      x: x + (width * at) / 8,
-      y: y - (at % 2) * height,
-      pressure: 0.5,
-      timeMs: this.timeMs + at * 8,
-    }));
+    const last = isLoop ? 32 : 8;
+    const samples = Array.from({ length: last + 1 }, (_, at) => {
+      const angle = (2 * Math.PI * at) / last;
+      const [right, up] = isLoop ? [(1 + Math.sin(angle)) / 2, (1 + Math.cos(angle)) / 2] : [at / last, at % 2];
+      return { x: x + width * right, y: y - height * up, pressure: 0.5, timeMs: this.timeMs + (at * 64) / last };
+    });
     this.timeMs += 64;
     const gestureId = `${this.name}${this.ordinal}`;
     const plan = planInkStroke({
@@ -54,7 +54,7 @@ export class TestPen {
     this.plan = plan;
     this.sheet = plan.sheet;
     this.state = plan.state;
-    this.written.set(`${gestureId}:s`, { x, y });
+    this.written.set(`${gestureId}:s`, samples[0]!);
     return plan.sheet.placements[`${gestureId}:s`]!.owner.id;
   }
 

@@ -1,6 +1,8 @@
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { createInkHistory } from "../changes/history";
+import { applyInkCommands } from "../commands/apply-commands";
+import type { InkCommand } from "../contracts/command";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { buildInkLayout } from "../layout/layout-sheet";
 import { plainLayout } from "../layout/test-sheet";
@@ -31,6 +33,21 @@ describe("writing", () => {
     pen.stroke(235, 90, 350, { height: 0 });
     pen.settle();
     expect(pen.moved()).toEqual([]);
+  });
+
+  it.each([
+    ["one word", 180],
+    ["two words", 360],
+  ])("leaves a row as it is for a loop around %s, also once that is gone again", (_, width) => {
+    const pen = new TestPen();
+    for (const x of [62, 240, 420, 600]) pen.word(0, x);
+    pen.settle();
+    pen.state = null;
+    const { items } = pen.sheet;
+    pen.stroke(225, 95, width, { height: 70, isLoop: true });
+    expect(pen.moved()).toEqual([]);
+    const erase: InkCommand = { kind: "eraseStrokes", strokeIds: ["g12:s"], closeGap: false };
+    expect(applyInkCommands(pen.sheet, { expected: pen.sheet, actions: [erase] }).sheet.items).toEqual(items);
   });
 
   it("lets full rows flow on at other widths, and keeps lines that the person began", () => {
