@@ -181,7 +181,9 @@ class StrokePlan {
     const next = itemIds[at + 1];
     const nextBounds = next === undefined ? null : layout.items.get(next)!.bounds;
     // What runs over the next word, such as a line below both or a loop around them, doesn't ask for room.
-    const isAcross = nextBounds !== null && bounds.maxX > (nextBounds.minX + nextBounds.maxX) / 2;
+    const nextWord = itemIds.slice(at + 1).find((itemId) => this.sheet.items[itemId]!.kind === "word");
+    const wordBounds = nextWord === undefined ? null : layout.items.get(nextWord)!.bounds;
+    const isAcross = wordBounds !== null && bounds.maxX > (wordBounds.minX + wordBounds.maxX) / 2;
     const right = isAcross || isAround ? end : Math.min(bounds.maxX, wrapWidth - page.marginRight) - origin.x;
     const after: readonly InkCommand[] =
       right > end && next !== undefined

@@ -50,6 +50,19 @@ describe("writing", () => {
     expect(applyInkCommands(pen.sheet, { expected: pen.sheet, actions: [erase] }).sheet.items).toEqual(items);
   });
 
+  it("makes room for a longer word in the place of one that was erased", () => {
+    const pen = new TestPen();
+    const [, old, next] = [62, 240, 420].map((x) => pen.word(0, x));
+    pen.settle();
+    pen.state = null;
+    const strokeIds = ["g3:s", "g4:s", "g5:s"];
+    const erase: InkCommand = { kind: "eraseStrokes", strokeIds, closeGap: false, spaceIds: { [old!]: "space" } };
+    pen.sheet = applyInkCommands(pen.sheet, { expected: pen.sheet, actions: [erase] }).sheet;
+    const letters = [240, 290, 340, 390, 440, 490].map((x) => pen.stroke(x, 80, 48));
+    expect(new Set(letters).size).toBe(1);
+    expect(layoutInkSheet(pen.sheet).items.get(next!)!.bounds.minX).toBeGreaterThan(538);
+  });
+
   it("lets full rows flow on at other widths, and keeps lines that the person began", () => {
     const pen = new TestPen();
     const fill = (row: number, count: number) =>
