@@ -263,6 +263,7 @@ export class PdfPage implements PageInstance {
         const stopListening = vault.onPdfAnnotationsChange(identity, () => void this.readAgain());
         const start =
           before?.identity.path === path ? before.column.currentPage : (lastPages.get(identity.contentHash) ?? 0);
+        if (before && before.identity.path !== path) this.rotation = 0;
         this.letGo();
         this.shown = { identity, pdf, column, stopListening };
         pdf = null;
@@ -331,6 +332,7 @@ export class PdfPage implements PageInstance {
 
   private showEmpty(text: string, actions?: HTMLElement): void {
     this.letGo();
+    this.rotation = 0;
     this.takeAnnotations([]);
     this.say("");
     this.toolbar.update({ pageIndex: 0, pageCount: 0 });

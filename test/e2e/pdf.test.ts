@@ -52,9 +52,20 @@ it("marks text in a PDF, and finds it from the note that quotes it when the PDF 
   await expect.poll(() => page.getByTitle("Seeds sleep until the rain.").count()).toBe(0);
 });
 
-it("opens a PDF that is protected once its password is entered", async () => {
-  const { page } = await Application.start({ files: { "Payslip.pdf": buildLockedPdf("rain") } });
+it("opens a PDF that is protected once its password is entered, and upright after another one was turned", async () => {
+  const { page } = await Application.start({
+    files: { "Scan.pdf": buildPdf([[]]), "Payslip.pdf": buildLockedPdf("rain") },
+  });
   await pickVault(page);
+  const first = page.getByRole("region", { name: "Page 1", exact: true });
+  const isUpright = async () => {
+    const { width, height } = (await first.boundingBox())!;
+    return height > width;
+  };
+  await page.getByRole("treeitem", { name: "Scan.pdf" }).click();
+  await first.locator("canvas").waitFor();
+  await page.getByRole("button", { name: "Rotate" }).click();
+  await expect.poll(isUpright).toBe(false);
   await page.getByRole("treeitem", { name: "Payslip.pdf" }).click();
   const enter = async (password: string) => {
     await page.getByRole("button", { name: "Enter password" }).click();
@@ -64,5 +75,6 @@ it("opens a PDF that is protected once its password is entered", async () => {
   await enter("snow");
   await page.getByText("This isn't its password.").waitFor();
   await enter("rain");
-  await page.getByRole("region", { name: "Page 1", exact: true }).locator("canvas").waitFor();
+  await first.locator("canvas").waitFor();
+  expect(await isUpright()).toBe(true);
 });
