@@ -125,6 +125,16 @@ it("keeps what was written when the tab is closed at once, and renames both file
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.locator(".ink-embed .ink-renderer canvas").first().waitFor();
 
+  // The window's keys also work for whoever writes in the middle of a note.
+  const embed = page.locator(".ink-embed");
+  await embed.getByRole("button", { name: "Write" }).click();
+  await embed.locator('[data-ink-state="editing"]').waitFor();
+  await page.keyboard.press("Control+k");
+  await page.getByRole("combobox", { name: "Quick Open" }).waitFor();
+  await page.keyboard.press("Escape");
+  await embed.getByRole("button", { name: "Done" }).click();
+  await embed.locator('[data-ink-state="preview"]').waitFor();
+
   // The mouse writes as soon as the page is there, before its file has been read.
   await application.whileHostWaits(async () => {
     await page.getByRole("treeitem", { name: "Letters" }).click();

@@ -136,8 +136,9 @@ describe("keys", () => {
     expect(controller.state().tool).toBe("select");
   });
 
-  it("undo and redo never reach the browser", () => {
+  it("with Ctrl never reach the browser, also where there is nothing to do", () => {
     expect(press("z", { ctrlKey: true })).toEqual({ isHandled: true, isPrevented: true });
+    expect(press("w", { ctrlKey: true, shiftKey: true })).toEqual({ isHandled: true, isPrevented: true });
     expect(press("Enter").isHandled).toBe(false);
     expect(press("Enter", { shiftKey: true })).toEqual({ isHandled: true, isPrevented: false });
   });

@@ -261,7 +261,8 @@ class EditController implements InkEditController {
     const command = commandForKey(event, this.selection().strokeIds.length > 0);
     if (command) {
       const hasRun = this.run(command);
-      if (hasRun || command === "undo" || command === "redo") event.preventDefault();
+      // A browser closes its window with some of these keys, also when there is nothing to do for them here.
+      if (hasRun || event.ctrlKey || event.metaKey) event.preventDefault();
       return true;
     }
     const tool = toolForKey(event);

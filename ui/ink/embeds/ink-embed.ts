@@ -1,5 +1,6 @@
 import { clamp } from "../../../shared/clamp";
 import { buildElement } from "../../shell/kit/build-element";
+import { shellActions } from "../../shell/workspace-renderer/records/shell-actions";
 import type { InkSurface } from "../contracts/surface";
 import { mountInkNoteSurface } from "../surface/note-surface";
 import "./ink-embed.css";
@@ -74,9 +75,11 @@ export function mountInkEmbed(container: HTMLElement, options: InkEmbedOptions):
     ),
     body,
   );
-  // Keys for the handwriting are none for the note around it.
+  // Keys for the handwriting are none for the note around it. Those of the window go on working.
   element.addEventListener("keydown", (event) => {
-    if (event.target instanceof Element && event.target.closest(".ink-input")) event.stopPropagation();
+    if (!(event.target instanceof Element && event.target.closest(".ink-input"))) return;
+    shellActions.handleGlobalKeydown?.(event);
+    event.stopPropagation();
   });
   container.append(element);
 
