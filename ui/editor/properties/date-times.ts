@@ -11,6 +11,14 @@ export function isHalfTyped({ validity, value }: HTMLInputElement, before: strin
   return validity.badInput || (value.startsWith("0") && !before.startsWith("0"));
 }
 
+/** Has the browser say what a date lacks, for dialogs that would close and drop it. True when it lacks nothing. */
+export function reportDateValidity(input: HTMLInputElement): boolean {
+  // Of a day that doesn't exist, such as 31 June, the browser has words of its own.
+  const isYearShort = !input.validity.badInput && isHalfTyped(input, "");
+  input.setCustomValidity(isYearShort ? "Enter the year with four digits." : "");
+  return input.reportValidity();
+}
+
 /** A stored time as a date-time input takes it, on the clock of this device; empty for anything else. */
 export function toInputDateTime(value: unknown): string {
   const text = typeof value === "string" ? value.trim() : "";

@@ -8,7 +8,7 @@ import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
 import { createButton, createSelect } from "../../shell/kit/controls";
 import { openModalFrame } from "../../shell/kit/modal-shell";
 import { getSettings } from "../../vault/settings/settings";
-import { formatDateTime } from "./date-times";
+import { formatDateTime, reportDateValidity } from "./date-times";
 import {
   FREQUENCIES,
   frequencyOf,
@@ -85,6 +85,7 @@ export function showRecurrenceDialog(options: RecurrenceDialogOptions): Promise<
     form.focus();
 
     function save(): void {
+      if (!form.reportDates()) return;
       const rule = repeatRuleFromForm(form.read(), repeat, today);
       const isEndTooEarly = rule?.end.type === "date" && rule.end.date < rule.start;
       if (rule && !validateTaskRepeatRule(rule).ok) {
@@ -139,7 +140,7 @@ function createForm(initial: RepeatRuleForm) {
     ],
     value: initial.endType,
   });
-  const endDate = input("date", initial.endDate);
+  const endDate = input("date", initial.endDate, { required: true });
   const endCount = input("number", initial.endCount, { min: 1, max: MAX_END_COUNT });
 
   const rows = {
@@ -199,10 +200,16 @@ function createForm(initial: RepeatRuleForm) {
     rows.endCount.hidden = form.endType !== "count";
   }
 
-  return { element, read, focus: () => preset.focus() };
+  /** A last day that nobody can read would be the first one, and the task never came back. */
+  function reportDates(): boolean {
+    const dates = endType.value === "date" ? [start, endDate] : [start];
+    return preset.value === "none" || dates.every(reportDateValidity);
+  }
+
+  return { element, read, reportDates, focus: () => preset.focus() };
 }
 
-function input(type: string, value: DateKey | number | string, limits: { min?: number; max?: number } = {}) {
+function input(type: string, value: DateKey | number | string, limits: object = {}) {
   return buildElement("input", { type, class: "kit-input", value, ...limits });
 }
 

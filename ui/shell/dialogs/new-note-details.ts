@@ -1,3 +1,4 @@
+import { reportDateValidity } from "../../editor/properties/date-times";
 import { showRecurrenceDialog } from "../../editor/properties/repeat-dialog";
 import { summarizeRepeatRule } from "../../editor/properties/repeat-rule";
 import { BUILTIN_PROPERTY_FIELDS, DEFAULT_PRIORITY } from "../../note/types/builtins";
@@ -13,6 +14,8 @@ import { createRow, createSection } from "./new-note-rows";
 export interface TypeDetails {
   readonly elements: readonly HTMLElement[];
   showFor(type: string): void;
+  /** False when something is only half filled in, which is told where it stands. */
+  reportValidity(type: string): boolean;
   read(type: string): Partial<QuickNoteResult>;
 }
 
@@ -51,6 +54,7 @@ export function createTypeDetails(ports: DetailPorts): TypeDetails {
         sections.drawing.append(...drawing.rows);
       }
     },
+    reportValidity: (type) => type !== "task" || !task || reportDateValidity(task.due),
     read(type) {
       const shown = type === "task" ? task : type === "habit" ? habit : type === "drawing" ? drawing : undefined;
       return shown?.read() ?? {};
@@ -90,6 +94,7 @@ function createTaskRows({ focusTitle, given }: DetailPorts) {
     },
   });
   return {
+    due,
     rows: [createRow("Priority", priority), createRow("Due", due), createRow("Repeat", repeat)],
     read: (): Partial<QuickNoteResult> => ({
       ...(isChosen && { priority: priority.value }),

@@ -79,6 +79,18 @@ describe("the new-note dialog", () => {
     expect([field("Due").value, field("Priority").value]).toEqual(["2027-01-07", "high"]);
   });
 
+  it("makes no task whose day was only half typed", async () => {
+    const answer = open({ defaultType: "task", defaultTitle: "Call" });
+    await vi.waitFor(() => expect(field("Due")).not.toBeNull());
+    for (const day of ["0027-06-30", "2027-06-30"]) {
+      expect(confirm()).not.toBeNull();
+      fill("Due", day);
+      confirm().click();
+      await settle();
+    }
+    expect(await answer).toMatchObject({ due: "2027-06-30" });
+  });
+
   it("works out a note of the vault's own type, and says what keeps it from being made", async () => {
     const loadTemplateForCreation = vi.fn(async (): Promise<TemplateAnswer> => ({ status: "missing" }));
     const answer = open({ defaultType: "meeting", defaultTemplates: { meeting: "gone" }, loadTemplateForCreation });

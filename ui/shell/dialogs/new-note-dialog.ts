@@ -458,6 +458,7 @@ class NewNoteDialog {
       this.title.focus();
       return;
     }
+    if (!this.details.reportValidity(this.type)) return;
     const result = this.resultFor(title);
     this.shell.close();
     this.end(result);
