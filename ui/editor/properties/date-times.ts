@@ -29,6 +29,14 @@ export function toInputDateTime(value: unknown): string {
   return Number.isNaN(date.getTime()) ? "" : localDateTimeText(date);
 }
 
+/**
+ * The day of a stored time on the clock of this device: what was written late in the evening is of that day, though it may
+ * be the next one in UTC. Anything else stays as it is.
+ */
+export function localDayOf(value: unknown): string {
+  return toInputDateTime(value).slice(0, 10) || String(value ?? "");
+}
+
 /** What an input gives, in the form of the value it replaces: an instant stays one, a local time stays local. */
 export function toStoredDateTime(input: string, before: unknown): string {
   if (input === "") return "";

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { asPlainObject } from "../../../shared/json/values";
+import { localDayOf } from "../../editor/properties/date-times";
 import { getSettings } from "../../vault/settings/settings";
 import { loadNotePreviewTexts, peekPreviewText } from "../index/previews";
 import { formatViewDate } from "../records/date-display";
@@ -120,7 +121,7 @@ function listContext(view: SearchView): ListLayoutContext {
     folderPathBase: () => listFolderBase?.() ?? null,
     loadPreviewTexts: (ids) => loadNotePreviewTexts(ids, { includePrivate: options.includePrivate === true }),
     peekPreviewText,
-    formatDate: (value) => formatViewDate(value, getSettings().general),
+    formatDate: (value) => formatViewDate(localDayOf(value), getSettings().general),
     openOnRowClick: listKeyboard.openOnRowClick === true,
     ...pick(listKeyboard, ["onKeyboardSelect", "onKeyboardLeave", "getSelectedId"]),
     ...pick(listActions, ["onSelectionChange", "onSelectionContextMenu", "onDragStart", "onDragEnd"]),

@@ -1,9 +1,11 @@
 import { countOf } from "../../../../shared/count-of";
 import { joinPath } from "../../../../shared/fs/paths";
+import { localDayOf } from "../../../editor/properties/date-times";
 import { summarizeRepeatRule } from "../../../editor/properties/repeat-rule";
 import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../../note/types/builtins";
 import { itemTypePresentation } from "../../../note/types/presentation";
 import { declaredTypeOfMeta } from "../../../note/types/type-names";
+import { localDateKey } from "../../../routines/records/completion-inputs";
 import { readStoredMap } from "../../../routines/records/read-values";
 import { momentOf } from "../../dates/match";
 import type { CellEditorKind, ViewRow } from "../contract/columns";
@@ -24,8 +26,10 @@ const text = (value: unknown): string => (value === null || value === undefined 
 const field =
   (key: "title" | "filename" | "status" | "priority" | "habitQuantity" | "habitUnit" | "habitMode") => (row: ViewRow) =>
     text(row[key]);
-const date = (key: "due" | "start" | "end" | "date" | "created" | "updated", label: string) =>
+const date = (key: "due" | "date", label: string) =>
   ({ key, label, isDate: true, get: (row: ViewRow) => text(row[key]) }) as const;
+const time = (key: "start" | "end" | "created" | "updated", label: string) =>
+  ({ key, label, isDate: true, get: (row: ViewRow) => localDayOf(row[key]) }) as const;
 
 /** In the order in which menus list them. */
 export const BUILTIN_COLUMNS: readonly BuiltinColumn[] = [
@@ -40,8 +44,8 @@ export const BUILTIN_COLUMNS: readonly BuiltinColumn[] = [
   { key: "status", label: "Status", editorType: "select", options: ["", ...TASK_STATUSES], get: field("status") },
   { key: "priority", label: "Priority", editorType: "select", options: ["", ...PRIORITIES], get: field("priority") },
   { ...date("due", "Due"), editorType: "formatted-date" },
-  date("start", "Start"),
-  date("end", "End"),
+  time("start", "Start"),
+  time("end", "End"),
   { key: "duration", label: "Duration", readOnly: true, get: durationText },
   { key: "repeat", label: "Repeat", editorType: "repeat", get: formatRepeatColumn },
   { key: "habitQuantity", label: "Target", editorType: "number", get: field("habitQuantity") },
@@ -54,8 +58,8 @@ export const BUILTIN_COLUMNS: readonly BuiltinColumn[] = [
     get: field("habitMode"),
   },
   { ...date("date", "Date"), readOnly: true },
-  date("created", "Created"),
-  date("updated", "Updated"),
+  time("created", "Created"),
+  time("updated", "Updated"),
 ];
 
 const BY_KEY: ReadonlyMap<string, BuiltinColumn> = new Map(BUILTIN_COLUMNS.map((column) => [column.key, column]));
@@ -66,7 +70,7 @@ export function builtinColumn(key: string): BuiltinColumn | undefined {
 
 function fileDay({ fileModified }: ViewRow): string {
   const isTime = typeof fileModified === "number" && Number.isFinite(fileModified) && fileModified > 0;
-  return isTime ? new Date(fileModified).toISOString().slice(0, 10) : "";
+  return isTime ? localDateKey(fileModified) : "";
 }
 
 const MINUTE_MS = 60_000;

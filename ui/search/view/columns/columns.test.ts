@@ -74,6 +74,18 @@ it.each([
   expect(resolve(key).get(row(fields))).toBe(text);
 });
 
+it("tells the day on which one wrote, wherever that was", () => {
+  const home = process.env["TZ"];
+  const evening = { created: "2026-12-30T01:30:00.000Z", fileModified: Date.UTC(2026, 11, 30, 1, 30) };
+  const told = ["America/New_York", "Asia/Tokyo"].map((zone) => {
+    process.env["TZ"] = zone;
+    return ["created", "fileModified"].map((key) => resolve(key).get(row(evening)));
+  });
+  if (home === undefined) delete process.env["TZ"];
+  else process.env["TZ"] = home;
+  expect(told).toEqual([Array(2).fill("29 Dec 2026"), Array(2).fill("30 Dec 2026")]);
+});
+
 it.each([
   [{ type: "note" }, ""],
   [{}, "No repeat"],

@@ -1,4 +1,5 @@
 import { dateOfDayKey } from "../../../../shared/day-keys";
+import { localDayOf } from "../../../editor/properties/date-times";
 import { imageValuePath } from "../../../editor/properties/reference-candidates";
 import type { TabularCell, TabularListOption, TabularValueType } from "../../../import/tabular-export";
 import type { PropertyDefinition, PropertyDefinitions } from "../../../note/properties/definition";
@@ -40,7 +41,8 @@ export function exportCellValue(row: ViewRow, column: SearchColumnDef, defs: Pro
   }
   const value = readRowValue(row, key);
   if (source === "builtin") {
-    if (["due", "start", "end", "date", "created", "updated"].includes(key)) return dayText(value);
+    if (["due", "date"].includes(key)) return dayText(value);
+    if (["start", "end", "created", "updated"].includes(key)) return dayText(localDayOf(value));
     if (key === "habitQuantity") return numeric(value);
     if (key === "fileModified") return typeof value === "number" ? value : null;
     if (key === "icon") return row.type;
