@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import Sortable, { type SortableEvent } from "sortablejs";
 import { expect, it, vi } from "vitest";
+import { showHabitCompletionDialog } from "../../ui/routines/dialogs/completion-dialog";
 import { editHabitById } from "../../ui/routines/dialogs/edit-habit";
 import { localDateKey } from "../../ui/routines/records/completion-inputs";
 import { watchNotes } from "../../ui/routines/watch-notes";
@@ -25,6 +26,18 @@ it("edits a check-in as the note tells it, also while the index is behind", asyn
   expect(field.value).toBe("Early, and late");
   page.destroy();
   await data.shutdown();
+});
+
+it("takes a skipped day that was done after all for one that reached its target", async () => {
+  const time = "2026-05-01T08:00:00.000Z";
+  const target = { mode: "atLeast", quantity: 5, unit: "km" } as const;
+  const made = { id: "h", date: "2026-05-01", createdAt: time, updatedAt: time };
+  const occurrence = { ...made, status: "skipped", target } as const;
+  const answer = showHabitCompletionDialog({ habit: {} as never, occurrence, target, title: "" });
+  for (const name of ["Done", "Save"]) {
+    [...document.querySelectorAll("button")].findLast(({ textContent }) => textContent === name)!.click();
+  }
+  expect(await answer).toMatchObject({ status: "completed", value: 5 });
 });
 
 it("leaves a card in the hand of whoever drags it while its habit changes elsewhere", async () => {

@@ -66,10 +66,9 @@ export function showHabitCompletionDialog(
         },
       }),
     );
-    const value = createInput("number", occurrence ? (occurrence.value ?? null) : target.quantity, {
-      min: 0,
-      step: "any",
-    });
+    // Who did it after all did as much as was planned, as on a day without a check-in.
+    const first = occurrence?.status === "completed" ? (occurrence.value ?? null) : (override ?? target).quantity;
+    const value = createInput("number", first, { min: 0, step: "any" });
     const note = buildElement("textarea", { class: "kit-input", rows: 2 });
     note.value = occurrence?.note ?? "";
     const hasOverride = buildElement("input", { type: "checkbox", onChange: showFields });
