@@ -76,14 +76,15 @@ it.each([
 
 it("tells the day on which one wrote, wherever that was", () => {
   const home = process.env["TZ"];
-  const evening = { created: "2026-12-30T01:30:00.000Z", fileModified: Date.UTC(2026, 11, 30, 1, 30) };
+  const created = "2026-12-30T01:30:00.000Z";
+  const evening = { created, fileModified: Date.parse(created), custom: { remindAt: created } };
   const told = ["America/New_York", "Asia/Tokyo"].map((zone) => {
     process.env["TZ"] = zone;
-    return ["created", "fileModified"].map((key) => resolve(key).get(row(evening)));
+    return ["created", "fileModified", "custom:remindAt"].map((key) => resolve(key).get(row(evening)));
   });
   if (home === undefined) delete process.env["TZ"];
   else process.env["TZ"] = home;
-  expect(told).toEqual([Array(2).fill("29 Dec 2026"), Array(2).fill("30 Dec 2026")]);
+  expect(told).toEqual([Array(3).fill("29 Dec 2026"), Array(3).fill("30 Dec 2026")]);
 });
 
 it.each([

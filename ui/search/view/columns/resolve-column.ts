@@ -1,3 +1,4 @@
+import { localDayOf } from "../../../editor/properties/date-times";
 import type {
   BuiltinPropertyConfig,
   PropertyDefinition,
@@ -136,7 +137,7 @@ function customText(value: unknown, definition: PropertyDefinition, data: TitleS
   if (value === undefined || value === null || value === "") return definition.type === "checkbox" ? "☐" : "";
   switch (definition.type) {
     case "date":
-      return shownDate(value, definition);
+      return shownDate(localDayOf(value), definition);
     case "checkbox":
       return isChecked(value) ? "☑" : "☐";
     case "reference":
