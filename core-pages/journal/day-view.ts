@@ -90,14 +90,18 @@ export class DayView {
     return this.editor;
   }
 
-  /** Without a point one writes on where the day ends, unless the keys are somebody else's by then. */
-  async activate(point?: Point, mayFocus: () => boolean = () => true): Promise<boolean> {
+  /**
+   * Without a point one writes on where the day ends, or where its template has the caret, unless the keys are somebody
+   * else's by then.
+   */
+  async activate(point?: Point, mayFocus: () => boolean = () => true, caret?: number): Promise<boolean> {
     const wasEditing = this.isEditing;
     const editor = await this.surface.activate(point, mayFocus);
     if (!editor) return false;
     if (!point) {
-      const end = editor.getContent().length;
-      if (!wasEditing) editor.setSelectionPositions({ anchor: end, head: end });
+      const { length } = editor.getContent();
+      const at = Math.min(caret ?? length, length);
+      if (!wasEditing) editor.setSelectionPositions({ anchor: at, head: at });
       if (mayFocus()) editor.focus();
     }
     return true;

@@ -238,9 +238,10 @@ export class JournalPage {
   private async openDay(date: string, mayFocus: () => boolean): Promise<void> {
     if (date === today()) this.goOnTo(date);
     this.navigation.setSelectedDate(date);
+    let caret: number | undefined;
     if (!this.has(date)) {
       try {
-        await ensureJournalEntry(this.data, date);
+        caret = (await ensureJournalEntry(this.data, date)).cursorOffset;
       } catch (error) {
         // Whoever tries again sees one message.
         this.dropProblem();
@@ -252,7 +253,7 @@ export class JournalPage {
     }
     const isShown = await this.reveal(date);
     if (this.isDestroyed) return;
-    if (isShown) await this.days.get(date)?.activate(undefined, mayFocus);
+    if (isShown) await this.days.get(date)?.activate(undefined, mayFocus, caret);
     else this.leadToLocked(date);
   }
 

@@ -1,4 +1,5 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
+import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { ensureJournalEntry, listJournalEntries } from "./journal-entry";
 
@@ -14,6 +15,17 @@ it("goes on with the day's entry that was made just before the application was k
   expect((await paths()).filter(isJournal)).toHaveLength(1);
   const [one, other] = await Promise.all(["2026-05-02", "2026-05-02"].map((date) => ensureJournalEntry(data, date)));
   expect(one).toEqual(other);
+});
+
+it("tells where the template of a new day wants the caret, and nothing of that later", async () => {
+  const template = "---\nid: t\ntitle: Day\ntemplate: true\n---\n# {{date:dddd}}\nGrateful for {{cursor}}.\n";
+  const { data } = await openTestVault({ "Day.md": template });
+  const registry = getNoteTypeRegistry();
+  const resolve = vi.spyOn(registry, "resolve").mockReturnValue({ ...registry.resolve("journal"), template: "t" });
+  const { id, cursorOffset } = await ensureJournalEntry(data, "2026-05-01");
+  resolve.mockRestore();
+  expect((await data.get(id))?.content.slice(0, cursorOffset)).toBe("# Friday\nGrateful for ");
+  expect(await ensureJournalEntry(data, "2026-05-01")).not.toHaveProperty("cursorOffset");
 });
 
 it("writes on in the file that another program made for a day", async () => {

@@ -14,6 +14,8 @@ export interface JournalEntry {
   readonly created?: string;
   /** Further notes of the day. What was written there has to be found. */
   readonly others?: readonly FileKey[];
+  /** Where the template wants the caret, in the text of an entry that was made just now. */
+  readonly cursorOffset?: number;
 }
 
 const DATE_KEY = /^\d{4}-\d{2}-\d{2}$/;
@@ -91,5 +93,6 @@ async function createEntry(data: VaultDataLayer, date: string): Promise<JournalE
   const options = await headerOfTemplate(data, content.applied ? templateId : null);
   const id = await data.create("journal", fields, content.body, undefined, undefined, options);
   await copyTemplateBlocks(data, templateId, id, content.body);
-  return { id, date, title };
+  const { cursorOffset } = content;
+  return { id, date, title, ...(cursorOffset !== null && { cursorOffset }) };
 }
