@@ -166,9 +166,11 @@ function editDate(request: CellEditRequest, type: "date" | "datetime-local"): Ce
   const isDay = type === "date";
   const before = isDay ? textOf(value).slice(0, 10) : toInputDateTime(value);
   input.value = before;
+  // Words, and days that don't exist, can't be shown here. Who only looked at them leaves them as they are.
+  const untouched = input.value;
   cell.append(input);
   const editor = nativeEditor(request, input, () => {
-    if (input.value === before || isHalfTyped(input, before)) return { value };
+    if (input.value === untouched || isHalfTyped(input, before)) return { value };
     return { value: (isDay ? toStoredDay : toStoredDateTime)(input.value, value) };
   });
   // A date that is typed changes with every digit: only what is picked counts at once.

@@ -5,6 +5,7 @@ import { unsavedProperties } from "../../../editor/pane/unsaved-properties";
 import { openTestVault } from "../../../vault/data-layer/test-vault";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
+import { createCellEditor } from "./cell-editors";
 import { createEditingPart } from "./editing-part";
 import { unsavedCell } from "./unsaved-cells";
 
@@ -125,4 +126,12 @@ it("leaves a value that another program has changed while it was edited, and ask
   document.querySelector<HTMLElement>(".quimbel-toast-action")!.click();
   await expect.poll(() => text("Plan.md")).toContain("due: 2026-05-20");
   await data.shutdown();
+});
+
+it.each(["next week", "2026-02-30"])("leaves a due date of %j to whoever only opened it", (value) => {
+  const handlers = { onCommit: vi.fn(), onDetached: () => {}, onCancel: () => {}, onTab: () => {} };
+  const cell = document.createElement("div");
+  const field = { key: "due", label: "Due", type: "date" } as const;
+  createCellEditor({ cell, host: {} as never, field, value, handlers }).finish();
+  expect(handlers.onCommit).toHaveBeenCalledWith(value);
 });
