@@ -2,19 +2,47 @@ import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
-/** The local day some days from now. */
-function day(later: number): string {
-  const date = new Date();
+/** The local day some days from now, or from another day. */
+function day(later: number, from = new Date()): string {
+  const date = new Date(from);
   date.setDate(date.getDate() + later);
   return [date.getFullYear(), date.getMonth() + 1, date.getDate()]
     .map((part) => String(part).padStart(2, "0"))
     .join("-");
 }
 
-it("shows tasks and dated notes in a month, and moves a task to another day by mouse and by keys", async () => {
+/** The days from Monday to Thursday of a week in the middle of the next month. */
+const tenth = new Date(new Date().getFullYear(), new Date().getMonth() + 1, 10);
+const week = [1, 2, 3, 4].map((weekday) => day(weekday - tenth.getDay(), tenth));
+
+const event = (title: string, start: string, end = start) =>
+  `---\nid: ${title}\ntype: event\ntitle: ${title}\nstart: ${start}\nend: ${end}\n---\n`;
+const [monday, tuesday, wednesday] = [8, 9, 10].map((weekday) => day(weekday - tenth.getDay(), tenth));
+
+const plans = {
+  kind: "saved-view",
+  version: 1,
+  id: "plans",
+  name: "Plans",
+  parent: { kind: "folder", path: "" },
+  config: {
+    query: "type:event",
+    activeView: "v1",
+    views: [{ id: "v1", name: "Plans", type: "calendar", columns: [], options: { calendar: { mode: "month" } } }],
+  },
+  defaultPresentationId: "v1",
+  created: "2026-01-01T00:00:00.000Z",
+  updated: "2026-01-01T00:00:00.000Z",
+};
+
+it("shows tasks and dated notes in a month, and moves them to another day by mouse and by keys", async () => {
   const application = await Application.start({
     files: {
       "Tax.md": `---\nid: t\ntype: task\ntitle: Tax\nstatus: todo\ndue: ${day(0)}\n---\nForms\n`,
+      "Fair.md": event("Fair", week[0]!, week[2]),
+      "Visit.md": event("Visit", monday!),
+      ...Object.fromEntries([1, 2, 3, 4, 5, 6, 7].map((n) => [`Call ${n}.md`, event(`Call ${n}`, tuesday!)])),
+      ".quimbel/saved-views.json": JSON.stringify({ plans, __schema: 1 }),
       "Trip.md": `---\nid: n\ntitle: Trip\ndate: ${day(0)}\n---\nTickets\n`,
     },
   });
@@ -53,4 +81,19 @@ it("shows tasks and dated notes in a month, and moves a task to another day by m
   await cell(day(8 * step))
     .locator("button:focus")
     .waitFor();
+
+  // A bar over three days, taken in its middle and dropped a day later, where it lies itself.
+  await page.getByRole("treeitem", { name: "Plans" }).click();
+  await page.getByRole("button", { name: "Next period" }).click();
+  await results
+    .getByRole("button", { name: /Fair/ })
+    .dragTo(cell(week[2]!), { targetPosition: { x: 40, y: 40 }, force: true });
+  await expect.poll(() => application.read("Fair.md")).toContain(`start: ${week[1]}\nend: ${week[3]}`);
+
+  // On its way over a full day, where there is no room to show it.
+  await results.getByRole("button", { name: /Visit/ }).focus();
+  for (const date of [tuesday, wednesday]) {
+    await page.keyboard.press("Control+Shift+ArrowRight");
+    await expect.poll(() => application.read("Visit.md")).toContain(`start: ${date}`);
+  }
 });

@@ -98,7 +98,7 @@ export function buildMonthGrid(options: MonthGridOptions) {
     };
     return { date, element, events, count, fill };
   });
-  fillDays(days, () => lastRoom, bars);
+  fillDays(days, (place) => lastRoom[place] ?? MONTH_ITEMS, bars);
   const weekdays = buildElement(
     "div",
     { class: part("weekdays"), "aria-hidden": "true" },
@@ -117,8 +117,11 @@ export function buildMonthGrid(options: MonthGridOptions) {
   return { weekdays, grid, fitEntries };
 }
 
-/** How many lines a day had room for when it was last measured: mostly the next month has as many. */
-let lastRoom = MONTH_ITEMS;
+/**
+ * How many lines each day had room for when it was last measured: mostly the next month has as many. Weeks can differ
+ * by one, and an entry that stands there only until it is measured would lose the focus.
+ */
+let lastRoom: readonly number[] = [];
 
 /** Shows as much of each day as its height has room for. All lines are of one height. */
 function fitDays(days: readonly MonthDay[], bars: MonthBars | undefined): void {
@@ -128,7 +131,7 @@ function fitDays(days: readonly MonthDay[], bars: MonthBars | undefined): void {
   if (line === 0) return;
   const gap = Number.parseFloat(getComputedStyle(days[0]!.events).rowGap) || 0;
   const room = days.map(({ events }) => Math.floor((events.clientHeight + gap) / (line + gap)));
-  lastRoom = room[0]!;
+  lastRoom = room;
   fillDays(days, (place) => room[place]!, bars);
 }
 

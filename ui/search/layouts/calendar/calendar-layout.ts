@@ -78,6 +78,8 @@ class CalendarLayout implements SearchCalendar {
   private openedDay: DateKey = "";
   private hasEntries = false;
   private dragged: { readonly row: CalendarDayRow; readonly sourceDate: DateKey } | null = null;
+  /** An entry that keys have moved to a day where only the button to all others stands for it. */
+  private carried: { readonly noteId: string; readonly date: DateKey } | null = null;
   private endings: (() => void)[] = [];
 
   constructor(
@@ -97,6 +99,9 @@ class CalendarLayout implements SearchCalendar {
     this.options = calendarOptionsOf(definition, rows);
     this.index = this.indexOf(rows);
     this.element.addEventListener("keydown", (event) => this.moveWithKeys(event));
+    this.element.addEventListener("focusin", ({ target }) => {
+      if ((target as HTMLElement).dataset["focusKey"] !== `more:${this.carried?.date}`) this.carried = null;
+    });
   }
 
   // What its modes ask
@@ -371,18 +376,24 @@ class CalendarLayout implements SearchCalendar {
     element.classList.add(`${NAME}-event--draggable`);
     element.addEventListener("dragstart", (event) => {
       this.preview.hide();
-      this.dragged = { row, sourceDate: date };
+      // A bar lies over several days, and moves by as many as the pointer does.
+      this.dragged = { row, sourceDate: (element.matches(".calendar-bar") && dayUnder(event)) || date };
       event.dataTransfer?.setData("text/plain", row.noteId);
       if (event.dataTransfer) event.dataTransfer.effectAllowed = "move";
       element.classList.add("is-dragging");
-      // The list of a day lies over the days it could be dropped on.
-      requestAnimationFrame(() => this.popover?.element.classList.add("is-dragged-from"));
+      // Bars and the list of a day lie over the days it could be dropped on.
+      requestAnimationFrame(() => {
+        if (!this.dragged) return;
+        this.element.classList.add("is-moving");
+        this.popover?.element.classList.add("is-dragged-from");
+      });
     });
     element.addEventListener("dragend", () => this.endDrag());
   }
 
   private endDrag(): void {
     this.dragged = null;
+    this.element.classList.remove("is-moving");
     this.popover?.element.classList.remove("is-dragged-from");
     for (const marked of this.element.querySelectorAll(".is-dragging, .is-drop-target")) {
       marked.classList.remove("is-dragging", "is-drop-target");
@@ -398,18 +409,36 @@ class CalendarLayout implements SearchCalendar {
   private moveWithKeys(event: KeyboardEvent): void {
     const steps: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
     const days = steps[event.key];
-    const item = event.target instanceof Element ? event.target.closest<HTMLElement>("[data-movable-from]") : null;
-    if (!days || !item || !event.shiftKey || !(event.ctrlKey || event.metaKey) || event.altKey) return;
+    if (!days || !event.shiftKey || !(event.ctrlKey || event.metaKey) || event.altKey) return;
+    const from = this.movableAt(event.target as HTMLElement);
+    if (!from) return;
     event.preventDefault();
-    const source = item.dataset["movableFrom"]!;
-    const row = this.rowsForDay(source).find(({ noteId }) => noteId === item.dataset["noteId"]);
+    const row = this.rowsForDay(from.date).find(({ noteId }) => noteId === from.noteId);
     if (!row) return;
-    const target = addDaysToDateKey(source, days);
-    void this.move(row, target, source);
-    const moved = this.element.querySelector<HTMLElement>(
-      `[data-movable-from="${target}"][data-note-id="${CSS.escape(row.noteId)}"]`,
-    );
-    (moved?.matches("button") ? moved : moved?.querySelector("button"))?.focus({ preventScroll: true });
+    const target = addDaysToDateKey(from.date, days);
+    void this.move(row, target, from.date);
+    if (!this.element.querySelector(`[data-calendar-day="${target}"]`)) this.goTo(target);
+    this.focusMoved(row.noteId, target);
+  }
+
+  private movableAt(element: HTMLElement): { readonly noteId: string; readonly date: DateKey } | null {
+    const { noteId, movableFrom } = element.closest<HTMLElement>("[data-movable-from]")?.dataset ?? {};
+    if (noteId !== undefined && movableFrom !== undefined) return { noteId, date: movableFrom };
+    return this.carried && element.dataset["focusKey"] === `more:${this.carried.date}` ? this.carried : null;
+  }
+
+  /** Keeps the focus with an entry, or else the next press would move another one. */
+  private focusMoved(noteId: string, date: DateKey): void {
+    const shown = [
+      ...this.element.querySelectorAll<HTMLElement>(
+        `[data-movable-from][data-note-id="${CSS.escape(noteId)}"]:not([hidden])`,
+      ),
+    ];
+    const moved = shown.findLast(({ dataset }) => dataset["movableFrom"]! <= date) ?? shown[0];
+    this.carried = moved ? null : { noteId, date };
+    const button = moved?.matches("button") ? moved : moved?.querySelector("button");
+    const more = this.element.querySelector<HTMLElement>(`[data-focus-key="more:${date}"]`);
+    (button ?? more)?.focus({ preventScroll: true });
   }
 
   private buildActions(row: CalendarDayRow, key: string) {
@@ -454,6 +483,11 @@ class CalendarLayout implements SearchCalendar {
     const { includePrivate = false } = this.view.options;
     return { description: (await loadNotePreviewTexts([noteId], { includePrivate }))[noteId] ?? "" };
   }
+}
+
+function dayUnder({ clientX, clientY }: DragEvent): DateKey | undefined {
+  const day = document.elementsFromPoint(clientX, clientY).find((element) => element.matches("[data-calendar-day]"));
+  return (day as HTMLElement | undefined)?.dataset["calendarDay"];
 }
 
 function kindOf({ itemType }: CalendarDayRow): string {
