@@ -1,9 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { asPlainObject } from "../../../shared/json/values";
-import { localDayOf } from "../../editor/properties/date-times";
-import { getSettings } from "../../vault/settings/settings";
 import { loadNotePreviewTexts, peekPreviewText } from "../index/previews";
-import { formatViewDate } from "../records/date-display";
+import { shownDate } from "./columns/resolve-column";
 import { TOAST_REORDER_FAILURE_MS } from "./constants";
 import type { CardLayoutContext, LayoutContext, LayoutContexts, ListLayoutContext } from "./contract/layouts";
 import type { SearchView } from "./contract/view";
@@ -121,7 +119,7 @@ function listContext(view: SearchView): ListLayoutContext {
     folderPathBase: () => listFolderBase?.() ?? null,
     loadPreviewTexts: (ids) => loadNotePreviewTexts(ids, { includePrivate: options.includePrivate === true }),
     peekPreviewText,
-    formatDate: (value) => formatViewDate(localDayOf(value), getSettings().general),
+    formatDate: (value) => shownDate(value, { type: "datetime" }),
     openOnRowClick: listKeyboard.openOnRowClick === true,
     ...pick(listKeyboard, ["onKeyboardSelect", "onKeyboardLeave", "getSelectedId"]),
     ...pick(listActions, ["onSelectionChange", "onSelectionContextMenu", "onDragStart", "onDragEnd"]),

@@ -1,6 +1,6 @@
 import { countOf } from "../../../../shared/count-of";
+import { dayNumberOf } from "../../../../shared/day-keys";
 import { joinPath } from "../../../../shared/fs/paths";
-import { localDayOf } from "../../../editor/properties/date-times";
 import { summarizeRepeatRule } from "../../../editor/properties/repeat-rule";
 import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../../note/types/builtins";
 import { itemTypePresentation } from "../../../note/types/presentation";
@@ -26,10 +26,8 @@ const text = (value: unknown): string => (value === null || value === undefined 
 const field =
   (key: "title" | "filename" | "status" | "priority" | "habitQuantity" | "habitUnit" | "habitMode") => (row: ViewRow) =>
     text(row[key]);
-const date = (key: "due" | "date", label: string) =>
+const date = (key: "due" | "start" | "end" | "date" | "created" | "updated", label: string) =>
   ({ key, label, isDate: true, get: (row: ViewRow) => text(row[key]) }) as const;
-const time = (key: "start" | "end" | "created" | "updated", label: string) =>
-  ({ key, label, isDate: true, get: (row: ViewRow) => localDayOf(row[key]) }) as const;
 
 /** In the order in which menus list them. */
 export const BUILTIN_COLUMNS: readonly BuiltinColumn[] = [
@@ -44,8 +42,8 @@ export const BUILTIN_COLUMNS: readonly BuiltinColumn[] = [
   { key: "status", label: "Status", editorType: "select", options: ["", ...TASK_STATUSES], get: field("status") },
   { key: "priority", label: "Priority", editorType: "select", options: ["", ...PRIORITIES], get: field("priority") },
   { ...date("due", "Due"), editorType: "formatted-date" },
-  time("start", "Start"),
-  time("end", "End"),
+  date("start", "Start"),
+  date("end", "End"),
   { key: "duration", label: "Duration", readOnly: true, get: durationText },
   { key: "repeat", label: "Repeat", editorType: "repeat", get: formatRepeatColumn },
   { key: "habitQuantity", label: "Target", editorType: "number", get: field("habitQuantity") },
@@ -58,8 +56,8 @@ export const BUILTIN_COLUMNS: readonly BuiltinColumn[] = [
     get: field("habitMode"),
   },
   { ...date("date", "Date"), readOnly: true },
-  time("created", "Created"),
-  time("updated", "Updated"),
+  date("created", "Created"),
+  date("updated", "Updated"),
 ];
 
 const BY_KEY: ReadonlyMap<string, BuiltinColumn> = new Map(BUILTIN_COLUMNS.map((column) => [column.key, column]));
@@ -79,10 +77,12 @@ const MINUTE_MS = 60_000;
 export function durationText(row: ViewRow): string {
   const [start, end] = [momentOf(row.start), momentOf(row.end)];
   if (row.type !== "event" || start === null || end === null || end < start) return "";
+  if (row.allDay || (row.start.length <= 10 && row.end.length <= 10)) {
+    const days = dayNumberOf(row.end.slice(0, 10))! - dayNumberOf(row.start.slice(0, 10))!;
+    // Outside calendars give the day after the last one; people write the last one.
+    return countOf(row.custom["calendarManaged"] === true ? Math.max(1, days) : days + 1, "day");
+  }
   const minutes = Math.round((end - start) / MINUTE_MS);
-  // The last day of an event without hours is one of its days.
-  if (row.allDay || (row.start.length <= 10 && row.end.length <= 10))
-    return countOf(Math.floor(minutes / 1440) + 1, "day");
   const parts = [
     [Math.floor(minutes / 1440), "d"],
     [Math.floor((minutes % 1440) / 60), "h"],

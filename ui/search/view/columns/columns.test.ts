@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { PropertyDefinitions } from "../../../note/properties/definition";
 import { PropertyDefinitionStore } from "../../../note/properties/definition-store";
 import { installPropertyServices } from "../../../note/properties/services";
@@ -105,8 +105,21 @@ it.each([
   ["2026-05-06T10:00", "2026-05-06T11:30", "1 h 30 min"],
   ["2026-05-06", "2026-05-07", "2 days"],
   ["2026-05-06T10:00", "", ""],
-])("tells how long an event from %s to %s takes", (start, end, text) => {
-  expect(durationText(row({ type: "event", start, end }))).toBe(text);
+  // The last day of an imported event is the one before its end.
+  ["2026-05-06", "2026-05-07", "1 day", { calendarManaged: true }],
+])("tells how long an event from %s to %s takes", (start, end, text, custom: object = {}) => {
+  expect(durationText(row({ type: "event", start, end, custom }))).toBe(text);
+});
+
+it.each([
+  ["America/Los_Angeles", "6 May 2026"],
+  ["Australia/Sydney", "7 May 2026"],
+])("gives what happened at a moment its day in %s", (zone, day) => {
+  vi.stubEnv("TZ", zone);
+  const moment = row({ updated: "2026-05-07T02:00:00.000Z", due: "2026-05-07T02:00:00.000Z" });
+  const shown = [resolve("updated").get(moment), resolve("due").get(moment)];
+  vi.unstubAllEnvs();
+  expect(shown).toEqual([day, "7 May 2026"]);
 });
 
 it("gives the search what a view shows, sorts, filters and adds up, in the search's own words", () => {

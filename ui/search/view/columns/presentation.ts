@@ -201,7 +201,9 @@ export function formatFooterValue(total: SearchTotal | undefined, column: Search
 
 function footerText({ calc, value }: SearchTotal, { definition }: SearchColumnDef): string {
   if (calc === "percentChecked") return `${Math.round(Number(value))}%`;
-  if (calc === "earliest" || calc === "latest") return shownDate(value);
+  if (calc === "earliest" || calc === "latest") {
+    return shownDate(value, { type: (definition as PropertyDefinition | undefined)?.type });
+  }
   if (typeof value !== "number") return String(value);
   const decimals = (definition as { readonly decimals?: unknown } | undefined)?.decimals;
   const maximumFractionDigits = Number.isInteger(decimals) ? Math.min(20, Math.max(0, Number(decimals))) : 2;

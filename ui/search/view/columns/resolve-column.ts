@@ -1,4 +1,4 @@
-import { localDayOf } from "../../../editor/properties/date-times";
+import { localDayOf, toInputDateTime } from "../../../editor/properties/date-times";
 import type {
   BuiltinPropertyConfig,
   PropertyDefinition,
@@ -65,7 +65,7 @@ export function resolveSearchColumn(key: string, context: ResolveContext): Searc
     const { label: usualLabel, get, isDate, ...column } = builtin;
     const known = builtinPropertyDefinition(key);
     const definition = known ?? { key, label: usualLabel };
-    const config = definition as BuiltinPropertyConfig;
+    const config = definition as BuiltinPropertyConfig & Pick<PropertyDefinition, "type">;
     return {
       ...columnWidthSettings(definition),
       ...column,
@@ -160,13 +160,17 @@ function taskFormat(config: BuiltinPropertyConfig): Pick<PropertyDefinition, "fo
   return config.format ? config : { format: taskDateFormat, customFormat: taskDateCustomFormat };
 }
 
-/** A date as the property's own format has it, else as the person reads dates. */
+/**
+ * A date as the property's own format has it, else as the person reads dates. A moment has the day that it has here: in
+ * the evening or the morning, that of UTC is another one.
+ */
 export function shownDate(
   value: unknown,
-  { format, customFormat }: Pick<PropertyDefinition, "format" | "customFormat"> = {},
+  { type, format, customFormat }: Pick<PropertyDefinition, "type" | "format" | "customFormat"> = {},
 ): string {
   const { general } = getSettings();
-  return formatViewDate(value, general, format || undefined, customFormat || undefined);
+  const shown = (type === "datetime" && toInputDateTime(value)) || value;
+  return formatViewDate(shown, general, format || undefined, customFormat || undefined);
 }
 
 function resolveDerivedColumn(
