@@ -195,6 +195,8 @@ it("watches what its layout shows, and what that is worked out from", () => {
     view({ type: "list", options: { listDensity: "compact" }, group: { key: "due" } }),
   );
   expect([...list].sort()).toEqual(["due", "status", "title", "type"]);
+  const calendar = visiblePropsForSearchView(view({ type: "calendar" }));
+  expect(["status", "priority", "due"].every((key) => calendar.has(key))).toBe(true);
   const own = visiblePropsForSearchView(view({ type: "timeline" }), undefined, ["custom:Twice"]);
   expect([own.has("Twice"), own.has("Price")]).toEqual([true, true]);
 });
