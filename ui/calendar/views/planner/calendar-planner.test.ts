@@ -59,3 +59,15 @@ it("has a task on the day on which it is due here, also when its time names anot
   expect(day.dataset["weekDate"]).toBe("2026-05-06");
   planner.destroy();
 });
+
+it("leaves whoever goes through the list of a day where they are, when something changes elsewhere", () => {
+  const { planner, notesChange } = showWeek();
+  planner.replaceTasks([{ id: "call", type: "task", title: "Call", due: "2026-05-05" }]);
+  planner.refresh();
+  planner.element.querySelector<HTMLElement>('[data-event-date="2026-05-05"]')!.click();
+  const call = () => document.querySelector<HTMLElement>(".tasks-events-day-popover .tasks-events-task-item-main");
+  call()!.focus();
+  notesChange();
+  expect(document.activeElement).toBe(call());
+  planner.destroy();
+});

@@ -192,10 +192,11 @@ class Planner implements CalendarPlanner, PlannerInternals {
     const today = this.findToday();
     if (today !== this.today) this.today = today;
     if (this.dated.moveTo(this.timeZone)) this.replaceTasks(this.taskRecords);
-    const restoreFocus = keepFocusByKey(this.element);
     const { pinned } = this.popovers;
     const scrolled = this.element.querySelector(SCROLLERS)?.scrollLeft ?? 0;
     this.release();
+    // What was open has given the focus back to where it was opened.
+    const restoreFocus = keepFocusByKey(this.element);
 
     const { view, collapsed } = this.state;
     const isCollapsed = collapsed && this.options.collapsible !== false;
@@ -241,8 +242,9 @@ class Planner implements CalendarPlanner, PlannerInternals {
     const scroller = this.element.querySelector(SCROLLERS);
     if (scroller) scroller.scrollLeft = scrolled;
     restoreFocus();
-    const anchor = pinned && this.element.querySelector<HTMLElement>(`[data-event-date="${pinned.date}"]`);
-    if (anchor) this.popovers.show(pinned.kind, pinned.date, anchor, false);
+    const day = pinned && this.element.querySelector<HTMLElement>(`[data-event-date="${pinned.date}"]`);
+    const focused = document.activeElement as HTMLElement | null;
+    if (day) this.popovers.reopen(pinned, day.contains(focused) ? focused! : day);
   }
 
   destroy(): void {

@@ -10,6 +10,13 @@ import type { PlannerInternals } from "./internals";
 
 type Kind = "day" | "tasks";
 
+interface PinnedPopover {
+  readonly kind: Kind;
+  readonly date: DateKey;
+  readonly focusKey: string | undefined;
+  readonly scrollTop: number;
+}
+
 /** The list of a day beside what opened it: a press, or a pointer that rests there. */
 export class DayPopovers {
   private open: {
@@ -45,9 +52,23 @@ export class DayPopovers {
     this.open = null;
   }
 
-  /** What somebody opened on purpose, to open it again once the planner is drawn anew. */
-  get pinned(): { readonly kind: Kind; readonly date: DateKey } | null {
-    return this.open && !this.open.isHover && !this.open.handle.isClosed() ? this.open : null;
+  /** What somebody opened on purpose, and where they are in it: to `reopen` once the planner is drawn anew. */
+  get pinned(): PinnedPopover | null {
+    if (!this.open || this.open.isHover || this.open.handle.isClosed()) return null;
+    const { kind, date, handle } = this.open;
+    const focused = document.activeElement?.closest<HTMLElement>("[data-focus-key]");
+    const focusKey = focused && handle.element.contains(focused) ? focused.dataset["focusKey"] : undefined;
+    return { kind, date, focusKey, scrollTop: listIn(handle)?.scrollTop ?? 0 };
+  }
+
+  reopen({ kind, date, focusKey = "", scrollTop }: PinnedPopover, anchor: HTMLElement): void {
+    this.build(kind, date, anchor, false);
+    if (!this.open) return;
+    const { handle } = this.open;
+    handle.element
+      .querySelector<HTMLElement>(`[data-focus-key="${CSS.escape(focusKey)}"]`)
+      ?.focus({ preventScroll: true });
+    listIn(handle)?.scrollTo({ top: scrollTop });
   }
 
   private build(kind: Kind, date: DateKey, anchor: HTMLElement, isHover: boolean): void {
@@ -126,6 +147,10 @@ export class DayPopovers {
     button.classList.add("tasks-events-popover-footer");
     return button;
   }
+}
+
+function listIn({ element }: PopoverHandle): Element | null {
+  return element.querySelector(".tasks-events-popover-list");
 }
 
 function header(date: DateKey, count: string): HTMLElement {

@@ -54,6 +54,7 @@ class Controller implements CalendarPlannerController {
   private manager: CalendarManagerPort | null = null;
   private stopManager = () => {};
   private loads = 0;
+  private shownDecorations = "";
 
   constructor(
     ctx: Pick<PageContext, "navigate">,
@@ -215,6 +216,10 @@ class Controller implements CalendarPlannerController {
     // Colours and states stay as they are when they can't be had.
     const decorations = await loadCalendarDecorations(manager, () => this.events).catch(() => null);
     if (!decorations || load !== this.loads || manager !== this.manager || this.life.signal.aborted) return;
+    const shown = JSON.stringify([[...decorations.colors], decorations.statuses]);
+    // They are asked for every minute, and drawing the same again would close what somebody looks at.
+    if (shown === this.shownDecorations) return;
+    this.shownDecorations = shown;
     this.planner?.replaceCalendarColors(decorations.colors);
     this.planner?.replaceCalendarImportStatuses(decorations.statuses);
     this.planner?.refresh();
