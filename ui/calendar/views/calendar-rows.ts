@@ -52,7 +52,13 @@ export interface CalendarRow {
 
 export type ResolveCalendarColor = (provider: string, calendarId: string) => unknown;
 
-const STATUS_LABELS: Readonly<Record<string, string>> = { tentative: "Tentative", cancelled: "Cancelled" };
+const CANCELLED = "Cancelled";
+const STATUS_LABELS: Readonly<Record<string, string>> = { tentative: "Tentative", cancelled: CANCELLED };
+
+/** Whether the event won't take place. Its note is kept for what a person wrote there. */
+export function isCancelled({ statusLabel }: Pick<CalendarRow, "statusLabel">): boolean {
+  return statusLabel === CANCELLED;
+}
 
 /** The row of an event note, or null for a note that is none or has no time. */
 export function toCalendarEventRow(record: unknown, resolveCalendarColor?: ResolveCalendarColor): CalendarRow | null {
@@ -63,7 +69,6 @@ export function toCalendarEventRow(record: unknown, resolveCalendarColor?: Resol
   const allDay = note["allDay"] === true;
   const interval = calendarEventInterval({ ...note, end: allDay ? endOfDays(note["end"], custom) : note["end"] });
   if (!interval) return null;
-  const attendees = Array.isArray(note["attendees"]) ? note["attendees"].slice(0, CALENDAR_MAX_ATTENDEES) : [];
   return {
     noteId: id,
     stableKey: id,
@@ -71,7 +76,7 @@ export function toCalendarEventRow(record: unknown, resolveCalendarColor?: Resol
     title: clip(note["title"], CALENDAR_MAX_TITLE_CHARS) || "Untitled event",
     calendarLabel: clip(custom("calendarLabel"), CALENDAR_MAX_LABEL_CHARS),
     location: clip(custom("location"), CALENDAR_MAX_LOCATION_CHARS),
-    attendees: attendees.map((attendee) => clip(attendee, MAX_ATTENDEE_CHARS)).filter((text) => text !== ""),
+    attendees: attendeesOf(note),
     calendarColor: colorOf(custom, resolveCalendarColor),
     statusLabel: STATUS_LABELS[textOf(custom("calendarStatus"))] ?? "",
     allDay: interval.kind === "all-day",
@@ -117,6 +122,8 @@ export function toCalendarItemRow(record: unknown, options: CalendarFieldOptions
   if (!interval) return null;
   const title = clip(read(titleField) || textOf(item["title"]), CALENDAR_MAX_TITLE_CHARS);
   const fields = (options.descriptionFields ?? []).map((field) => field.trim());
+  // Events that people write down themselves have their times as the clock shows them.
+  const isEvent = type === "event";
   return {
     noteId: id,
     stableKey: id,
@@ -127,8 +134,8 @@ export function toCalendarItemRow(record: unknown, options: CalendarFieldOptions
       return value === "" ? [] : [{ key, label: options.fieldLabels?.[key] ?? key, value }];
     }),
     calendarLabel: "",
-    location: "",
-    attendees: [],
+    location: isEvent ? clip(customOf(item)("location"), CALENDAR_MAX_LOCATION_CHARS) : "",
+    attendees: isEvent ? attendeesOf(item) : [],
     calendarColor: colorOf(customOf(item), options.resolveCalendarColor),
     statusLabel: "",
     allDay: interval.kind === "all-day",
@@ -181,6 +188,11 @@ function endOfDays(end: unknown, custom: (name: string) => unknown): unknown {
 function customOf(item: Readonly<Record<string, unknown>>): (name: string) => unknown {
   const holder = asPlainObject(item["customProperties"] ?? item["custom"]);
   return (name) => ownValue(holder, name);
+}
+
+function attendeesOf({ attendees }: Readonly<Record<string, unknown>>): readonly string[] {
+  const listed = Array.isArray(attendees) ? attendees.slice(0, CALENDAR_MAX_ATTENDEES) : [];
+  return listed.map((attendee) => clip(attendee, MAX_ATTENDEE_CHARS)).filter((text) => text !== "");
 }
 
 function textOf(value: unknown): string {

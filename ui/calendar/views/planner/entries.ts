@@ -2,6 +2,7 @@ import { buildElement } from "../../../shell/kit/build-element";
 import { createIconButton } from "../../../shell/kit/controls";
 import { openMenu } from "../../../shell/kit/menu";
 import { buildEntryLine, buildEntryRow, colorOfPriority, startTimeOf } from "../calendar-entries";
+import { isCancelled } from "../calendar-rows";
 import type { CalendarDayRow } from "../day-rows";
 import type { DueTask } from "./due-tasks";
 import type { PlannerInternals } from "./internals";
@@ -29,6 +30,7 @@ export function buildEventRow(
     actions: buildActions(planner, row, key),
     onOpen: () => options.onOpenNote(noteId),
   });
+  element.classList.toggle("is-cancelled", isCancelled(row));
   preview.wire(element, row, main);
   return element;
 }
@@ -36,8 +38,9 @@ export function buildEventRow(
 export function buildMonthEvent(planner: PlannerInternals, row: CalendarDayRow, date: string): HTMLElement {
   const { options, preview } = planner;
   const line = buildEntryLine(row, {
-    class: "tasks-events-month-event",
-    label: `Open event note: ${row.title}, ${row.timeLabel}`,
+    // There is no room to say it.
+    class: `tasks-events-month-event${isCancelled(row) ? " is-cancelled" : ""}`,
+    label: `Open event note: ${[row.title, row.timeLabel, row.statusLabel].filter(Boolean).join(", ")}`,
     focusKey: `month-${date}:${row.stableKey}`,
     time: startTimeOf(row),
     onOpen: () => options.onOpenNote(row.noteId),
