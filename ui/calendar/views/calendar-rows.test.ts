@@ -74,10 +74,12 @@ it("reads what other programs wrote: times without a zone, and dates in any prop
     allDay: true,
     displayFields: [{ key: "Where", value: "Rome, Paris" }],
   });
-  const own = { id: "e", type: "event", start: "2026-05-04T09:00", attendees: ["Bo"], custom: { location: "Rome" } };
+  const custom = { location: "Rome", calendarStatus: "cancelled" };
+  const own = { id: "e", type: "event", start: "2026-05-04T09:00", attendees: ["Bo"], custom };
   expect(toCalendarItemRow(own, { ...options, startField: "start" })).toMatchObject({
     attendees: ["Bo"],
     location: "Rome",
+    statusLabel: "Cancelled",
   });
   const unsafe = event("e", "2026-05-04", "", { custom: { meetingJoinUrl: "javascript:alert(1)" } });
   const color = () => "red;background:url(x)";

@@ -55,6 +55,10 @@ export type ResolveCalendarColor = (provider: string, calendarId: string) => unk
 const CANCELLED = "Cancelled";
 const STATUS_LABELS: Readonly<Record<string, string>> = { tentative: "Tentative", cancelled: CANCELLED };
 
+function statusLabelOf(custom: (name: string) => unknown): string {
+  return STATUS_LABELS[textOf(custom("calendarStatus"))] ?? "";
+}
+
 /** Whether the event won't take place. Its note is kept for what a person wrote there. */
 export function isCancelled({ statusLabel }: Pick<CalendarRow, "statusLabel">): boolean {
   return statusLabel === CANCELLED;
@@ -78,7 +82,7 @@ export function toCalendarEventRow(record: unknown, resolveCalendarColor?: Resol
     location: clip(custom("location"), CALENDAR_MAX_LOCATION_CHARS),
     attendees: attendeesOf(note),
     calendarColor: colorOf(custom, resolveCalendarColor),
-    statusLabel: STATUS_LABELS[textOf(custom("calendarStatus"))] ?? "",
+    statusLabel: statusLabelOf(custom),
     allDay: interval.kind === "all-day",
     start: textOf(note["start"]),
     end: textOf(note["end"]),
@@ -137,7 +141,7 @@ export function toCalendarItemRow(record: unknown, options: CalendarFieldOptions
     location: isEvent ? clip(customOf(item)("location"), CALENDAR_MAX_LOCATION_CHARS) : "",
     attendees: isEvent ? attendeesOf(item) : [],
     calendarColor: colorOf(customOf(item), options.resolveCalendarColor),
-    statusLabel: "",
+    statusLabel: isEvent ? statusLabelOf(customOf(item)) : "",
     allDay: interval.kind === "all-day",
     start,
     end,

@@ -138,7 +138,7 @@ export class ItemPreview {
 
   private content(row: CalendarDayRow, details: CalendarItemDetails | null): HTMLElement[] {
     const { name, openNote, openUrl } = this.options;
-    const { title, timeLabel, noteId, displayFields = [], attendees, joinUrl, itemType } = row;
+    const { title, timeLabel, statusLabel, noteId, displayFields = [], attendees, joinUrl, itemType } = row;
     const fields = displayFields.map(({ value }) => value).filter(Boolean);
     const description = fields.join(" · ") || details?.description || "";
     const part = (suffix: string) => `calendar-item-preview-${suffix} ${name}-${suffix}`;
@@ -158,7 +158,10 @@ export class ItemPreview {
           "div",
           { class: part("heading") },
           buildElement("strong", { class: part("title"), text: title }),
-          buildElement("span", { class: part("time"), text: timeLabel }),
+          buildElement("span", {
+            class: part("time"),
+            text: [timeLabel, statusLabel].filter(Boolean).join(" · "),
+          }),
         ),
         createNoteOpenButton({ noteId, title, onOpen: open, className: part("open") }),
       ),

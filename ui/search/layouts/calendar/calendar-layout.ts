@@ -3,6 +3,7 @@ import { dayKeyInZone } from "../../../../shared/day-keys";
 import { extractManagedCalendarDescription } from "../../../calendar/records/managed-body";
 import { buildEntryLine, buildEntryRow, keepFocusByKey, startTimeOf } from "../../../calendar/views/calendar-entries";
 import { type CalendarEventIndex, createCalendarEventIndex } from "../../../calendar/views/calendar-event-index";
+import { isCancelled } from "../../../calendar/views/calendar-rows";
 import type { CalendarDayRow, CalendarListRow } from "../../../calendar/views/day-rows";
 import { ItemPreview } from "../../../calendar/views/item-preview";
 import { formatCalendarDayLabels } from "../../../calendar/views/labels";
@@ -370,6 +371,7 @@ class CalendarLayout implements SearchCalendar {
     element.dataset["noteId"] = row.noteId;
     const result = view.rowOf(row.noteId);
     element.classList.toggle("is-done", result?.type === "task" && isTaskDone(result));
+    element.classList.toggle("is-cancelled", isCancelled(row));
     if (date === null || !canMoveItem(view, row, options)) return;
     element.draggable = true;
     element.dataset["movableFrom"] = date;

@@ -57,8 +57,8 @@ function displayedKeys(definition: SearchViewDefinition): string[] {
       const calendar = normalizeCalendarOptions(options["calendar"], options["calendarMode"]);
       const { startField = "", endField = "", titleField, descriptionFields = [], allDayField = "" } = calendar;
       return [
-        // By them, a task has its colour and its stroke.
-        ...["status", "priority"],
+        // By them, entries have their colour and their stroke.
+        ...["status", "priority", "calendarStatus"],
         ...(calendar.legacyManagedDescription ? MANAGED_EVENT_KEYS : []),
         ...[startField, endField, titleField, ...descriptionFields, allDayField],
         // Until somebody says which field counts, it may be any of these.
