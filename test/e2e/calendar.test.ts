@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
@@ -41,6 +42,7 @@ it("shows tasks and dated notes in a month, and moves them to another day by mou
       "Tax.md": `---\nid: t\ntype: task\ntitle: Tax\nstatus: todo\ndue: ${day(0)}\n---\nForms\n`,
       "Fair.md": event("Fair", week[0]!, week[2]),
       "Visit.md": event("Visit", monday!),
+      "Tour.md": event("Tour", day(4), day(5)),
       ...Object.fromEntries([1, 2, 3, 4, 5, 6, 7].map((n) => [`Call ${n}.md`, event(`Call ${n}`, tuesday!)])),
       ".quimbel/saved-views.json": JSON.stringify({ plans, __schema: 1 }),
       "Trip.md": `---\nid: n\ntitle: Trip\ndate: ${day(0)}\n---\nTickets\n`,
@@ -96,4 +98,12 @@ it("shows tasks and dated notes in a month, and moves them to another day by mou
     await page.keyboard.press("Control+Shift+ArrowRight");
     await expect.poll(() => application.read("Visit.md")).toContain(`start: ${date}`);
   }
+
+  // In a small window the seven days scroll, and bars stay with their days.
+  await page.setViewportSize({ width: 800, height: 700 });
+  await page.getByRole("button", { name: "7 days" }).click();
+  await page.getByRole("button", { name: "Today", exact: true }).click();
+  const tour = page.locator(".calendar-bar", { hasText: "Tour" });
+  const leftOf = (element: Locator) => element.evaluate((one) => one.getBoundingClientRect().left);
+  expect((await leftOf(tour)) - (await leftOf(page.locator(`[data-strip-day="${day(4)}"]`)))).toBeCloseTo(4, -1);
 });
