@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import type { Text as YText } from "yjs";
 import { MAX_HISTORY_ENTRIES } from "./limits";
 import { TestWorld } from "./test-world";
 
@@ -118,6 +119,19 @@ it("carries words along that were typed into a text since it was moved", async (
     history.redo();
     expect(body()).toBe(typed);
   }
+});
+
+it("leaves words in their place that were brought back behind a moved text, when the move is undone", async () => {
+  const before = "Buy milk, eggs and bread";
+  const { lease, history, body } = await openWithHistory(before);
+  const cut = (text: YText) => text.delete(10, 4);
+  const steps = [(text: YText) => [cut(text), text.insert(0, "eggs")], (text: YText) => text.delete(4, 4)];
+  for (const step of steps) lease.transact((text) => void step(text), { origin: history.origin });
+  expect(body()).toBe("eggsmilk,  and bread");
+  history.undo();
+  expect(body()).toBe("eggsBuy milk,  and bread");
+  history.undo();
+  expect(body()).toBe(before);
 });
 
 it.each([

@@ -55,6 +55,8 @@ function readTexts(transaction: Y.Transaction, text: Y.Text, step: Step) {
   const old: OldText[] = [];
   if (going.size === 0 || returning.size === 0) return { moved, old };
 
+  const copied: Y.Item[] = [];
+  for (let item = text._start; item; item = item.right) if (item.redone) copied.push(item);
   let last: Y.Item | null = null;
   /** What stands behind the last item of a moved text, and may have been typed into it. */
   let between: Y.Item[] = [];
@@ -64,7 +66,10 @@ function readTexts(transaction: Y.Transaction, text: Y.Text, step: Step) {
     if (!last || !run || run.text.endsWith("\n")) return;
     // At its end only what is newer was typed into it.
     const { client, clock } = last.id;
-    const older = between.findIndex(({ id }) => id.client !== client || id.clock < clock);
+    const older = between.findIndex(({ id }) => {
+      const first = firstId(copied, id);
+      return first.client !== client || first.clock < clock;
+    });
     const items = older < 0 ? between : between.slice(0, older);
     if (items.length > 0) run.typed.push({ at: run.text.length, items });
   };
@@ -94,6 +99,16 @@ function readTexts(transaction: Y.Transaction, text: Y.Text, step: Step) {
   }
   endMoved();
   return { moved, old };
+}
+
+/** The id under which a letter was first written. What undo brings back is a copy, and as old as that. */
+function firstId(copied: readonly Y.Item[], { client, clock }: Y.ID): Y.ID {
+  for (const { id, redone, length } of copied) {
+    const offset = clock - redone!.clock;
+    if (redone!.client === client && offset >= 0 && offset < length)
+      return firstId(copied, Y.createID(id.client, id.clock + offset));
+  }
+  return Y.createID(client, clock);
 }
 
 function newestCopy(transaction: Y.Transaction, item: Y.Item): Y.Item {
