@@ -51,18 +51,20 @@ export function planBlockMove(
   if (!destination) return { reason: "invalid-target" };
   const parts = takeTextLines(text);
   const { lines } = parts;
-  const span = blockSubtreeSpan(blocks, moved);
+  const subtree = blockSubtreeSpan(blocks, moved);
+  // Indented code at the end of a note reaches behind the last line break.
+  const span = { ...subtree, end: Math.min(subtree.end, lines.length) };
   const place =
     "headingRange" in destination
       ? placeInHeading(blocks, span, destination, placement)
       : placeAtBlock(blocks, span, destination, placement, lines);
   if ("reason" in place) return place;
-  const indent = indentWidth(lines[span.start]!);
+  const indent = depthOf(moved, lines);
   if (place.line >= span.start && place.line <= span.end) {
     if (place.line > span.start && place.line < span.end) return { reason: "target-inside-source" };
     if (place.indent === indent) return { reason: "no-change" };
   }
-  return moveLines(parts, span, place.line, place.indent - indent);
+  return moveLines(parts, span, Math.min(place.line, lines.length), place.indent - indent);
 }
 
 type Place = { readonly line: number; readonly indent: number } | { readonly reason: MindmapBlockMoveRefusal };
@@ -88,15 +90,21 @@ function placeAtBlock(
   if (!isMovableBlock(target)) return { reason: "unsupported-block" };
   if (ids.has(target.id)) return { reason: "target-inside-source" };
   const { start, end } = blockSubtreeSpan(blocks, target);
-  const first = lines[start]!;
-  const indent = indentWidth(first);
+  const indent = depthOf(target, lines);
   if (placement === "before") return { line: start, indent };
   if (placement === "after") return { line: end, indent };
   if (placement !== "child-last") return { reason: "invalid-placement" };
   if (target.kind !== "paragraph" && target.kind !== "list-item") return { reason: "invalid-target" };
-  const marker = readListLine(first)?.marker.length;
+  const marker = readListLine(lines[start]!)?.marker.length;
   // Below a paragraph two blanks nest a block, and four would make code of it.
   return { line: end, indent: indent + (marker === undefined ? 2 : marker + 1) };
+}
+
+/** How far a block stands in. The blanks that make code of its lines don't count. */
+function depthOf({ kind, displayRange }: MindmapTextBlock, lines: readonly string[]): number {
+  const first = lines[displayRange.lineStart]!;
+  const isIndentedCode = kind === "code" && !/^\s*(```|~~~)/.test(first);
+  return Math.max(0, indentWidth(first) - (isIndentedCode ? 4 : 0));
 }
 
 function moveLines({ lines, blank, join }: TextLines, span: BlockSpan, to: number, indentBy: number): MindmapBlockMove {

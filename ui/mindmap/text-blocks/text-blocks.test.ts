@@ -185,6 +185,8 @@ it.each<Move>([
   ["to a heading", "# A\na\n# B\nb\n", "a", "# B", "child-last", "# A\n# B\nb\n\na\n"],
   ["to an empty heading", "# A\n\na\n\n# B\n\n# C", "a", "# B", "child-last", "# A\n\n# B\na\n\n# C"],
   ["Windows line ends", "a\r\n\r\nb\r\n\r\nc", "a", "c", "after", "b\r\n\r\nc\r\n\r\na"],
+  ["indented code at the end", "b\n\n    a\n", "a", "b", "before", "    a\n\nb\n\n"],
+  ["behind indented code at the end", "a\n\nb\n\n    x\n", "a", "x", "after", "b\n\n    x\n\na\n"],
   ["beside itself", "a\n\nb", "a", "a", "after", "target-inside-source"],
   ["where it is", "a\nb", "a", "b", "before", "no-change"],
   ["into itself", "- a\n  - b", "a", "b", "after", "target-inside-source"],
@@ -192,10 +194,9 @@ it.each<Move>([
   ["before a heading", "a\n# B", "a", "# B", "before", "invalid-placement"],
 ])("moves a block: %s", (_, text, moved, to, placement, expected) => {
   const { blocks, source, find } = read(text);
-  const target = to.startsWith("# ")
-    ? source.headings.find((heading) => heading.text === to.slice(2))!
-    : (find(to) ?? blocks.find(({ kind }) => kind === "code"))!;
-  const move = planBlockMove(text, blocks, find(moved), target, placement);
+  const blockOf = (words: string) => find(words) ?? blocks.find(({ kind }) => kind === "code")!;
+  const target = to.startsWith("# ") ? source.headings.find((heading) => heading.text === to.slice(2))! : blockOf(to);
+  const move = planBlockMove(text, blocks, blockOf(moved), target, placement);
   expect("reason" in move ? move.reason : move.content).toBe(expected);
   if ("line" in move)
     expect(move.content.split(/\r?\n/)[move.line]!.trim()).toMatch(new RegExp(`^((-|\\d\\.) )?${moved}$`));
