@@ -10,16 +10,14 @@ import { buildElement } from "../../../ui/shell/kit/build-element";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { normalizeCanvas } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
-import type { LinkOperations } from "../../../ui/vault/data-layer/operations/links";
-import type { SidecarOperations } from "../../../ui/vault/data-layer/operations/sidecars";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { cleanMarkdownLine } from "../drops/clean-markdown-line";
 import "./card-editors.css";
 
 /** Asks the open canvas to lead a card to another block. Sent from its board, and heard on the document. */
 export const CANVAS_BLOCK_RECONNECT = "quimbel:canvas-block-reconnect";
 
-export type ReconnectData = Pick<LinkOperations, "ensureBlockAnchor" | "resolveBlock"> &
-  Pick<SidecarOperations, "reviseCanvas">;
+export type ReconnectData = Pick<VaultDataLayer, "ensureBlockAnchor" | "getFile" | "resolveBlock" | "reviseCanvas">;
 
 export type PickedBlock = Pick<BlockPickerItem, "noteId" | "noteTitle" | "noteSubdir" | "block">;
 
@@ -44,7 +42,9 @@ export async function resolvePickedReconnectTarget(pick: PickedBlock, data: Reco
   if (!block) throw new TypeError("resolvePickedReconnectTarget: pick.block is required");
   const blockId = block.anchorId || (await data.ensureBlockAnchor(noteId, block));
   const resolved = await data.resolveBlock(noteId, blockId).catch(() => null);
-  const lastKnownText = cleanMarkdownLine((resolved ?? block).text);
+  // The words of a locked note would lie readable in the canvas.
+  const isSealed = data.getFile(noteId)?.locked === true;
+  const lastKnownText = isSealed ? "" : cleanMarkdownLine((resolved ?? block).text);
   return { noteId, noteTitle, noteSubdir: noteSubdir ?? "", block, blockId, lastKnownText };
 }
 
