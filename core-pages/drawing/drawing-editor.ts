@@ -17,7 +17,7 @@ import { leaveNewNoteClosed } from "../../ui/shell/kit/new-note-focus";
 import { showToast } from "../../ui/shell/kit/toast";
 import { hasVaultDragPayload, readVaultDragItems } from "../../ui/shell/navigation-drawer/records/vault-drag";
 import { revealFileInFilePanel } from "../../ui/shell/navigation-drawer/window-panel";
-import { followOpenDocument } from "../../ui/shell/open-documents";
+import { followOpenDocument, ownReferences } from "../../ui/shell/open-documents";
 import { formatCombo } from "../../ui/shell/shortcuts/combos";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
@@ -178,7 +178,7 @@ export class DrawingEditor {
       this.endings.push(
         () => mounted.destroy(),
         followOpenDocument(() => this.session.flush()),
-        data.registerFileReferenceSourceOwner(noteId, "drawing", {
+        ownReferences(data, noteId, "drawing", {
           revision: () => this.session.revision,
           read: () => referencesOf(this.session.take()),
           rewrite: async (edits) => {

@@ -1,3 +1,4 @@
+import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { watchPageHide } from "./kit/page-hide";
 
 // Documents that save themselves a moment after each change, such as canvases and drawings.
@@ -20,6 +21,23 @@ export function followOpenDocument(flush: () => Promise<unknown>): () => void {
 /** Brings every open document to disk. Rejects when one can't be saved. */
 export async function flushOpenDocuments(): Promise<void> {
   await Promise.all([...documents].map((flush) => flush()));
+}
+
+/** Only one view of a canvas or drawing can answer for it. The others read its file anew when that was changed. */
+const owned = new Set<string>();
+
+/** Lets what an open canvas or drawing refers to follow files that move, unsaved cards included. The answer ends that. */
+export function ownReferences(
+  data: Pick<VaultDataLayer, "registerFileReferenceSourceOwner">,
+  ...[noteId, format, owner]: Parameters<VaultDataLayer["registerFileReferenceSourceOwner"]>
+): () => void {
+  if (owned.has(noteId)) return () => {};
+  owned.add(noteId);
+  const unregister = data.registerFileReferenceSourceOwner(noteId, format, owner);
+  return () => {
+    owned.delete(noteId);
+    unregister();
+  };
 }
 
 /**

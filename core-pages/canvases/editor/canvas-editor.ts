@@ -2,7 +2,7 @@ import type { NodeChangeset } from "@xyflow/react";
 import { messageOf } from "../../../shared/error-message";
 import { createItemCardChangeHub } from "../../../ui/item-card/records/change-hub";
 import { showToast } from "../../../ui/shell/kit/toast";
-import { followOpenDocument } from "../../../ui/shell/open-documents";
+import { followOpenDocument, ownReferences } from "../../../ui/shell/open-documents";
 import type { PageContext } from "../../../ui/shell/workspace-renderer/records/page-context";
 import { ARROW_NODE, DEFAULT_ITEM_CARD_SIZE, FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
 import { type CanvasFlowNodeOfFile, canvasNodesToFlow, canvasToFlow } from "../../../ui/vault/canvas/records/flow";
@@ -43,7 +43,7 @@ import { nodeCallbacks } from "./node-callbacks";
 import { flowNodesBounds, flowNodeToCanvasNode, measuredSize } from "./node-forms";
 import { addNodesWithFrameMembership, applyNodePatch, mapChanged } from "./node-operations";
 import { NodeOrder } from "./node-order";
-import { ownCanvasReferences } from "./reference-owner";
+import { canvasReferenceOwner } from "./reference-owner";
 import { SaveScheduler } from "./save-scheduler";
 import { takeInForeignChange } from "./take-in";
 
@@ -173,7 +173,7 @@ export class CanvasEditor implements CanvasEditorCore {
         stopWatching();
         stopWatching = watch();
       }),
-      ownCanvasReferences(editor),
+      ownReferences(data, canvasId, "canvas", canvasReferenceOwner(editor)),
     );
   }
 

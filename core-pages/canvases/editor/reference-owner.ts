@@ -4,21 +4,6 @@ import type { FileReferenceSourceOwner } from "../../../ui/vault/data-layer/oper
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { mapChanged, withProps } from "./node-operations";
 
-/** Only one view of a canvas can answer for it. The others read its file anew when that was changed. */
-const owned = new Set<string>();
-
-/** Lets the cards of an open canvas follow files that move, unsaved ones included. The answer ends that. */
-export function ownCanvasReferences(editor: CanvasEditorInternals): () => void {
-  const { canvasId, data } = editor;
-  if (owned.has(canvasId)) return () => {};
-  owned.add(canvasId);
-  const unregister = data.registerFileReferenceSourceOwner(canvasId, "canvas", canvasReferenceOwner(editor));
-  return () => {
-    owned.delete(canvasId);
-    unregister();
-  };
-}
-
 export function canvasReferenceOwner(editor: CanvasEditorInternals): FileReferenceSourceOwner {
   const read = () => JSON.stringify(flowToCanvas(editor.nodes(), editor.baseCanvas()));
   return {
