@@ -36,14 +36,15 @@ export function changeCard(canvas: DrawingCanvas, elementId: string, changes: Pa
   );
 }
 
-/** Lets cards follow their files to other places. False when none of them is here. */
+/** Lets cards follow their files to other places, and their notes into others. False when none of them is here. */
 export function moveCardTargets(canvas: DrawingCanvas, edits: readonly ReferenceRepairEdit[]): boolean {
   const moved = new Map(edits.filter(({ kind }) => kind === "drawing-card").map((edit) => [edit.locator, edit]));
   return replaceElements(canvas, (element) => {
     const edit = moved.get(element.id);
     const target = edit && readDrawingCardElement(element)?.target;
-    if (target?.kind !== "asset" || target.path !== edit?.before) return element;
-    return changeDrawingCard(canvas.component, element, { target: { kind: "asset", path: edit.after } });
+    if (!target || (target.kind === "asset" ? target.path : target.id) !== edit.before) return element;
+    const next = target.kind === "asset" ? { ...target, path: edit.after } : { ...target, id: edit.after };
+    return changeDrawingCard(canvas.component, element, { target: next });
   });
 }
 

@@ -1,4 +1,7 @@
 import { expect, it } from "vitest";
+import { planInkStroke } from "../ink/settlement/plan-stroke";
+import { toStoredItemCard } from "../item-card/records/item-card";
+import { inkRequest, openInkVault } from "../vault/data-layer/ink/test-ink";
 import { openTestVault } from "../vault/data-layer/test-vault";
 import { appendMergedBody, mergeNotes } from "./merge-notes";
 
@@ -109,6 +112,34 @@ it("lets cards, favourites and planned meals that show the merged note show the 
   expect(await data.listRecipeMeals("b")).toMatchObject([{ id: "meal", recipeTitle: "b" }]);
   expect(await text("meal.md")).toContain("recipe: b\nplace: a\n");
   expect(await text("b.md")).toMatch(/timesCooked: 3\nlastCooked: 2026-02-01/);
+});
+
+it("lets the cards of drawings and handwritten words that lead to the merged note lead on", async () => {
+  const card = (id: string) => ({
+    id: `card-${id}`,
+    type: "embeddable",
+    version: 3,
+    customData: { quimbelItemCard: toStoredItemCard({ target: { kind: "meta", id } }) },
+  });
+  const { data, text } = await openInkVault({
+    "a.md": note("a", "", "From a\n"),
+    "b.md": note("b", "", ""),
+    "Sketch.md": note("sketch", "type: drawing\n", ""),
+    "Sketch.excalidraw": JSON.stringify({ type: "excalidraw", elements: [card("a"), card("c")] }),
+  });
+  const { sheet } = planInkStroke({
+    ...{ sheet: inkRequest().initialSheet, channels: "xypt", styleId: "pen", intent: "write", sessionId: "s" },
+    ...{ gestureId: "g", ordinal: 0, state: null, samples: [{ x: 1, y: 1, pressure: 0.5, timeMs: 0 }] },
+  });
+  const link = { id: "l", strokeIds: Object.keys(sheet.strokes), target: { kind: "note", id: "a" } as const };
+  await data.createInk(inkRequest({ initialSheet: { ...sheet, links: { l: link } } }));
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  const { elements } = JSON.parse((await text("Sketch.excalidraw"))!);
+  const shown = { customData: { quimbelItemCard: { target: { kind: "meta", id: "b" } } } };
+  expect(elements).toMatchObject([{ id: "card-a", version: 4, ...shown }, card("c")]);
+  expect(JSON.parse((await text("Ink.ink.json"))!).links).toEqual({
+    l: { ...link, target: { kind: "note", id: "b" } },
+  });
 });
 
 it("merges files of other programs", async () => {

@@ -95,10 +95,11 @@ class StructuredEditor {
     if (!found || found.item["isDeleted"] === true) return;
     const customData = asPlainObject(found.item["customData"]);
     const card = asPlainObject(customData[DRAWING_CARD_KEY]);
-    const { kind, path } = asPlainObject(card["target"]);
-    if (kind !== "asset" || path !== before) return;
+    const target = asPlainObject(card["target"]);
+    const name = target["kind"] === "asset" ? "path" : "id";
+    if (target[name] !== before) return;
     if (!this.renewElement) throw new Error("Drawing reference update requires its element-version owner");
-    const repaired = { ...card, target: { kind: "asset", path: after } };
+    const repaired = { ...card, target: { ...target, [name]: after } };
     found.list[found.index] = this.renewElement(found.item, { ...customData, [DRAWING_CARD_KEY]: repaired });
   }
 

@@ -1,7 +1,9 @@
+import { asPlainObject } from "../../../../shared/json/values";
 import type { PropertyDefinitions } from "../../../note/properties/definition";
 import { ownValue } from "../../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { BUILTIN_PROPERTY_FIELDS } from "../../../note/types/builtins";
+import { readDrawingCardElement } from "../../drawing/records/card-elements";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { ReferenceRepairPlan } from "../../references/repair-plan";
@@ -20,6 +22,75 @@ export function planRedirectedCards(data: DataLayerInternals, from: string, to: 
     if (!record || !cards?.length) return [];
     return [{ record, edits: cards.map(({ kind, locator, raw }) => ({ kind, locator, before: raw, after: to })) }];
   });
+}
+
+/**
+ * The same for the cards of drawings. Only those that show a file count as references, so the drawings themselves tell
+ * which notes they show.
+ */
+export async function planRedirectedDrawings(
+  data: DataLayerInternals,
+  from: string,
+  to: string,
+): Promise<ReferenceRepairPlan[]> {
+  const plans: ReferenceRepairPlan[] = [];
+  for (const record of [...data._referenceSources().index.records()]) {
+    const { format, noteId, path } = record.source;
+    if (format !== "drawing" || noteId === undefined) continue;
+    try {
+      const open = data._openReferenceOwner(noteId, format);
+      const text = open ? await open.read() : new TextDecoder().decode(await data.fs.read(path));
+      // Their pictures make some drawings very long.
+      const elements = text.includes(from) ? asPlainObject(JSON.parse(text))["elements"] : null;
+      const cards = (Array.isArray(elements) ? elements : []).filter((element: unknown) => {
+        const target = readDrawingCardElement(element)?.target;
+        return target?.kind === "meta" && target.id === from;
+      });
+      const edits = cards.map(({ id }) => ({ kind: "drawing-card", locator: id, before: from, after: to }) as const);
+      if (edits.length > 0) plans.push({ record, edits });
+    } catch (error) {
+      console.warn(`The cards in ${path} could not be looked at:`, error);
+    }
+  }
+  return plans;
+}
+
+/** The notes with handwriting in which words lead to a note. */
+export function inkLinkingTo(data: DataLayerInternals, noteId: string): string[] {
+  const { index } = data._referenceSources();
+  return index.dependingOnNote(noteId).flatMap((path) => {
+    const source = index.get(path)?.source;
+    return source?.format === "ink" && source.noteId !== undefined ? [source.noteId] : [];
+  });
+}
+
+/** So often somebody may go on writing on the page meanwhile. */
+const MOST_OVERTAKEN = 5;
+
+/** Lets the words of a handwritten page that lead to one note lead to another one. */
+export async function redirectInkLinks(
+  data: DataLayerInternals,
+  inkId: string,
+  from: string,
+  to: string,
+): Promise<void> {
+  for (let tries = 1; ; tries += 1) {
+    const page = await data.readInk(inkId);
+    if (page.status !== "ready") throw new Error(`The handwriting is ${page.status}.`);
+    const links = Object.entries(page.sheet.links ?? {}).map(([id, link]) => {
+      const isThere = link.target.kind === "note" && link.target.id === from;
+      return [id, isThere ? { ...link, target: { kind: "note", id: to } as const } : link] as const;
+    });
+    if (links.length === 0) return;
+    const { status } = await data.commitInk(inkId, {
+      expectedRevision: page.revision,
+      expectedLifecycleRevision: page.lifecycleRevision,
+      sheet: { ...page.sheet, links: Object.fromEntries(links) },
+    });
+    if (status === "committed" || status === "unchanged") return;
+    if (status !== "stale" || tries === MOST_OVERTAKEN)
+      throw new Error(`The handwriting could not be saved: ${status}.`);
+  }
 }
 
 /** Lets favourites and properties that name a note by its id name another one, as planned meals do with their recipe. */

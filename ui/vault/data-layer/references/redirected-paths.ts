@@ -1,9 +1,16 @@
 import { messageOf } from "../../../../shared/error-message";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
+import { notePath } from "../../index/path-rules";
 import { planReferenceRepair } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
-import { planRedirectedCards, redirectNoteId } from "./redirected-ids";
+import {
+  inkLinkingTo,
+  planRedirectedCards,
+  planRedirectedDrawings,
+  redirectInkLinks,
+  redirectNoteId,
+} from "./redirected-ids";
 import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
 
 /**
@@ -26,21 +33,28 @@ export async function planRedirect(
     .map((record) => planReferenceRepair(record, moves))
     .filter(({ edits }) => edits.length > 0);
   if (source && target) plans.push(...planRedirectedCards(data, source.id, target.id));
+  const handwritten = source && target ? inkLinkingTo(data, source.id) : [];
+  const leaveBehind = (path: string) => (error: unknown) => {
+    console.warn(`Links in ${path} could not be led on: ${messageOf(error)}`);
+    data.deps.onLinksLeftBehind?.(path);
+  };
   const redirect = async () => {
     const batch = createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
-    for (const plan of plans) {
-      const { path } = plan.record.source;
-      await applyReferenceRewrite(data, plan, [], batch).catch((error) => {
-        console.warn(`Links in ${path} could not be led on: ${messageOf(error)}`);
-        data.deps.onLinksLeftBehind?.(path);
-      });
+    const drawings = source && target ? await planRedirectedDrawings(data, source.id, target.id) : [];
+    for (const plan of [...plans, ...drawings]) {
+      await applyReferenceRewrite(data, plan, [], batch).catch(leaveBehind(plan.record.source.path));
     }
     await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     return batch;
   };
   return async () => {
     const batch = await data._lockedVaultConfigWrite(data._referenceOperationPath, redirect);
-    if (source && target) await redirectNoteId(data, source, target);
+    if (!source || !target) return batch;
+    for (const id of handwritten) {
+      const page = data.index.getNoteMeta(id);
+      if (page) await redirectInkLinks(data, id, source.id, target.id).catch(leaveBehind(notePath(page)));
+    }
+    await redirectNoteId(data, source, target);
     return batch;
   };
 }
