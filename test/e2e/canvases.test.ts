@@ -119,6 +119,19 @@ it("joins two notes on a new canvas by an arrow that follows them, also after th
   await expect.poll(async () => (await arrow())?.props.bindings?.end?.nodeId).toBeTruthy();
   const before = (await arrow())!;
   const roadId = before.props.bindings!.end!.nodeId;
+  const aboveBoard = async () => {
+    const [area, menu] = [await board.boundingBox(), await board.locator(".canvas-arrow-menu").boundingBox()];
+    return area!.y - menu!.y;
+  };
+  const panBy = async (y: number) => {
+    await page.mouse.move(target.x, target.y + 300);
+    await page.mouse.down({ button: "middle" });
+    await page.mouse.move(target.x, target.y + 300 + y, { steps: 4 });
+    await page.mouse.up({ button: "middle" });
+  };
+  await panBy(-100);
+  await expect.poll(aboveBoard).toBeLessThan(0);
+  await panBy(100);
   await page.keyboard.press("Escape");
   await dragBy(page, roadId, [0, 200]);
   await expect.poll(async () => JSON.stringify(await arrow())).not.toBe(JSON.stringify(before));

@@ -1,4 +1,5 @@
-import { type CSSProperties, memo, useMemo } from "react";
+import { useInternalNode } from "@xyflow/react";
+import { type CSSProperties, memo, useLayoutEffect, useMemo, useRef } from "react";
 import { arrowGeometry } from "../../../ui/vault/canvas/records/arrow-geometry";
 import { normalizeArrowProps } from "../../../ui/vault/canvas/records/arrows";
 import type { ArrowProps, CanvasPoint } from "../../../ui/vault/canvas/records/types";
@@ -6,6 +7,7 @@ import { useCanvasEditor } from "../board/editor-context";
 import { useBoardNodes, useBoardView } from "../board/use-board";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";
+import { keepInView } from "../palettes/hover-palette";
 import { CanvasPalette } from "../palettes/palette";
 import { ArrowEndpointHandle } from "./arrow-endpoint-handle";
 import { ArrowLabel } from "./arrow-label";
@@ -57,6 +59,7 @@ export const ArrowNode = memo(function ArrowNode({ id, data, selected, width, he
       )}
       {hasControls && !isEditing && (
         <ArrowMenuOfOne
+          id={id}
           props={props}
           midpoint={geometry.midpoint}
           onChange={(patch) => data.onArrowStyleChange(id, patch)}
@@ -69,6 +72,7 @@ export const ArrowNode = memo(function ArrowNode({ id, data, selected, width, he
 });
 
 interface ArrowMenuProps extends ArrowMenuPorts {
+  readonly id: string;
   readonly props: ArrowProps;
   readonly midpoint: CanvasPoint;
 }
@@ -84,12 +88,18 @@ function hasOneSelected(nodes: CanvasNodeList): boolean {
 }
 
 /** The palette of a selected arrow, as large at every zoom. */
-export function ArrowMenu({ props, midpoint, ...ports }: ArrowMenuProps) {
+export function ArrowMenu({ id, props, midpoint, ...ports }: ArrowMenuProps) {
+  const palette = useRef<HTMLDivElement>(null);
+  const viewport = useBoardView(useCanvasEditor(), (view) => view.viewport);
+  const arrow = useInternalNode(id);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: where the arrow runs, its palette stands
+  useLayoutEffect(() => keepInView(palette.current, viewport.zoom), [viewport, arrow]);
   const top = Math.min(...props.points.map(({ y }) => y), midpoint.y);
   const style = { left: midpoint.x, top };
   const stop = (event: { stopPropagation(): void }) => event.stopPropagation();
   return (
     <CanvasPalette
+      paletteRef={palette}
       className="canvas-arrow-menu nodrag"
       ariaLabel="Arrow actions"
       actions={arrowMenuActions(props, ports)}

@@ -53,8 +53,8 @@ export function NodeHoverPalette({ actions, isMovable }: NodeHoverPaletteProps) 
   );
 }
 
-/** As large as everywhere, whatever the zoom, and never cut off where the board ends. */
-function keepInView(palette: HTMLElement | null, zoom: number): void {
+/** Keeps a toolbar as large as everywhere, whatever the zoom, and never cut off where the board ends. */
+export function keepInView(palette: HTMLElement | null, zoom: number): void {
   const board = palette?.closest(".canvas-board")?.getBoundingClientRect();
   if (!palette || !board) return;
   const move = (x: number, y: number) => {
