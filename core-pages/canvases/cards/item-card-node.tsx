@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useMemo, useReducer, useRef } from "react";
+import { type CSSProperties, type ReactNode, useEffect, useMemo, useReducer, useRef } from "react";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import type { ItemCardData } from "../../../ui/item-card/contracts";
@@ -33,6 +33,7 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
       nodeType={ITEM_CARD_NODE}
       nodeData={data}
       className={`canvas-item-node${titleOnly ? " is-card-title-only" : ""}`}
+      style={card.backgroundColor ? ({ "--canvas-card-color": card.backgroundColor } as CSSProperties) : undefined}
       actions={itemCardActions(id, card, data)}
       {...hover}
       data-canvas-note-id={showsText && card.target?.kind === "meta" ? card.target.id : undefined}
