@@ -81,3 +81,9 @@ it("hides an arrow with both its cards in one collapsed pile", () => {
   const nodes = new NodeOrder().apply(make([...IDS.map(card), members, arrow("a", "b"), arrow("b", "c")]), false);
   expect(nodes.flatMap(({ id, hidden }) => (hidden ? [id] : []))).toEqual(["a", "b", "a-b"]);
 });
+
+it("shows a card that was taken out of a pile above the pile", () => {
+  const taken = { ...pile, ...card("pile", 0), type: "pile" };
+  const [top, , , , face] = new NodeOrder().apply(make([...IDS.map(card), taken]), false);
+  expect(top!.zIndex).toBeGreaterThan(face!.zIndex!);
+});

@@ -10,6 +10,7 @@ import { flowNodeToCanvasNode, sameRect } from "./node-forms";
 import { type NodeIndex, nodeIndex } from "./node-index";
 
 const SELECTED_CARD_LAYER = CARD_LAYER + 5;
+const PILE_LAYER = CARD_LAYER - 1;
 
 /**
  * Keeps a list of nodes in order after each change: arrows hold on to their nodes, selected ones lie above the cards,
@@ -104,11 +105,15 @@ function inLayer(node: CanvasBoardNode, index: NodeIndex): CanvasBoardNode {
   return { ...others, hidden, ...(zIndex !== undefined && { zIndex }), ...(isLocked && { draggable: false }) };
 }
 
-/** A selected card lies above the others, so that one can work with all of it. A frame stays below what is in it. */
+/**
+ * A selected card lies above the others, so that one can work with all of it. A frame stays below what is in it, and a
+ * pile below the cards, since a card taken out of it comes to lie where it is.
+ */
 function layerOf(node: CanvasBoardNode): number | undefined {
   if (node.type === ARROW_NODE) return arrowLayer(node);
   if (node.type === FRAME_NODE) return node.zIndex;
-  return node.selected ? SELECTED_CARD_LAYER : CARD_LAYER;
+  if (node.selected) return SELECTED_CARD_LAYER;
+  return node.type === PILE_NODE ? PILE_LAYER : CARD_LAYER;
 }
 
 /** An arrow between cards of one collapsed pile would run from its face to its face. */
