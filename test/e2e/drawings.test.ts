@@ -104,6 +104,11 @@ it("shows a note as a card in a drawing, and the drawing in a note", async () =>
   await card.getByText("Buy a boat").waitFor();
   await writeFile(`${application.vault}/Plan.md`, "---\nid: plan\ntitle: Plan\n---\nBuy a ship\n");
   await card.getByText("Buy a ship").waitFor();
+  const { x, y, height } = (await card.boundingBox())!;
+  await page.mouse.click(x + 60, y + height - 12);
+  const address = page.locator(".excalidraw-hyperlinkContainer");
+  await address.waitFor({ state: "attached" });
+  expect(await address.isVisible()).toBe(false);
   await card.getByRole("button", { name: "Open" }).click();
   await page.getByRole("textbox").getByText("Buy a ship").waitFor();
 
