@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
+import { asPlainObject } from "../../../shared/json/values";
 import { showToast } from "../../../ui/shell/kit/toast";
-import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
+import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { CanvasEditorInternals, CanvasNodeList, HistoryOperations } from "../contracts/editor";
 import { createCanvasHistory } from "./canvas-history";
 
@@ -57,9 +58,10 @@ function nodesAfter(
 ): CanvasNodeList {
   const changed = new Set(changedIds);
   const present = new Map(editor.nodes().map((node) => [node.id, node]));
+  const returning = canvas.nodes.filter(({ id }) => changed.has(id) || !present.has(id));
   const fresh = new Map(
     editor
-      .nodesFromCanvas(canvas.nodes.filter(({ id }) => changed.has(id) || !present.has(id)))
+      .nodesFromCanvas(returning.map((node) => withoutSealedWords(editor, node)))
       .map((node) => [node.id, present.get(node.id)?.selected ? { ...node, selected: true } : node]),
   );
   const known = new Set([...canvas.nodes, ...editor.baseCanvas().nodes].map(({ id }) => id));
@@ -68,4 +70,12 @@ function nodesAfter(
     // A card whose save was refused is on the board alone. No step may take it along.
     ...editor.nodes().filter(({ id }) => !known.has(id)),
   ];
+}
+
+/** A card may come back after its note was locked. The words it had of it would lie readable in the canvas. */
+function withoutSealedWords(editor: CanvasEditorInternals, node: CanvasNode): CanvasNode {
+  const { target, lastKnownText } = node.props;
+  const { id } = asPlainObject(target);
+  if (!lastKnownText || typeof id !== "string" || !editor.data.getFile(id)?.locked) return node;
+  return { ...node, props: { ...node.props, lastKnownText: "" } };
 }
