@@ -23,6 +23,7 @@ import { isDesktop, startDesktopPlatform } from "./desktop";
 import { installVaultEditorServices } from "./editor-services";
 import { tellOfHiddenCopies } from "./hidden-copies-notice";
 import { followImportRoutines } from "./import-jobs";
+import { leaveKeysToInputMethods } from "./kit/composed-keys";
 import { createButton } from "./kit/controls";
 import { keepFocusInPlace } from "./kit/focus-place";
 import { keepMediaKeys } from "./kit/media-keys";
@@ -134,6 +135,7 @@ export const shellReady: Promise<void> = nextTurn().then(openShell);
 async function openShell(): Promise<void> {
   startupProgress.stage("shell");
   installTooltips();
+  leaveKeysToInputMethods();
   keepMediaKeys();
   keepFocusInPlace(() => workspace?.focusActivePage());
   joinSegments();
