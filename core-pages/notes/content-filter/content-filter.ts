@@ -22,7 +22,6 @@ export const createContentFilter: NoteExtraFactory = ({ pane }) => {
 
   function open(anchor: Element): void {
     state = pane.getContentFilterState() ?? state;
-    const content = buildElement("div", { class: "content-filter-dropdown" });
     const search = buildElement("input", {
       type: "search",
       class: "kit-input content-filter-tag-search",
@@ -30,10 +29,14 @@ export const createContentFilter: NoteExtraFactory = ({ pane }) => {
       "aria-label": "Search tags",
       onInput: () => menu?.render(),
     });
+    const content = buildElement("div", { class: "content-filter-dropdown" }, search);
     const render = () => {
-      const focused = document.activeElement === search;
-      content.replaceChildren(...dropdownContent(state, search, choose, pane));
-      if (focused) search.focus();
+      const parts = dropdownContent(state, search, choose, pane);
+      const at = parts.indexOf(search);
+      // The search stays in its place: moved, it would lose the word that an input method composes in it.
+      for (const part of [...content.children]) if (part !== search) part.remove();
+      search.before(...parts.slice(0, at));
+      search.after(...parts.slice(at + 1));
       menu?.popover.reposition();
     };
     const choose = (criterion: ContentFilterCriterion) => pane.setContentFilter(criterion);

@@ -159,7 +159,14 @@ export class FindBar {
       "aria-label": "Find in file",
       autocomplete: "off",
       spellcheck: "false",
-      onInput: () => void this.refresh({ resetIndex: true, reveal: true }),
+      // A match that is shown takes the focus for a moment, which would end the word that an input method composes.
+      onInput: (event) => void this.refresh({ resetIndex: true, reveal: !(event as InputEvent).isComposing }),
+      onCompositionend: () => {
+        clearTimeout(this.timer);
+        this.timer = setTimeout(() => void this.refresh({ resetIndex: true, reveal: true }), REFRESH_DELAY_MS);
+      },
+      // In Korean, the next syllable begins with the end of the last one.
+      onCompositionstart: () => clearTimeout(this.timer),
       onKeydown: (event: KeyboardEvent) => {
         if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
         event.preventDefault();
