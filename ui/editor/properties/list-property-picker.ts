@@ -1,6 +1,7 @@
 import type { ColorPair, ListOption } from "../../note/properties/definition";
 import { normalizeListOption } from "../../note/properties/list-options";
 import { ownValue } from "../../note/properties/plain-data";
+import { noteTitleKey } from "../../note/title-key";
 import { foldText } from "../../search/fold-text";
 import { buildElement } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
@@ -207,7 +208,9 @@ export class ListPropertyPicker {
     const found: Item[] = choices
       .filter((option) => textsOf(option).some((text) => text.includes(query)))
       .map((option) => ({ option }));
-    const isNew = query !== "" && !choices.some((option) => textsOf(option).includes(query));
+    const isNamed = ({ value }: ListOption) =>
+      isSameName(this.query, value) || isSameName(this.query, this.labelOf(value));
+    const isNew = query !== "" && !choices.some(isNamed);
     return isNew && allowNewOptions && onAddOption ? [...found, { add: this.query.trim() }] : found;
   }
 
@@ -304,8 +307,7 @@ export class ListPropertyPicker {
     this.render();
     try {
       const added = normalizeListOption((await this.settings.onAddOption?.(text)) ?? text);
-      const wanted = normalizeForSearch(added.value);
-      const known = this.options.find(({ value }) => normalizeForSearch(value) === wanted);
+      const known = this.options.find(({ value }) => isSameName(added.value, value));
       if (!known) this.options = [...this.options, added];
       return (known ?? added).value;
     } catch (error) {
@@ -354,6 +356,12 @@ export class ListPropertyPicker {
       void this.choose(this.active);
     }
   }
+}
+
+/** Whether somebody who types this means the option. Accents may be left out, but other ones make another word. */
+function isSameName(typed: string, option: string): boolean {
+  const name = noteTitleKey(typed);
+  return name === noteTitleKey(option) || name === normalizeForSearch(option);
 }
 
 /** Case, accents and blanks around a text make no difference. */

@@ -184,6 +184,8 @@ it("adds an option, unless one of that name is there, and says why it could not"
   };
   picker.input.focus();
   expect(type("cafe")).toEqual(["Café"]);
+  // Whoever types an accent means it.
+  expect(type("Cafè")).toEqual(["Café", "Add new “Cafè”"]);
   // Not an accent: these marks make another word.
   expect(type("का")).toEqual(["Add new “का”"]);
   expect(type("bad")).toEqual(["Add new “bad”"]);
