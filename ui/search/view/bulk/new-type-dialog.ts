@@ -19,6 +19,9 @@ const KINDS: Readonly<Record<string, string>> = {
   image: "Image",
 };
 
+const NEEDS_LATIN_LETTER =
+  "The name needs a letter from a to z, with which notes are marked. Settings → Types can show another name later.";
+
 /** Asks for the name, the parent and the properties of a type made from files. Null when dismissed. */
 export function showNewTypeDialog(options: NewTypeDialogOptions): Promise<string | null> {
   return new Promise((resolve) => {
@@ -35,7 +38,7 @@ class NewTypeDialog {
     type: "text",
     class: "kit-input",
     placeholder: "For example “Book”",
-    onInput: () => this.showState(),
+    onInput: () => this.checkName(),
   });
   private readonly parent = buildElement("select", { class: "kit-input", onChange: () => this.drawProperties() });
   private readonly list = buildElement("div", { class: "quimbel-new-type-dialog__properties" });
@@ -154,6 +157,14 @@ class NewTypeDialog {
 
   private isChosen({ key, selected }: InventoryItem): boolean {
     return this.choices.get(key) ?? selected;
+  }
+
+  private checkName(): void {
+    const name = this.name.value.trim();
+    const isNameless = name !== "" && noteTypeIdFromName(name) === "";
+    this.problem.hidden = !isNameless;
+    this.problem.textContent = isNameless ? NEEDS_LATIN_LETTER : "";
+    this.showState();
   }
 
   private showState(): void {
