@@ -1,6 +1,11 @@
 /** What can't stand in a file name on every system. White space has a rule of its own. */
 const FORBIDDEN_TITLE_CHARACTER = /[<>:"/\\|?*\u0000-\u0008\u000e-\u001f\u007f]/g;
 
+/** A title with the blanks that a file's name takes: Japanese and French keyboards write others. */
+export function withPlainSpaces(title: string): string {
+  return title.replace(/[^\S\t-\r ]/g, " ");
+}
+
 /** The sentence that tells a person why a title can't be used, or null. A note's title is also its file name. */
 export function noteTitleProblem(title: string): string | null {
   const forbidden = new Set(title.match(FORBIDDEN_TITLE_CHARACTER));

@@ -1,3 +1,4 @@
+import { withPlainSpaces } from "../../../shared/fs/note-title";
 import { vaultEditedElsewhereMessage } from "../../sync/vault-write-owner";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { InkBlockedReason } from "../../vault/data-layer/operations/ink";
@@ -35,7 +36,7 @@ export async function createInkNote(
   const result = await data.createInk({
     operationId,
     noteId,
-    title,
+    title: withPlainSpaces(title),
     subdir,
     createdAt: now(),
     initialSheet,

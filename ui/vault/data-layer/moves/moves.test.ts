@@ -27,6 +27,13 @@ it("lets every link follow a renamed note, also its own", async () => {
   expect(await vault.text("Road.md")).toContain("[[Road#Goals]] and [[A]]");
 });
 
+it("renames to a title with the blanks of Japanese and French keyboards", async () => {
+  const vault = await open({ "Plan.md": noteText("a", "Plan"), "A.md": noteText("b", "A", "[[Plan]]") });
+  await vault.data.rename("a", "山田\u3000太郎\u00a0!");
+  expect(await files(vault)).toEqual(["A.md", "山田 太郎 !.md"]);
+  expect(await vault.text("A.md")).toContain("[[山田 太郎 !]]");
+});
+
 it("renames two notes that link to each other at the same time", async () => {
   const vault = await open({
     "One.md": noteText("a", "One", "[[Two]]"),

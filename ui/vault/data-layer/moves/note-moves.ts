@@ -1,5 +1,5 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
-import { noteTitleProblem } from "../../../../shared/fs/note-title";
+import { noteTitleProblem, withPlainSpaces } from "../../../../shared/fs/note-title";
 import { joinPath } from "../../../../shared/fs/paths";
 import { isLinkableTitle } from "../../../note/links/link-text";
 import { createIndexChangeBatch } from "../../index/change-batch";
@@ -44,14 +44,15 @@ export async function moveNote(
 export async function renameAndMoveNote(
   data: DataLayerInternals,
   noteId: string,
-  newTitle: string,
+  givenTitle: string,
   folder: string | null,
   options?: RenameOptions,
 ): Promise<void> {
+  const meta = requireNote(data, noteId);
+  const newTitle = givenTitle === meta.title ? givenTitle : withPlainSpaces(givenTitle);
   const target = folder === null ? null : knownFolder(data, folderPathOf(folder));
   const placeOf = (note: NoteMeta) =>
     joinPath(target ?? note.subdir, newTitle === note.title ? note.filename : renamedFilename(note, newTitle));
-  const meta = requireNote(data, noteId);
   const problem = newTitle === meta.title ? null : noteTitleProblem(newTitle);
   if (problem) throw new Error(problem);
   await runMove(data, meta, placeOf, { title: newTitle, links: options }, async () => {
