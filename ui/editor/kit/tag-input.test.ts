@@ -8,6 +8,7 @@ it.each([
   ["a:b c/d", ["a", "b", "c/d"]],
   ["2024 #", []],
   ["küche", ["küche"]],
+  ["仕事、家，工作；عمل،بيت", ["仕事", "家", "工作", "عمل", "بيت"]],
 ])("reads tags from %j", (text, tags) => {
   expect(parseTagListText(text)).toEqual(tags);
   expect(parseTagListText(formatTagListText(tags))).toEqual(tags);
@@ -26,5 +27,11 @@ it("takes in what is still being typed, and removes the last tag with a backspac
   expect(field.getValue()).toEqual(["work", "home", "late"]);
   input.dispatchEvent(new KeyboardEvent("keydown", { key: "Backspace" }));
   expect(field.getValue()).toEqual(["work", "home"]);
+  // An input method may still give "かい、" another spelling.
+  input.value = "買い、";
+  input.dispatchEvent(Object.assign(new Event("input"), { isComposing: true }));
+  expect(input.value).toBe("買い、");
+  input.dispatchEvent(new Event("compositionend"));
+  expect([input.value, field.getValue()]).toEqual(["", ["work", "home", "買い"]]);
   field.destroy();
 });

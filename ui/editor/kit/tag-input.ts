@@ -3,7 +3,7 @@ import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
 import { createMoreButton, VALUES_AT_ONCE } from "../../shell/kit/more-button";
 import { createTypeahead, makeTypeaheadEntry, type TypeaheadEntry } from "../../shell/kit/typeahead";
-import { parseTagListText } from "./tag-list";
+import { endsTag, parseTagListText } from "./tag-list";
 import "./tag-input.css";
 
 export interface TagInputOptions {
@@ -40,9 +40,11 @@ export function createTagInput(options: TagInputOptions = {}): TagInput {
   const el = buildElement("div", { class: "tag-input kit-input" }, pills, input);
   // These hear a key before the suggestions do.
   input.addEventListener("keydown", handleKey);
-  input.addEventListener("input", () => {
-    if (/[\s,;:]$/.test(input.value)) takeTyped();
+  input.addEventListener("input", (event) => {
+    // Emptied while an input method composes, the field would get its letters twice.
+    if (!(event as InputEvent).isComposing) takeFinished();
   });
+  input.addEventListener("compositionend", takeFinished);
   input.addEventListener("blur", takeTyped);
   el.addEventListener("mousedown", (event) => {
     if (event.target !== el && event.target !== pills) return;
@@ -74,6 +76,10 @@ export function createTagInput(options: TagInputOptions = {}): TagInput {
       event.preventDefault();
       change(tags.slice(0, -1));
     }
+  }
+
+  function takeFinished(): void {
+    if (endsTag(input.value)) takeTyped();
   }
 
   function takeTyped(): void {

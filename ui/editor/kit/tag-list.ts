@@ -1,11 +1,21 @@
 import { inlineMentionPattern, inlineTagPattern, tagToken } from "../../note/text/inline-tags";
 
+/** What parts tags, also where the key for a comma writes another sign. */
+const SEPARATORS = "[\\s,;:、，；：،؛]";
+const BETWEEN = new RegExp(`${SEPARATORS}+`);
+const AT_END = new RegExp(`${SEPARATORS}$`);
+
+/** Whether a typed text ends with a finished tag. */
+export function endsTag(text: string): boolean {
+  return AT_END.test(text);
+}
+
 /**
  * The tags of a typed text, each once: `work, #home @ann` gives work, home and @ann. Words that can't be tags
  * are left out.
  */
 export function parseTagListText(text: unknown): string[] {
-  const words = String(text ?? "").split(/[\s,;:]+/);
+  const words = String(text ?? "").split(BETWEEN);
   return [...new Set(words.flatMap((word) => readTag(word) ?? []))];
 }
 
