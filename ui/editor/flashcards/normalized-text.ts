@@ -35,7 +35,7 @@ function fold(text: string): string {
 }
 
 /** Scripts that put no blanks between words: there a word may begin after any letter. */
-const UNSPACED =
+export const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
 const WORD = /[\p{L}\p{M}\p{N}]/u;
 

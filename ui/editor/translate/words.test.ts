@@ -16,6 +16,7 @@ it.each([
   ["l'e|au", "l'eau"],
   ["'d|om'", "dom"],
   ["**d|om**", "dom"],
+  ["私は日|本語を学ぶ", "日本語"],
   ["|", null],
 ])("finds the word in %s", (marked, word) => {
   const { state, from } = read(marked);
@@ -29,6 +30,7 @@ it.each([
   ["- [ ] **Kup** |mleko| w [[Sklep]]", "Kup mleko w Sklep"],
   ["Kot |śpi| <!--^=abc123-->", "Kot śpi"],
   ["First\n|Second| line\nThird", "Second line"],
+  ["晴れです。明日は|雨|です。また", "明日は雨です。"],
 ])("finds the sentence in %s", (marked, sentence) => {
   const { state, from, to } = read(marked);
   expect(sentenceAround(state, { from, to })).toBe(sentence);
