@@ -1,7 +1,7 @@
 import type { EditorView } from "@codemirror/view";
 import { scanMarkdownBlocks } from "../../note/structure/markdown-blocks";
 import { scanFencesAndHeadings } from "../../note/text/headings";
-import { buildBlockWikilinkInner, linkTargetForNote, plainBlockText } from "../kit/block-links/link-text";
+import { blockLabel, buildBlockWikilinkInner, linkTargetForNote } from "../kit/block-links/link-text";
 import type { TextRange } from "../kit/contracts/view-modes";
 import { editorSourceNoteId } from "../kit/state-values";
 import { documentText } from "../kit/structure/document-text";
@@ -55,22 +55,15 @@ export async function buildFlashcardContext(
     noteId,
     noteTarget,
     block,
-    alias: shortLabel(block.text),
+    alias: blockLabel(block, LABEL_LENGTH),
     forceAnchor: true,
     dataModule: data,
   });
   return `${marked} [[${link}]]`;
 }
 
+/** The sentence stands beside the link already. */
 const LABEL_LENGTH = 32;
-
-/** The first words of a block. The sentence stands beside the link already. */
-function shortLabel(text: string): string {
-  const words = plainBlockText(text);
-  if (words.length <= LABEL_LENGTH) return words;
-  const cut = words.slice(0, LABEL_LENGTH);
-  return `${cut.slice(0, Math.max(cut.lastIndexOf(" "), LABEL_LENGTH / 2)).trimEnd()}…`;
-}
 
 /** Marks the word that was met, and not the first place where its letters occur. */
 function markText(sentence: string, text: string, met: number): string {

@@ -99,11 +99,13 @@ function isPlainFragment(heading: string): boolean {
 const LABEL_LENGTH = 80;
 
 /** The words of a block on one line, cut between words. */
-export function blockLabel({ text }: Pick<MarkdownBlock, "text">): string {
+export function blockLabel({ text }: Pick<MarkdownBlock, "text">, length = LABEL_LENGTH): string {
   const label = plainBlockText(text);
-  if (label.length <= LABEL_LENGTH) return label;
-  const cut = label.slice(0, LABEL_LENGTH);
-  return `${cut.slice(0, Math.max(cut.lastIndexOf(" "), LABEL_LENGTH / 2)).trimEnd()}…`;
+  if (label.length <= length) return label;
+  const cut = label.slice(0, length);
+  const words = cut.slice(0, Math.max(cut.lastIndexOf(" "), length / 2));
+  // Where no blank parts the words, the cut may leave half an emoji.
+  return `${words.replace(/\p{Surrogate}$/u, "").trimEnd()}…`;
 }
 
 /** A block as it reads, without its markers and anchors. */
