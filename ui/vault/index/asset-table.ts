@@ -38,7 +38,7 @@ export class AssetTable {
     if (!this.complete) return { state: "unknown" };
     const exact = canonicalPath(reference);
     if (this.assets.has(exact)) return { state: "found", path: exact, ambiguous: false };
-    const { subdir, filename } = splitPath(reference);
+    const { subdir, filename } = splitPath(reference.normalize("NFC"));
     const found = (this.names().get(filename.toLowerCase()) ?? [])
       .filter((asset) => subdir === "" || asset.subdir === subdir || asset.subdir.endsWith(`/${subdir}`))
       .map((asset) => asset.path)

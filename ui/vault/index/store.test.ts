@@ -91,7 +91,13 @@ it("finds assets by their path or the end of it, once all are known", async () =
   const empty = createVaultIndex();
   empty.putAsset(buildAssetMeta("a.png", 1));
   expect(empty.lookupAssetPath("a.png")).toEqual({ state: "unknown" });
-  const { index } = await openTestIndex({ "Projects/img/A.PNG": "", "Areas/img/a.png": "", "b.pdf": "" });
+  const { index } = await openTestIndex({
+    "Projects/img/A.PNG": "",
+    "Areas/img/a.png": "",
+    "b.pdf": "",
+    "x/ü.png": "",
+  });
+  expect(index.lookupAssetPath("u\u0308.png")).toMatchObject({ path: "x/ü.png" });
   expect(index.lookupAssetPath("img/a.png")).toEqual({ state: "found", path: "Areas/img/a.png", ambiguous: true });
   expect(index.lookupAssetPath("Projects/img/a.png")).toMatchObject({ path: "Projects/img/A.PNG", ambiguous: false });
   expect(index.lookupAssetPath("mg/a.png")).toEqual({ state: "missing" });

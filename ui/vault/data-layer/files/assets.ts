@@ -27,7 +27,7 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
     const note = sourceNoteId ? data.index.getFile(sourceNoteId) : null;
     for (const reading of note && !reference.startsWith("/") ? readings : []) {
       // Only the very file: a name that fits elsewhere is found below.
-      const beside = normalizePathSegments(joinPath(note!.subdir, reading));
+      const beside = pathOfReference(joinPath(note!.subdir, reading));
       if (beside !== "" && (await resolveAssetPath(data, beside, () => list.read())) === beside) return beside;
     }
     for (const reading of readings) {

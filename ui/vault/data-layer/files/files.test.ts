@@ -27,8 +27,10 @@ it.each([
   ["/b.png", "b.png"],
   ["img/b c.png", "img/b c.png"],
   ["../../b.png", null],
+  // As Macs write it.
+  ["u\u0308.png", "Notes/ü.png"],
 ])("finds the file that a Markdown link of a note names as %s", async (reference, expected) => {
-  const names = ["img/b c.png", "Notes/b.png", "b.png"];
+  const names = ["img/b c.png", "Notes/b.png", "b.png", "Notes/ü.png", "ü.png"];
   const files = Object.fromEntries(names.map((name) => [name, name]));
   const { data } = await openTestVault({ ...files, "Notes/N.md": noteText("n", "N"), "Notes/Bare.md": "" });
   expect(await data.resolveAssetPath(reference, { sourceNoteId: "n" })).toBe(expected);
