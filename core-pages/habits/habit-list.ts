@@ -3,6 +3,7 @@ import type { PropertyDefinition, PropertyDefinitions } from "../../ui/note/prop
 import { listOptionsOf } from "../../ui/note/properties/list-options";
 import { ownValue } from "../../ui/note/properties/plain-data";
 import type { HabitViewModel } from "../../ui/routines/habits/view-model";
+import { foldText } from "../../ui/search/fold-text";
 
 // Which habits are shown, in which groups and in which order.
 
@@ -226,13 +227,13 @@ export function filterHabitModels(
   models: readonly HabitViewModel[],
   { tab, query, cadence, status, paused }: HabitFilter,
 ): readonly HabitViewModel[] {
-  const text = query.trim().toLowerCase();
+  const text = foldText(query.trim());
   const isPaused = (model: HabitViewModel) => model.todayCell.state === "paused" || model.lifecycle === "paused";
   return models.filter((model) => {
     const { schedule, todayCell } = model;
     return (
       (model.lifecycle === "archived") === (tab === "archived") &&
-      model.title.toLowerCase().includes(text) &&
+      foldText(model.title).includes(text) &&
       (cadence === "all" || (schedule?.kind ?? "unscheduled") === cadence) &&
       (paused === "all" || isPaused(model) === (paused === "only")) &&
       (status === "all" ||

@@ -1,3 +1,4 @@
+import { foldText } from "../../../ui/search/fold-text";
 import type { LinkNeighborhood, LinkNeighborhoodItem } from "../../../ui/vault/data-layer/operations/links";
 
 type LinkedNote = LinkNeighborhoodItem["note"];
@@ -35,9 +36,9 @@ export function filterConnectionSections(
   sections: readonly ConnectionSection[],
   query: string,
 ): readonly ConnectionSection[] {
-  const words = query.toLocaleLowerCase().split(/\s+/).filter(Boolean);
+  const words = foldText(query).split(/\s+/).filter(Boolean);
   const isFound = ({ note, detail }: ConnectionRow) => {
-    const text = `${note.title ?? ""} ${note.type ?? ""} ${detail}`.toLocaleLowerCase();
+    const text = foldText(`${note.title ?? ""} ${note.type ?? ""} ${detail}`);
     return words.every((word) => text.includes(word));
   };
   return sections

@@ -1,4 +1,5 @@
 import { noteTitleKey } from "../../note/title-key";
+import { foldText } from "../../search/fold-text";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { openModalFrame } from "../kit/modal-shell";
@@ -93,8 +94,8 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
 
     function drawNotes(): void {
       const title = search.value.trim();
-      const query = title.toLowerCase();
-      candidates = all.filter((item) => item.id !== excludeItemId && item.title.toLowerCase().includes(query));
+      const query = foldText(title);
+      candidates = all.filter((item) => item.id !== excludeItemId && foldText(item.title).includes(query));
       const key = noteTitleKey(title);
       const isNew = query !== "" && !all.some((item) => noteTitleKey(item.title) === key);
       const create = buildElement("button", {

@@ -1,3 +1,4 @@
+import { foldText } from "../../search/fold-text";
 import { buildElement } from "../kit/build-element";
 import { openModalFrame } from "../kit/modal-shell";
 import "./template-picker.css";
@@ -73,8 +74,8 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
     input.focus();
 
     function filter(): void {
-      const query = input.value.trim().toLowerCase();
-      const isFound = (text: string | undefined) => text?.toLowerCase().includes(query);
+      const query = foldText(input.value.trim());
+      const isFound = (text = "") => foldText(text).includes(query);
       shown = items.filter(({ title, detail }) => isFound(title) || (searchesDetails && isFound(detail)));
       active = 0;
       draw();

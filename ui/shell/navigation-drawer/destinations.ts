@@ -1,4 +1,5 @@
 import { isInFolder } from "../../../shared/fs/paths";
+import { foldText } from "../../search/fold-text";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { FileCollection, PlacementParent } from "./records/placements";
 
@@ -76,7 +77,7 @@ export function filterDestinations(
   query: string,
   recentKeys: readonly string[],
 ): readonly Destination[] {
-  const words = query.trim().toLocaleLowerCase().split(/\s+/).filter(Boolean);
+  const words = foldText(query).split(/\s+/).filter(Boolean);
   if (words.length > 0) {
     const matches = destinations.filter(({ label }) => hasEvery(label, words));
     return matches.slice(0, SHOWN_MATCHES);
@@ -100,7 +101,8 @@ function inOrder(destinations: readonly Destination[]): readonly Destination[] {
   return [...destinations].sort((a, b) => rank(a) - rank(b) || labels.compare(a.label, b.label));
 }
 
+/** The words are folded. */
 export function hasEvery(label: string, words: readonly string[]): boolean {
-  const text = label.toLocaleLowerCase();
+  const text = foldText(label);
   return words.every((word) => text.includes(word));
 }

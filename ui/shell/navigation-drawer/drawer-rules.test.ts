@@ -141,6 +141,8 @@ it("offers every folder but the application's own, and Collections wherever they
     moreDestinationsHint(many.length, filterDestinations(many, query, []).length, query) !== "";
   expect(["", "client", "client 19"].map(isCut), "more than are listed").toEqual([true, true, false]);
   const unsorted = allDestinations(folder("", folder("Zoo"), folder("Archive")));
+  const accented = allDestinations(folder("", folder("Études"), folder("Ideas")));
+  expect(filterDestinations(accented, "etudes", []).map(({ label }) => label)).toEqual(["Études"]);
   expect(filterDestinations(unsorted, "", []).map(({ label }) => label)).toEqual(["Vault root", "Archive", "Zoo"]);
 });
 

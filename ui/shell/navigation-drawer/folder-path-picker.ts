@@ -1,4 +1,5 @@
 import { compareNames } from "../../../shared/name-order";
+import { foldText } from "../../search/fold-text";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { buildElement, uniqueElementId } from "../kit/build-element";
 import { createIcon } from "../kit/icons";
@@ -24,7 +25,7 @@ export interface FolderPathPickerOptions {
 
 /** The folders of a list that a typed text means; without one, those that were chosen lately. */
 function filterFolderPaths(paths: readonly string[], text: string, recent: readonly string[]): string[] {
-  const words = text.trim().toLocaleLowerCase().split(/\s+/).filter(Boolean);
+  const words = foldText(text).split(/\s+/).filter(Boolean);
   if (words.length === 0) return [...new Set(recent)].filter((path) => paths.includes(path));
   return paths
     .filter((path) => hasEvery(folderLabel(path), words))
