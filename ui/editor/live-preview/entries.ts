@@ -11,12 +11,13 @@ import { mathPreview } from "./math";
 import { mediaEmbeds } from "./media-embeds";
 import { mermaidBlocks } from "./mermaid-blocks";
 import { readOnlySelection } from "./read-only-selection";
+import { textDirection } from "./text-direction";
 import "./live-preview.css";
 
 // What draws Markdown as a finished page while it is edited.
 
 export const kitEntries: KitEntries = {
-  wikilinkPreview: [caretTracking, inlineDecorations],
+  wikilinkPreview: [caretTracking, inlineDecorations, textDirection],
   syntaxHighlighting: ({ highlight }) => (highlight ? highlightedText(highlight) : []),
   mathPreview,
   listGuides,

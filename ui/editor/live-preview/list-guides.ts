@@ -123,7 +123,7 @@ class ListGuidesWidget extends WidgetType {
         },
         buildElement("span", { class: "cm-list-guide-line" }),
       );
-      hit.style.left = `${(indentLen / LIST_LEVEL_WIDTH) * LIST_INDENT_STEP}em`;
+      hit.style.insetInlineStart = `${(indentLen / LIST_LEVEL_WIDTH) * LIST_INDENT_STEP}em`;
       return hit;
     });
     return buildElement("span", { class: "cm-list-guides", "data-levels": this.levels }, guides);

@@ -35,7 +35,7 @@ export function listLineIndent(
   const style =
     `--cm-list-indent-step: ${LIST_INDENT_STEP}em;--cm-list-marker-em: ${markerWidth}em;--cm-list-level: ${level};` +
     `--cm-list-pad-left: ${padding}em;` +
-    "padding-left: calc(var(--cm-list-pad-left) + var(--cm-list-context-padding, 0px));" +
+    "padding-inline-start: calc(var(--cm-list-pad-left) + var(--cm-list-context-padding, 0px));" +
     `text-indent: calc(-1 * var(--cm-list-marker-em));padding-top: ${LIST_LINE_TOP_PADDING}em;`;
   list.add(line.from, line.from, lineStyle(style));
   if (indentLength > 0) list.add(start, start + indentLength, hiddenIndentation);

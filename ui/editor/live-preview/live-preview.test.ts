@@ -19,6 +19,7 @@ import { inlineDecorations } from "./inline-decorations";
 import { lineDecorations } from "./line-decorations";
 import { childListFoldRanges, listAncestors } from "./list-guides";
 import { collectBlockMath, collectInlineMath, MathWidget, mathEditPosition } from "./math";
+import { textDirection } from "./text-direction";
 
 const views: EditorView[] = [];
 
@@ -41,6 +42,14 @@ function open(text: string, ...extensions: Extension[]) {
   views.push(view);
   return view;
 }
+
+it("lets lines that begin in Hebrew or Arabic begin at the right, but no code", () => {
+  const view = open("A שלום\n- [x] (שלום) a\nمرحبا\n```\nשלום\n```\n¦", textDirection);
+  const fromRight = () => [...view.contentDOM.querySelectorAll('[dir="rtl"]')].map(({ textContent }) => textContent);
+  expect(fromRight()).toEqual([" (שלום) a", "مرحبا"]);
+  view.dispatch({ changes: { from: 0, to: 2 } });
+  expect(fromRight()).toHaveLength(3);
+});
 
 function shown(view: EditorView): string[] {
   return [...view.contentDOM.querySelectorAll(".cm-line")].map((line) => line.textContent ?? "").filter(Boolean);

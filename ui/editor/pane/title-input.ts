@@ -20,6 +20,7 @@ export function createTitleInput(ports: TitleInputPorts) {
   const input = buildElement("textarea", {
     class: "inline-filename-header-input",
     rows: 1,
+    dir: "auto",
     spellcheck: "true",
     autocomplete: "off",
     onInput: () => {

@@ -253,7 +253,7 @@ function createQuote(content: string, line: number, context: RenderContext, dept
       depth,
     );
   }
-  const quote = buildElement("blockquote");
+  const quote = buildElement("blockquote", { dir: "auto" });
   appendQuoted(quote, content, line, context, depth);
   return quote;
 }
@@ -288,7 +288,8 @@ function createCallout(callout: CalloutContent, context: RenderContext, depth: n
 function createList(items: readonly ListItem[], context: RenderContext): HTMLElement {
   const type = items[0]?.type ?? "ul";
   const isTaskList = items.every(({ checked }) => checked !== null);
-  const list = buildElement(type, { class: isTaskList && "md-task-list" });
+  // Its marks stand where its words begin.
+  const list = buildElement(type, { dir: "auto", class: isTaskList && "md-task-list" });
   const first = items[0]?.number ?? 1;
   if (type === "ol" && first !== 1) list.setAttribute("start", String(first));
   for (const item of items) {
