@@ -1,5 +1,5 @@
 import { messageOf } from "../../shared/error-message";
-import { writeNoteProperty } from "../editor/pane/note-property-write";
+import { patchNote, writeNoteProperty } from "../editor/pane/note-property-write";
 import { createPaneData } from "../editor/pane/vault-pane-data";
 import { getReminderNotifier } from "../routines/reminders/notification-plan";
 import { createReminderTray } from "../routines/reminders/reminder-tray";
@@ -15,7 +15,8 @@ export function showVaultReminders(vault: VaultDataLayer): () => void {
   const data = createPaneData(vault);
   const writeRemindAt = async (taskId: string, value: string) => {
     const noteId = await vault.ensureId(taskId);
-    if (value === "" && data.deleteProperty) await data.deleteProperty(noteId, remindAtKey);
+    // Of a repeating task that was done, the reminder is gone by then. It mustn't come back as an empty one.
+    if (value === "") await patchNote(data, noteId, { [remindAtKey]: undefined });
     else await writeNoteProperty(noteId, remindAtKey, value, { data });
   };
   const tray = createReminderTray({
