@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
-import { asPlainObject } from "../../../shared/json/values";
 import { showToast } from "../../../ui/shell/kit/toast";
-import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
+import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
 import type { CanvasEditorInternals, CanvasNodeList, HistoryOperations } from "../contracts/editor";
+import { withoutSealedWords } from "../editor/sealed-words";
 import { createCanvasHistory } from "./canvas-history";
 
 /** Undo and redo on an open board. */
@@ -70,12 +70,4 @@ function nodesAfter(
     // A card whose save was refused is on the board alone. No step may take it along.
     ...editor.nodes().filter(({ id }) => !known.has(id)),
   ];
-}
-
-/** A card may come back after its note was locked. The words it had of it would lie readable in the canvas. */
-function withoutSealedWords(editor: CanvasEditorInternals, node: CanvasNode): CanvasNode {
-  const { target, lastKnownText } = node.props;
-  const { id } = asPlainObject(target);
-  if (!lastKnownText || typeof id !== "string" || !editor.data.getFile(id)?.locked) return node;
-  return { ...node, props: { ...node.props, lastKnownText: "" } };
 }
