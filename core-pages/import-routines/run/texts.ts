@@ -141,8 +141,9 @@ export function describeOperationStatus({
     case "missing":
       return "The note was deleted after the preview.";
     case "identity-conflict":
-      if (code === "locked-namesake") {
-        return "A locked note has this title, and may be this very one. Unlock it for the import, or give it another title.";
+      if (code === "locked-note") return "This note is locked. Remove its lock if the import is to change it.";
+      if (code === "closed-note") {
+        return "A locked note may be this very one. Open any of your locked notes with the password, then try again.";
       }
       return code === "created-note-diverged"
         ? "The note was made by an earlier try, and has changed since."

@@ -13,7 +13,11 @@ import { noteText, openTestVault, type TestVault } from "../test-vault";
 
 const opened: TestVault[] = [];
 const open = async (files: Record<string, string> | MemoryVaultFs) => {
-  const vault = await openTestVault(files, { loadImportScopes: async () => compileImportScopeQuery });
+  const vault = await openTestVault(files, {
+    loadImportScopes: async () => compileImportScopeQuery,
+    // As slow as it needs to be is too slow here.
+    derivePasswordKey: async ({ salt }) => new Uint8Array(await crypto.subtle.digest("SHA-256", Uint8Array.from(salt))),
+  });
   await vault.data.registerPropertyDefs({ customer: { type: "text" }, amount: { type: "number" }, stage: {} });
   opened.push(vault);
   return vault;
@@ -256,15 +260,31 @@ it("changes nothing that has changed since the preview", async () => {
 });
 
 it("makes no second note, for everybody to read, of one that was locked", async () => {
-  const vault = await open({ "Ada.md": "---\nid: a\ntitle: Ada\nprivate: true\nlocked: 1\nlockedKey: k\n---\nAAAA" });
-  const routine = await vault.data.createImportRoutine(input);
-  const { plan, apply } = importer(vault, "ID,Name,Amount\nA-1,Ada,1\nA-2,Bob,2\n");
-  const { detail } = await apply(await plan(routine));
-  expect(detail?.statuses.map(({ outcome, code }) => [outcome, code])).toEqual([
-    ["identity-conflict", "locked-namesake"],
-    ["created", null],
+  const vault = await open({
+    "Ada.md": "---\nid: a\ntitle: Ada\nprivate: true\nlocked: 1\nlockedKey: k\n---\nAAAA",
+    "Mine.md": noteText("m", "Mine", "", "customer: A-2\n"),
+    "Max.md": noteText("x", "Max", "", "customer: A-9\n"),
+  });
+  const { data } = vault;
+  await data.setupLocker("pass");
+  await data.lockNote("m");
+  const routine = await data.createImportRoutine(input);
+  const { plan, apply } = importer(vault, "ID,Name,Amount\nA-1,Ada,1\nA-2,Bob,2\nA-3,Eve,3\n");
+  const codes = async (runId: string) =>
+    (await apply(await plan(routine), runId)).detail?.statuses.map(({ code }) => code);
+  expect(await codes("run-1")).toEqual(["closed-note", "locked-note", null]);
+
+  // Nobody can tell who that is before the notes are opened again.
+  await data.moveFile("m", "Customers");
+  await data.delete_(data.listFiles().find(({ title }) => title === "Eve")!.id);
+  data.lockAllNotes();
+  expect(await codes("run-2")).toEqual(["closed-note", "closed-note", "closed-note"]);
+  await data.unlockLocker("pass");
+  expect(await codes("run-3")).toEqual(["closed-note", "locked-note", null]);
+  expect((await vault.paths()).filter((path) => path.startsWith("Customers/"))).toEqual([
+    "Customers/Eve.md",
+    "Customers/Mine.md",
   ]);
-  expect(await vault.text("Customers/Ada.md")).toBeNull();
 });
 
 it("makes each note once, wherever the application dies", async () => {

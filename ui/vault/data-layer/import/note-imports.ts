@@ -19,13 +19,13 @@ import type { PropertyAuditEvent, PropertyTimeline } from "../../audit/records/t
 import { normalizePropertyAuditValue } from "../../audit/records/value";
 import type { IndexChangeBatch } from "../../index/changes";
 import { pathOfFileKey } from "../../index/path-rules";
-import { scalarPropertyOf } from "../../index/property-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { propertiesRevisionOf, recordOfHeader } from "../notes/revisions";
 import type { AuditedProperty } from "../operations/audit";
 import { IMPORT_CHANGE_ORIGIN } from "../operations/imports";
 import type { NoteRecord } from "../operations/notes";
+import { type LockedHolders, mayBeClosed, readLockedHolders } from "./locked-holders";
 import type { PropertyHolders } from "./property-holders";
 
 /** The same as for values that plug-ins send. */
@@ -35,6 +35,8 @@ const VALUE_BOUNDS = { maxBytes: PLUGIN_LIMITS.serializedMessageBytes, maxDepth:
 export class NoteImports {
   /** Two rows of two imports may be about one thing. */
   private readonly identities = new WriteQueues();
+  /** Looked for once in each run. */
+  private readonly locked = new WeakMap<ImportApplyMutationContext, Promise<LockedHolders>>();
 
   constructor(
     private readonly data: DataLayerInternals,
@@ -142,15 +144,20 @@ export class NoteImports {
     if (holders.length > 1) return conflict("identity-duplicate", destination.title);
     if (other) return conflict("identity-already-exists", other.title);
     const label = destination.title;
-    if (data.index.getNoteMeta(noteId)) {
+    const made = data.index.getNoteMeta(noteId);
+    if (made?.locked) return conflict("locked-note", made.title);
+    if (made) {
       const own = await data.get(noteId);
       if (!own || !isAsPlanned(operation, own)) return conflict("created-note-diverged", own?.title ?? label);
       await this.recordCreation(operation, context, noteId, new Date(data.now()).toISOString());
       return importOperationResult(operation, "unchanged", { code: "already-created", label });
     }
-    // What identifies a locked note is sealed. One of this title is most likely the row's own, which nobody is to read.
-    const isSealed = (note: NoteMeta) => note.locked === true && scalarPropertyOf(note, identityProperty) === null;
-    if (data.index.listNotesByTitle(label).some(isSealed)) return conflict("locked-namesake", label);
+    const locked = await this.lockedHolders(context, identityProperty);
+    const sealed = locked.opened.get(operation.identityKey);
+    if (sealed) return conflict("locked-note", sealed.title);
+    if (mayBeClosed(locked, operation)) {
+      return importOperationResult(operation, "identity-conflict", { retryable: true, code: "closed-note", label });
+    }
     const created = new Date(data.now()).toISOString();
     // Before the note: one whose history can't be kept isn't made, and none is left without it by a crash.
     await this.recordCreation(operation, context, noteId, created);
@@ -173,6 +180,12 @@ export class NoteImports {
       label,
       changedProperties: changes.map(({ property }) => property),
     });
+  }
+
+  private lockedHolders(context: ImportApplyMutationContext, property: string): Promise<LockedHolders> {
+    const known = this.locked.get(context) ?? readLockedHolders(this.data, property);
+    this.locked.set(context, known);
+    return known;
   }
 
   /** Whether a note holds what it was to get, and its history knows of it. */
