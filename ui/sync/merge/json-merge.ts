@@ -1,6 +1,8 @@
 import { canonicalDocument } from "../../../shared/json/canonical-json";
 import { isPlainObject, jsonEqual, type PlainObject, sortMembers } from "../../../shared/json/values";
+import { normalizeListOption } from "../../note/properties/list-options";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
+import { PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { arrayItemIdentity, identityMapOf, mergeIdentityOrder } from "../../search/records/identity-order";
 import type { MergeOutcome, MergeRequest } from "../records/merge-outcome";
@@ -94,9 +96,11 @@ export function mergeJsonDocument(request: MergeRequest): MergeOutcome {
   if (values.includes(undefined)) return failed("invalid json prevents structured merge");
   if (!values.every(isPlainObject)) return failed("json merge supports object roots only");
   const [before, ...sides] = values;
-  const [left, right] = [sides, sides.toReversed()].map(([side, other]) =>
-    withOnePlace(withLaterTime(side!, other!), other!, isBaseUnknown ? null : before!),
-  );
+  const known = isBaseUnknown ? null : before!;
+  const [left, right] = [sides, sides.toReversed()].map(([side, other]) => {
+    const own = withOnePlace(withLaterTime(side!, other!), other!, known);
+    return request.path === PROPERTY_DEFINITIONS_PATH ? withAllChoices(own, other!, known) : own;
+  });
   const merged = mergeJsonValues(isBaseUnknown ? commonJson(left, right) : before, left, right);
   return merged.kind === "conflict" ? failed(merged.reason) : { kind: "clean", bytes: encodeJson(merged.value) };
 }
@@ -115,6 +119,24 @@ function withOnePlace(side: PlainObject, other: PlainObject, base: PlainObject |
   const [own, others] = [ownValue(side, "pdfPath"), ownValue(other, "pdfPath")];
   const isClash = typeof own === "string" && typeof others === "string" && own < others;
   return isClash && ![own, others].includes(ownValue(base, "pdfPath") as string) ? { ...side, pdfPath: others } : side;
+}
+
+/** Choices of a property have no ids, but their values tell them apart: what each side added to one property stays. */
+function withAllChoices(side: PlainObject, other: PlainObject, base: PlainObject | null): PlainObject {
+  const members = Object.entries(side).map(([name, definition]) => {
+    const [before, own, others] = [base ?? {}, side, other].map((document) => choicesOf(ownValue(document, name)));
+    const merged = own && others && !jsonEqual(own, others) ? mergeIdentifiedArrays(before ?? [], own, others) : null;
+    if (merged?.kind !== "clean") return [name, definition] as const;
+    const options = (merged.value as NonNullable<typeof own>).map(({ choice }) => choice);
+    return [name, { ...(definition as PlainObject), options }] as const;
+  });
+  return recordFrom(members);
+}
+
+function choicesOf(definition: unknown) {
+  const options = isPlainObject(definition) ? definition["options"] : null;
+  if (!Array.isArray(options)) return null;
+  return options.map(normalizeListOption).map((choice) => ({ key: choice.value, choice }));
 }
 
 /** Undefined for a text that is no JSON. */

@@ -210,6 +210,8 @@ const done = (...records: readonly (readonly [id: string, day: number])[]) =>
     version: 1,
   });
 
+const choices = (...options: readonly object[]) => `${JSON.stringify({ s: { options } }, null, 2)}\n`;
+
 const marks = (updatedAt: string, ...ids: readonly string[]) => marksAt("a.pdf", updatedAt, ...ids);
 const marksAt = (pdfPath: string, updatedAt: string, ...ids: readonly string[]) =>
   JSON.stringify({ annotations: ids.map((id) => ({ id })), pdfPath, updatedAt });
@@ -230,6 +232,22 @@ it.each<[string, string, string | null, string, string, unknown]>([
     '{"a":2}',
     '{"a":3}',
     conflict("conflicting scalar json edits"),
+  ],
+  [
+    "choices that two devices added to one property, and a colour that one gave another",
+    ".quimbel/property-defs.json",
+    '{"s":{"options":["a",{"value":"b"}]}}',
+    '{"s":{"options":["a",{"value":"b"},{"value":"c"}]}}',
+    '{"s":{"options":["a",{"value":"b","color":"red"},{"value":"d"}]}}',
+    choices({ value: "a" }, { color: "red", value: "b" }, { value: "c" }, { value: "d" }),
+  ],
+  [
+    "the first choices of a property that two devices came to have",
+    ".quimbel/property-defs.json",
+    null,
+    '{"s":{"options":["a","b"]}}',
+    '{"s":{"options":["b","c"]}}',
+    choices({ value: "a" }, { value: "b" }, { value: "c" }),
   ],
   [
     "registries made on two devices",
