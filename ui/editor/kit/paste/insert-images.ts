@@ -73,17 +73,34 @@ async function takeFreeName(wanted: string): Promise<{ readonly name: string; re
 
 /**
  * Stores all pictures of a paste or a drop, and shows them where the caret was: whoever has written on meanwhile goes on
- * where they are. Only a single picture is asked about; nothing happens when its name is cancelled.
+ * where they are.
  */
 export async function insertImageFiles(
   view: EditorView,
   anchor: HTMLElement | null,
   source: DataTransfer | { readonly files: readonly File[] },
 ): Promise<void> {
-  // A transfer is empty once its event is over, so its files are read before anything else.
-  const files = Array.isArray(source.files) ? (source.files as File[]) : imageFilesFromTransfer(source as DataTransfer);
   const { head } = view.state.selection.main;
   const place = trackRange(view, { from: head, to: head });
+  await storeImageFiles(anchor, source, async (names) => {
+    const at = place.read()?.from ?? view.state.doc.length;
+    place.release();
+    // All at once, so that one undo takes them back.
+    if (names.length > 0) await insertEmbeds(view, names, at, view.state.selection.main.head === at);
+  });
+}
+
+/**
+ * Stores all pictures of a paste or a drop, and hands over the names of those that are stored. Only a single picture is
+ * asked about; nothing happens when its name is cancelled.
+ */
+export async function storeImageFiles(
+  anchor: HTMLElement | null,
+  source: DataTransfer | { readonly files: readonly File[] },
+  show: (names: readonly string[]) => Promise<void>,
+): Promise<void> {
+  // A transfer is empty once its event is over, so its files are read before anything else.
+  const files = Array.isArray(source.files) ? (source.files as File[]) : imageFilesFromTransfer(source as DataTransfer);
   const time = new Date().toISOString().replace(/[:.]/g, "-").slice(0, 19);
   const endings = files.map(({ type }) => getExtensionFromMime(type));
   const wanted =
@@ -98,10 +115,7 @@ export async function insertImageFiles(
         if (name) names.push(await saveNewFile(name, file));
       });
     } finally {
-      const at = place.read()?.from ?? view.state.doc.length;
-      place.release();
-      // All at once, so that one undo takes them back.
-      if (names.length > 0) await insertEmbeds(view, names, at, view.state.selection.main.head === at);
+      await show(names);
     }
   };
   await finishBeforeClosing(store());

@@ -198,6 +198,7 @@ export class TableGrid {
       keys: this.keys,
       onBlur: () => this.handleBlur(),
       onChange: () => this.saveSoon(),
+      onLatePictures: (embeds) => this.addToCell(cell, embeds),
       ...(point && { point }),
     });
     // A window that closes takes along what was typed last.
@@ -262,6 +263,15 @@ export class TableGrid {
     const isAlone = this.source === session.writtenSource;
     if (!this.write(withCell(this.model, row, column, text))) offerLostText(text);
     else if (isAlone) session.writtenSource = this.source;
+  }
+
+  private addToCell(cell: HTMLElement, embeds: string): void {
+    if (cell.isConnected) {
+      const { row, column } = addressOf(cell);
+      const text = `${this.textAt({ row, column })} ${embeds}`.trim();
+      if (this.write(withCell(this.model, row, column, text))) return;
+    }
+    offerLostText(embeds);
   }
 
   /** Puts a table in place of this one's text. False when that is no longer what is shown here. */

@@ -2,7 +2,9 @@
 import { undo } from "@codemirror/commands";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import * as Y from "yjs";
+import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import type { PropertyPort } from "../../kit/contracts/property-port";
+import { openEditorVault } from "../../kit/test-editor";
 import { commitTypedValues } from "../../properties/focused-control";
 import type { CreateEditorOptions } from "../contracts";
 import { createEditor } from "../create-editor";
@@ -64,6 +66,28 @@ it("opens a pressed cell although the whole note is selected, but not after a dr
     cell.dispatchEvent(new MouseEvent("click", { bubbles: true, clientX }));
     expect(document.querySelector(".cm-table-cell-editor") !== null).toBe(isOpen);
   }
+});
+
+it.each(["while it is edited", "after it was left"])("shows pictures that are pasted into a cell: %s", async (when) => {
+  let finish = () => {};
+  const saved = new Promise<void>((resolve) => (finish = resolve));
+  const { getContent, click, press } = open(TABLE);
+  const listen = () => () => {};
+  const feed = { onVaultChange: listen, subscribeWithHints: listen };
+  openEditorVault({ saveAsset: () => saved, resolveAssetPath: async () => null, ...feed });
+  onTestFinished(() => installActiveDataLayer(null));
+  click(2);
+  const files = ["a", "b"].map((name) => new File(["x"], name, { type: "image/png" }));
+  const event = new Event("paste", { bubbles: true, cancelable: true });
+  Object.assign(event, { clipboardData: { files, getData: () => "" } });
+  document.querySelector(".cm-table-cell-editor .cm-content")!.dispatchEvent(event);
+  if (when === "after it was left") press("Enter");
+  finish();
+  const shown = /^\| (?:1 )?!\[\[image-.*-1\.png\]\] !\[\[image-.*-2\.png\]\](?: 1)? +\| 2 /m;
+  await vi.waitFor(() => {
+    commitTypedValues();
+    expect(getContent()).toMatch(shown);
+  });
 });
 
 it("writes a cell also while it is edited, and takes all of it back on Escape", async () => {
