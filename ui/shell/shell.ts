@@ -12,7 +12,12 @@ import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { followTheme, weekStartSource } from "../vault/settings/settings";
 import { appLifecycle } from "../vault/startup/app-lifecycle";
-import { ONBOARDING_CHOICE_KEY, readDeviceKey, TOLD_OFFERS_KEY } from "../vault/startup/device-keys";
+import {
+  ONBOARDING_CHOICE_KEY,
+  OPTION_RENAMES_KEY_PREFIX,
+  readDeviceKey,
+  TOLD_OFFERS_KEY,
+} from "../vault/startup/device-keys";
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { builtAssetPageRoute } from "./asset-page-route";
 import { provideBuiltInCommands } from "./built-in-commands";
@@ -462,6 +467,7 @@ function listenToTheWindow(): void {
       offerRefusedWords(notes, data, openNoteOfVault, (noteId) => refused.add(noteId));
     offerWords(refused.take()).catch(tellOfWords);
     refused.takeMoved(data).then(offerWords).catch(tellOfWords);
+    finishLeftRenames(data).catch((error: unknown) => console.warn("[shell] Renamed options:", error));
   });
   document.addEventListener("keydown", (event) => shellActions.handleGlobalKeydown?.(event));
   // The mouse's own buttons for back and forward, which the browser would take for its pages.
@@ -487,6 +493,13 @@ function listenToTheWindow(): void {
   window.addEventListener("quimbel:set-theme", (event) => {
     switchTheme((event as CustomEvent<{ theme?: unknown }>).detail?.theme);
   });
+}
+
+/** Nearly no start has any. */
+async function finishLeftRenames(data: VaultDataLayer): Promise<void> {
+  if (readDeviceKey(localStorage, OPTION_RENAMES_KEY_PREFIX + activeVaultKey()) === null) return;
+  const { finishOptionRenames } = await import("../editor/properties/config/option-renames");
+  await finishOptionRenames(data);
 }
 
 /** Loaded behind all that one sees at a start. */

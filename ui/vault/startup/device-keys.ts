@@ -19,6 +19,8 @@ export const LAST_NOTE_KEY_PREFIX = "quimbel:last-note:";
 export const CLOSED_TABS_KEY_PREFIX = "quimbel:closed-tabs:";
 /** Properties whose new name some notes don't have yet, with the vault's key at the end. */
 export const PROPERTY_RENAMES_KEY_PREFIX = "quimbel:property-renames:";
+/** Options whose new names some notes may not have yet, with the vault's key at the end. */
+export const OPTION_RENAMES_KEY_PREFIX = "quimbel:option-renames:";
 /** The schemes whose links may open other programs here, with the vault's key at the end. */
 export const ALLOWED_LINKS_KEY_PREFIX = "quimbel:allowed-links:";
 /** When each import routine ran last, with the vault's key at the end. */
@@ -31,6 +33,7 @@ export const VAULT_KEY_PREFIXES = [
   CLOSED_TABS_KEY_PREFIX,
   LAST_NOTE_KEY_PREFIX,
   PROPERTY_RENAMES_KEY_PREFIX,
+  OPTION_RENAMES_KEY_PREFIX,
   ALLOWED_LINKS_KEY_PREFIX,
   IMPORT_RUNS_KEY_PREFIX,
   REFUSED_NOTES_KEY_PREFIX,

@@ -1,22 +1,17 @@
-import { messageOf } from "../../../../shared/error-message";
 import type { PropertyDefinition, Theme } from "../../../note/properties/definition";
 import { listOptionsOf } from "../../../note/properties/list-options";
 import { copyPlain } from "../../../note/properties/plain-data";
 import { validateNewPropertyKey } from "../../../note/properties/property-keys";
-import { renameListOptionValues } from "../../../note/properties/rename-option-values";
 import {
   currentPropertyDefinitions,
   getPropertyDefinitionStore,
   propertyFieldContext,
 } from "../../../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS, DATE_DISPLAY_FORMATS } from "../../../note/types/builtins";
-import { withRenamedFilterOptions } from "../../../search/records/saved-views";
 import { validateCalculatedProperty } from "../../../search/relations/formula-relations";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton, createField, createSelect } from "../../../shell/kit/controls";
 import { type ModalShellHandle, openModalFrame } from "../../../shell/kit/modal-shell";
-import { showToast } from "../../../shell/kit/toast";
-import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { ConfiguredProperty, OpenPropertyConfigPanel, PropertyConfigOptions } from "../../pane/property-config";
 import { type BooleanImages, createBooleanImageRows } from "./boolean-image-rows";
@@ -30,6 +25,7 @@ import {
   separateOptionColors,
   storedOptions,
 } from "./option-list";
+import { followOptionRenames } from "./option-renames";
 import "./property-config-panel.css";
 
 const TYPES: readonly (readonly [type: string, label: string])[] = [
@@ -439,33 +435,11 @@ async function followDefinition(
 ): Promise<void> {
   const data = getWorkspaceScope().dataLayer;
   if (!data) return;
-  const { failed, reason } = await renameListOptionValues(key, renames, data);
-  if (failed > 0) {
-    const notes =
-      failed === 1 ? "1 note could not be changed and keeps" : `${failed} notes could not be changed and keep`;
-    showToast({ message: `${notes} the old option: ${reason}`, duration: 15_000 });
-  }
-  if (Object.keys(renames).length > 0) await renameInSavedViews(data, key, renames);
+  await followOptionRenames(data, { key, renames });
   for (const path of deletedImages) {
     await data.deleteBooleanPropertyImage(path).catch((error: unknown) => {
       console.warn("A picture of a property couldn't be deleted:", error);
     });
-  }
-}
-
-/** Their filters would ask for options that no note has any more. */
-async function renameInSavedViews(
-  data: VaultDataLayer,
-  key: string,
-  renames: Readonly<Record<string, string>>,
-): Promise<void> {
-  try {
-    for (const { id, revision, config } of await data.listSavedViews()) {
-      const next = withRenamedFilterOptions(config, key, renames);
-      if (next !== config) await data.updateSavedView(id, revision, { config: next });
-    }
-  } catch (error) {
-    showToast({ message: `Some Saved Views still ask for the old option: ${messageOf(error)}`, duration: 15_000 });
   }
 }
 

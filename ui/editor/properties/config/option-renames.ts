@@ -1,0 +1,110 @@
+import { messageOf } from "../../../../shared/error-message";
+import { asPlainObject, isPlainObject } from "../../../../shared/json/values";
+import { listOptionsOf } from "../../../note/properties/list-options";
+import { ownValue } from "../../../note/properties/plain-data";
+import { renameListOptionValues } from "../../../note/properties/rename-option-values";
+import { withRenamedFilterOptions } from "../../../search/records/saved-views";
+import { showToast } from "../../../shell/kit/toast";
+import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import {
+  ACTIVE_VAULT_KEY,
+  type DeviceStore,
+  OPTION_RENAMES_KEY_PREFIX,
+  readDeviceKey,
+  writeDeviceKey,
+} from "../../../vault/startup/device-keys";
+
+/** The new values of a property's options, by the old ones. They are meant as one step. */
+interface OptionRenames {
+  readonly key: string;
+  readonly renames: Readonly<Record<string, string>>;
+}
+
+/** Gives notes and Saved Views the new values of options. When the application ends in it, the next start goes on. */
+export async function followOptionRenames(
+  data: VaultDataLayer,
+  { key, renames }: OptionRenames,
+  store: DeviceStore = localStorage,
+): Promise<void> {
+  if (Object.keys(renames).length === 0) return;
+  const unfinished = unfinishedRenames(store);
+  const id = unfinished.add({ key, renames });
+  const { failed, reason } = await renameListOptionValues(key, renames, data);
+  if (failed > 0) {
+    const notes =
+      failed === 1 ? "1 note could not be changed and keeps" : `${failed} notes could not be changed and keep`;
+    showToast({ message: `${notes} the old option: ${reason}`, duration: 15_000 });
+  }
+  await renameInSavedViews(data, key, renames);
+  // A vault that was closed meanwhile has refused the rest.
+  if (isOpen(data)) unfinished.remove(id);
+}
+
+/** Goes on with what an earlier start has left. */
+export async function finishOptionRenames(data: VaultDataLayer, store: DeviceStore = localStorage): Promise<void> {
+  const unfinished = unfinishedRenames(store);
+  const left = unfinished.read();
+  if (left.length === 0) return;
+  await data.reconcileStartupSources();
+  const definitions = await data.getPropertyDefs();
+  for (const [id, { key, renames }] of left) {
+    if (!isOpen(data)) return;
+    const options = listOptionsOf(ownValue(definitions, key)).map(({ value }) => value);
+    // Where an option has the old name now, nobody can tell any more which notes mean that one.
+    const taken = new Set([...options, ...Object.values(renames)]);
+    const clear = Object.entries(renames).filter(([from]) => !taken.has(from));
+    if (clear.length < Object.keys(renames).length) {
+      const message = `The application ended while options of “${key}” got other names. Some notes may have the old ones.`;
+      showToast({ message, duration: 0 });
+    }
+    await followOptionRenames(data, { key, renames: Object.fromEntries(clear) }, store);
+    unfinished.remove(id);
+  }
+}
+
+const isOpen = (data: VaultDataLayer) => getWorkspaceScope().dataLayer === data;
+
+/** Their filters would ask for options that no note has any more. */
+async function renameInSavedViews(
+  data: VaultDataLayer,
+  key: string,
+  renames: Readonly<Record<string, string>>,
+): Promise<void> {
+  try {
+    for (const { id, revision, config } of await data.listSavedViews()) {
+      const next = withRenamedFilterOptions(config, key, renames);
+      if (next !== config) await data.updateSavedView(id, revision, { config: next });
+    }
+  } catch (error) {
+    showToast({ message: `Some Saved Views still ask for the old option: ${messageOf(error)}`, duration: 15_000 });
+  }
+}
+
+/** What the open vault has of them, by ids. A vault that opens meanwhile has its own. */
+function unfinishedRenames(store: DeviceStore) {
+  const place = OPTION_RENAMES_KEY_PREFIX + (readDeviceKey(store, ACTIVE_VAULT_KEY) ?? "");
+  const read = (): readonly (readonly [id: string, renames: OptionRenames])[] => {
+    try {
+      const stored = Object.entries(asPlainObject(JSON.parse(readDeviceKey(store, place) ?? "null")));
+      return stored.flatMap(([id, value]) => {
+        const { key, renames } = asPlainObject(value);
+        if (typeof key !== "string" || !isPlainObject(renames)) return [];
+        return [[id, { key, renames: renames as OptionRenames["renames"] }] as const];
+      });
+    } catch {
+      return [];
+    }
+  };
+  const write = (all: ReturnType<typeof read>) =>
+    writeDeviceKey(store, place, all.length > 0 ? JSON.stringify(Object.fromEntries(all)) : null);
+  return {
+    read,
+    add(renames: OptionRenames): string {
+      const id = crypto.randomUUID();
+      write([...read(), [id, renames]]);
+      return id;
+    },
+    remove: (id: string) => write(read().filter(([other]) => other !== id)),
+  };
+}
