@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { itemTypePresentation } from "../../ui/note/types/presentation";
 import { buildElement } from "../../ui/shell/kit/build-element";
@@ -79,6 +80,7 @@ export class TrashPage {
     onClick: () => void this.restoreSelected(),
     attributes: { "data-testid": "trash-bulk-restore" },
   });
+  private readonly cancelButton = createButton({ label: "Cancel", onClick: () => this.cancelRestoring() });
   private readonly list = buildElement("div", {
     class: "trash-list",
     role: "list",
@@ -95,6 +97,7 @@ export class TrashPage {
   private restored = new Set<string>();
   private selected = new Set<string>();
   private isRestoringAll = false;
+  private isCancelled = false;
   private isLoaded = false;
   private isDestroyed = false;
   private shown = new Map<string, Row>();
@@ -106,6 +109,7 @@ export class TrashPage {
   ) {
     this.bulkButton.classList.add("trash-btn", "trash-btn--primary", "trash-bulk-restore");
     this.bulkButton.hidden = true;
+    this.cancelButton.hidden = true;
     container.replaceChildren(
       buildElement(
         "div",
@@ -113,7 +117,13 @@ export class TrashPage {
         buildElement(
           "header",
           { class: "trash-header" },
-          buildElement("div", { class: "trash-header-row" }, buildElement("h1", { text: "Trash" }), this.bulkButton),
+          buildElement(
+            "div",
+            { class: "trash-header-row" },
+            buildElement("h1", { text: "Trash" }),
+            this.cancelButton,
+            this.bulkButton,
+          ),
           buildElement("p", {
             class: "trash-subtitle",
             text: "Deleted notes, converted Saved Views, sync-removed files, and recoverable history. Safety copies of what was replaced, and of what sync removed, are kept for 30 days. Restore puts the file back in the vault; older versions are then available from the note's own history panel.",
@@ -221,6 +231,8 @@ export class TrashPage {
     const count = this.selected.size;
     this.bulkButton.hidden = count === 0;
     this.bulkButton.disabled = this.isRestoringAll;
+    this.cancelButton.hidden = !this.isRestoringAll;
+    this.cancelButton.disabled = this.isCancelled;
     this.bulkButton.textContent =
       count === 0 ? "" : this.isRestoringAll ? `Restoring ${count}…` : `Bulk restore (${count})`;
   }
@@ -326,10 +338,14 @@ export class TrashPage {
     const wanted = [...this.entries].filter(([key]) => this.selected.has(key));
     if (this.isRestoringAll || wanted.length === 0) return;
     this.isRestoringAll = true;
+    this.isCancelled = false;
     this.say("");
     this.render();
     const failures: Failure[] = [];
+    let left = wanted.length;
     for (const [key, entry] of wanted) {
+      if (this.isCancelled) break;
+      left -= 1;
       // It is on its way already.
       if (this.busy.has(key)) continue;
       try {
@@ -343,9 +359,20 @@ export class TrashPage {
     }
     this.isRestoringAll = false;
     const [first] = failures;
-    if (!first) this.sayDone();
-    else if (failures.length === 1) this.tell(`Restore failed for ${first.title}: ${first.message}`);
-    else this.tell(`${failures.length} restores failed. First: ${first.title} — ${first.message}`);
+    const restored = wanted.length - left - failures.length;
+    const outcome = [
+      left > 0 && `Restored ${restored.toLocaleString()} of ${countOf(wanted.length, "item")}, then stopped.`,
+      first && failures.length === 1 && `Restore failed for ${first.title}: ${first.message}`,
+      first && failures.length > 1 && `${failures.length} restores failed. First: ${first.title} — ${first.message}`,
+    ].filter(Boolean);
+    if (outcome.length > 0) this.tell(outcome.join(" "));
+    else this.sayDone();
+    this.render();
+  }
+
+  /** What is on its way comes back whole. */
+  private cancelRestoring(): void {
+    this.isCancelled = true;
     this.render();
   }
 

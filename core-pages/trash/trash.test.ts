@@ -64,6 +64,19 @@ it("restores what is selected one after another, and keeps what can't be restore
   expect([restored, rows(), bulk.hidden]).toEqual([["a", "c"], ["b"], true]);
 });
 
+it("restores nothing more once that is cancelled, and says how far it came", async () => {
+  const restored: string[] = [];
+  await open(async ({ title = "" }) => {
+    restored.push(title);
+    [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Cancel")!.click();
+    return title;
+  });
+  for (const check of document.querySelectorAll<HTMLInputElement>(".trash-row-check")) check.click();
+  document.querySelector<HTMLButtonElement>(".trash-bulk-restore")!.click();
+  await expect.poll(status).toBe("Restored 1 of 3 items, then stopped.");
+  expect([restored, rows()]).toEqual([["a"], ["b", "c"]]);
+});
+
 it("goes on restoring when the page is closed, and still says what failed", async () => {
   const restored: string[] = [];
   await open(async ({ title = "" }) => {

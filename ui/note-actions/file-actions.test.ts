@@ -92,6 +92,18 @@ it("shows the progress of slow deletions only, until they end", async () => {
   expect(document.body.textContent).not.toContain("Deleting…");
 });
 
+it("offers to cancel a slow deletion of many files", async () => {
+  const work = async (signal: AbortSignal) => {
+    while (!signal.aborted) await later(100, null);
+    return "stopped";
+  };
+  const deletion = withDeletionProgress(work, { canCancel: true });
+  await vi.advanceTimersByTimeAsync(500);
+  button("Cancel").click();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await deletion).toBe("stopped");
+});
+
 it("keeps the direction when files are sorted by something else", async () => {
   const answer = showFileSortDialog({ sort: { field: "name", direction: "desc" } });
   const [field, order] = document.querySelectorAll("select") as unknown as [HTMLSelectElement, HTMLSelectElement];

@@ -3,7 +3,7 @@ import { buildElement } from "../shell/kit/build-element";
 import { type ConfirmDialogOptions, showConfirmDialog } from "../shell/kit/dialogs";
 import { createIcon } from "../shell/kit/icons";
 import { openWhenLoaded } from "../shell/kit/keep-typing";
-import { toastWhileSlow } from "../shell/kit/toast";
+import { type SlowWorkOptions, toastWhileSlow } from "../shell/kit/toast";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 import type { ReferenceImpact, ReferenceTarget } from "../vault/references/records";
 import "./file-delete-confirmation.css";
@@ -74,10 +74,10 @@ export function fileDeleteImpactTitle(impact: Impact | null | undefined): string
 
 /** Says that a deletion is running, once it takes a while. */
 export function withDeletionProgress<T>(
-  task: () => Promise<T>,
-  { message = "Deleting…", delayMs }: { readonly message?: string; readonly delayMs?: number } = {},
+  task: (signal: AbortSignal) => Promise<T>,
+  { message = "Deleting…", ...options }: SlowWorkOptions & { readonly message?: string } = {},
 ): Promise<T> {
-  return toastWhileSlow(message, task, delayMs);
+  return toastWhileSlow(message, task, options);
 }
 
 type CheckAnswer = { readonly impact: Impact | null } | "skipped" | "cancelled";

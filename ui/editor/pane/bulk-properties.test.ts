@@ -103,6 +103,23 @@ describe("values of several items", () => {
     );
   });
 
+  it("can be cancelled once something is done", async () => {
+    const goesOn: boolean[] = [];
+    const answer = showBulkPropertyDialog({
+      ...{ rows, properties, heading: "Edit 2 files" },
+      async onApply(_values, _added, onProgress) {
+        expect(button("Cancel").disabled).toBe(true);
+        goesOn.push(onProgress(1));
+        button("Cancel").click();
+        goesOn.push(onProgress(2));
+      },
+    });
+    tick("tags");
+    button("Apply").click();
+    expect(await answer).toBe(true);
+    expect(goesOn).toEqual([true, false]);
+  });
+
   it("stays open with what went wrong", async () => {
     const onApply = vi.fn(async () => Promise.reject(new Error("2 habits could not be updated.")));
     const answer = showBulkPropertyDialog({ rows, properties, heading: "Edit 2 files", onApply });

@@ -21,12 +21,13 @@ export interface BulkPropertyOptions {
   readonly heading: string;
   /**
    * Gets the new value of each property that was ticked. Those in `added` come to what each item has there. What it
-   * fails with is told to the person, and so is how many items are done, which `onProgress` hears.
+   * fails with is told to the person, and so is how many items are done, which `onProgress` hears. From then on the
+   * person can cancel: it answers false when the rest is to stay as it is.
    */
   readonly onApply: (
     values: Readonly<Record<string, unknown>>,
     added: ReadonlySet<string>,
-    onProgress: (done: number) => void,
+    onProgress: (done: number) => boolean,
   ) => unknown;
 }
 
@@ -45,6 +46,7 @@ export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<bo
       onBeforeEscape: () => isApplying,
     });
     let isApplying = false;
+    let isStopped = false;
     /** A tag that was begun counts once the field is left, which a press on "Apply" does. */
     let isTyping = false;
     const rows = options.properties.map((property) => createBulkPropertyRow(property, options.rows, host, showState));
@@ -74,7 +76,7 @@ export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<bo
       }));
     const problem = buildElement("p", { class: "kit-notice kit-notice--danger", role: "alert", hidden: true });
     const progress = buildElement("p", { class: "kit-field-hint quimbel-property-dialog__progress", role: "status" });
-    const cancel = createButton({ label: "Cancel", onClick: () => shell.cancel() });
+    const cancel = createButton({ label: "Cancel", onClick: () => (isApplying ? stop() : shell.cancel()) });
     const apply = createButton({ label: "Apply", kind: "primary", onClick: () => void submit() });
 
     shell.card.classList.add("quimbel-property-dialog");
@@ -100,6 +102,12 @@ export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<bo
       apply.disabled = isApplying || !(isTyping || rows.some((row) => row.enabled()));
     }
 
+    function stop(): void {
+      isStopped = true;
+      cancel.disabled = true;
+      progress.textContent = "Stopping…";
+    }
+
     async function submit(): Promise<void> {
       host.flush();
       const chosen = rows.filter((row) => row.enabled());
@@ -107,15 +115,19 @@ export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<bo
       const added = new Set(chosen.filter((row) => row.isAddition()).map(({ key }) => key));
       if (isApplying || Object.keys(values).length === 0) return;
       isApplying = true;
+      isStopped = false;
       problem.hidden = true;
       cancel.disabled = true;
       showState();
       let nextWord = performance.now() + SLOW_MS;
       try {
         await options.onApply(values, added, (done) => {
-          if (performance.now() < nextWord) return;
+          if (isStopped) return false;
+          cancel.disabled = false;
+          if (performance.now() < nextWord) return true;
           nextWord = performance.now() + BETWEEN_WORDS_MS;
           progress.textContent = `${done.toLocaleString()} of ${options.rows.length.toLocaleString()} done…`;
+          return true;
         });
         shell.close();
         finish(true);

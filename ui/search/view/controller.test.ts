@@ -6,7 +6,7 @@ import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { SearchResult } from "../result";
 import { applyBulkPropertyUpdate } from "./bulk/property-update";
 import { runBulkTypeChange } from "./bulk/set-type";
-import { ALL_ROWS_KEY } from "./constants";
+import { ALL_ROWS_KEY, BULK_WRITE_LIMIT } from "./constants";
 import type { ViewRow } from "./contract/columns";
 import type { SearchViewOptions } from "./contract/options";
 import type { ViewRowSource, ViewSessionOptions } from "./contract/session";
@@ -264,6 +264,20 @@ it.each([
   await vi.waitFor(() => expect(values()).toEqual([undefined, undefined]));
   await unsavedProperties.flush();
   expect(values()).toEqual([undefined, undefined]);
+  view.destroy();
+});
+
+it("leaves the notes that a cancelled bulk edit didn't come to as they are, and selected", async () => {
+  const ids = Array.from({ length: BULK_WRITE_LIMIT + 2 }, (_, index) => `n${index}`);
+  const { data } = await openTestVault(Object.fromEntries(ids.map((id) => [`${id}.md`, noteText(id, id)])));
+  installActiveDataLayer(data);
+  const rows = ids.map((id) => row(id, ""));
+  const view = mount({ type: "table" }, rows);
+  await applyBulkPropertyUpdate(view, view.rows, { "custom:Area": "Home" }, new Set(), () => false);
+  const left = ids.filter((id) => data.getFile(id)?.custom?.["Area"] === undefined);
+  expect(left).toHaveLength(2);
+  expect([...view.parts.selection!.selectedIds].sort()).toEqual(left);
+  expect(document.body.textContent).toContain(`Updated ${BULK_WRITE_LIMIT} of ${ids.length} files, then stopped.`);
   view.destroy();
 });
 

@@ -93,14 +93,26 @@ export function showToast(options: ToastOptions): (reason?: ToastDismissReason) 
   return dismiss;
 }
 
+export interface SlowWorkOptions {
+  readonly delayMs?: number | undefined;
+  /** Offers to cancel the task, which has to end before its next step once its signal is aborted. */
+  readonly canCancel?: boolean;
+}
+
 /** Says what is going on while `task` runs, once that takes a while. */
-export async function toastWhileSlow<T>(message: string, task: () => Promise<T>, delayMs = SLOW_MS): Promise<T> {
+export async function toastWhileSlow<T>(
+  message: string,
+  task: (signal: AbortSignal) => Promise<T>,
+  { delayMs = SLOW_MS, canCancel = false }: SlowWorkOptions = {},
+): Promise<T> {
+  const stop = new AbortController();
+  const cancel = { label: "Cancel", onClick: () => stop.abort() };
   let dismiss = () => {};
   const timer = setTimeout(() => {
-    dismiss = showToast({ message, duration: 0 });
+    dismiss = showToast({ message, duration: 0, ...(canCancel && { action: cancel }) });
   }, delayMs);
   try {
-    return await task();
+    return await task(stop.signal);
   } finally {
     clearTimeout(timer);
     dismiss();

@@ -1,7 +1,8 @@
 import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
+import { isErrorNamed } from "../../../shared/fs/errors";
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
-import { showToast } from "../kit/toast";
+import { showToast, toastWhileSlow } from "../kit/toast";
 import type { FileTree } from "./file-tree";
 import { confirmNameClashes, type FileWay, rememberNames } from "./name-clashes";
 import { type FolderItem, folderKey, moveKeyOf, type PanelItem, refOf } from "./panel-items";
@@ -88,9 +89,13 @@ async function move(tree: FileTree, vault: PanelVault, items: readonly PanelItem
   const onFileMoved = (key: string, path: string) => paths.set(key, path);
   try {
     const giveNamesBack = await rememberNames(vault, keys, folder, onConflict);
-    const failures = await tree.showAhead({ files, folders }, () =>
-      vault.moveFiles(keys, folder, { onConflict, onFileMoved }),
-    );
+    const moveAll = (signal: AbortSignal) =>
+      tree.showAhead({ files, folders }, () => vault.moveFiles(keys, folder, { onConflict, onFileMoved, signal }));
+    // Where names are taken, others have made way for files that would stay.
+    const canCancel = moved.length > 1 && onConflict === undefined;
+    const failures = canCancel
+      ? await toastWhileSlow(`Moving ${moved.length} items…`, moveAll, { canCancel })
+      : await moveAll(new AbortController().signal);
     const failed = new Set(failures.map(({ item }) => item));
     for (const [from, to] of folders) {
       if (failed.has(folderKey(from))) followFolder(tree.view, to, from);
@@ -112,7 +117,9 @@ async function move(tree: FileTree, vault: PanelVault, items: readonly PanelItem
 }
 
 function failureMessage(failures: readonly { readonly reason: unknown }[]): string {
-  const [first] = failures;
+  const faults = failures.filter(({ reason }) => !isErrorNamed(reason, "AbortError"));
+  if (faults.length === 0) return `Stopped. ${countOf(failures.length, "item")} stayed in place.`;
+  const [first] = faults;
   const count = `${countOf(failures.length, "item")} could not be moved.`;
   return first && failures.length === 1 && first.reason ? `${count} ${messageOf(first.reason)}` : count;
 }

@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
@@ -361,10 +362,10 @@ export class PanelActions {
     if (!vault) return;
     const message = items.length === 1 ? "Deleting…" : `Deleting ${items.length} files…`;
     const failures: unknown[] = [];
-    const deleteAll = async () => {
-      const rest = [...items];
+    const rest = [...items];
+    const deleteAll = async (signal: AbortSignal) => {
       const work = async () => {
-        for (let item = rest.shift(); item; item = rest.shift()) {
+        for (let item = rest.shift(); item; item = signal.aborted ? undefined : rest.shift()) {
           try {
             await (item.kind === "asset" ? vault.deleteVaultFile(item.path) : vault.delete_(item.meta.id));
           } catch (error) {
@@ -376,14 +377,20 @@ export class PanelActions {
       await Promise.all(Array.from({ length: DELETED_AT_ONCE }, work));
     };
     const gone = new Set(items.map(({ key }) => key));
-    await withDeletionProgress(() => this.ports.tree.showAhead({ gone }, deleteAll), { message });
+    const canCancel = items.length > 1;
+    const showDeletion = (signal: AbortSignal) => this.ports.tree.showAhead({ gone }, () => deleteAll(signal));
+    await withDeletionProgress(showDeletion, { message, canCancel });
+    if (rest.length > 0) {
+      const deleted = items.length - rest.length - failures.length;
+      showToast({ message: `Deleted ${deleted.toLocaleString()} of ${countOf(items.length, "file")}, then stopped.` });
+    }
     if (failures.length === 0) return;
     const [failure] = failures;
     showToast({
       message:
         items.length === 1
           ? `Could not delete file: ${messageOf(failure)}`
-          : `Deleted ${items.length - failures.length}/${items.length} files (${failures.length} failed)`,
+          : `Deleted ${items.length - rest.length - failures.length}/${items.length} files (${failures.length} failed)`,
       ...(items.length > 1 && { detail: { label: "Show details", text: failures.map(messageOf).join("\n") } }),
     });
   }

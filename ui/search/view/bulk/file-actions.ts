@@ -1,9 +1,11 @@
 import { messageOf } from "../../../../shared/error-message";
+import { isErrorNamed } from "../../../../shared/fs/errors";
 import { splitPath } from "../../../../shared/fs/paths";
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import { withDeletionProgress } from "../../../note-actions/file-delete-confirmation";
 import { showToast, toastWhileSlow } from "../../../shell/kit/toast";
 import { confirmNameClashes, type FileWay, rememberNames } from "../../../shell/navigation-drawer/name-clashes";
+import type { MoveFilesOptions } from "../../../vault/data-layer/operations/moves";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { ViewRow } from "../contract/columns";
 import type { SearchViewData } from "../contract/options";
@@ -43,8 +45,10 @@ export async function moveRowsInto(view: SearchView, rows: readonly ViewRow[], f
   let giveNamesBack: Awaited<ReturnType<typeof rememberNames>>;
   try {
     giveNamesBack = await rememberNames(data, keys, folder, onConflict);
-    const moveAll = () => moveKeys(data, keys, folder, { onConflict, failures });
-    moved = await toastWhileSlow(`Moving ${countFiles(rows.length)}…`, moveAll);
+    const moveAll = (signal: AbortSignal) => moveKeys(data, keys, folder, { onConflict, failures, signal });
+    // Where names are taken, others have made way for files that would stay.
+    const canCancel = rows.length > 1 && onConflict === undefined;
+    moved = await toastWhileSlow(`Moving ${countFiles(rows.length)}…`, moveAll, { canCancel });
   } catch (error) {
     view.showToast(`Could not move: ${messageOf(error)}`, TOAST_FAILURE_MS);
     return false;
@@ -86,14 +90,11 @@ async function moveKeys(
   data: SearchViewData,
   keys: readonly string[],
   folder: string,
-  {
-    onConflict,
-    failures,
-  }: { readonly onConflict?: "replace" | "keep-both" | undefined; readonly failures?: unknown[] } = {},
+  { failures, ...options }: Pick<MoveFilesOptions, "onConflict" | "signal"> & { readonly failures?: unknown[] } = {},
 ): Promise<Moved> {
   const moved = new Map(keys.map((key) => [key, key]));
   const onFileMoved = (key: string, path: string) => moved.set(key, RAW + path);
-  for (const { item, reason } of await data.moveFiles(keys, folder, { onConflict, onFileMoved })) {
+  for (const { item, reason } of await data.moveFiles(keys, folder, { ...options, onFileMoved })) {
     moved.delete(item);
     failures?.push(reason);
   }
@@ -114,12 +115,16 @@ export async function deleteRows(view: SearchView, ids: Iterable<string>): Promi
   if (neighbour && view.root.contains(document.activeElement)) {
     table.cellOf(neighbour.id, "title")?.focus({ preventScroll: true });
   }
-  const deleteAll = () =>
-    runWithConcurrency(rows, DELETED_AT_ONCE, (row) =>
-      row._asset ? view.data.deleteVaultFile(row.path) : view.data.delete_(row.id),
-    );
-  const outcomes = await withDeletionProgress(deleteAll, { message: `Deleting ${countFiles(rows.length)}…` });
-  selection?.setSelection([...selection.selectedIds].filter((id) => !targeted.has(id)));
+  const begun = new Set<string>();
+  const deleteAll = (signal: AbortSignal) =>
+    runWithConcurrency(rows, DELETED_AT_ONCE, async (row) => {
+      signal.throwIfAborted();
+      begun.add(row.id);
+      await (row._asset ? view.data.deleteVaultFile(row.path) : view.data.delete_(row.id));
+    });
+  const message = `Deleting ${countFiles(rows.length)}…`;
+  const outcomes = await withDeletionProgress(deleteAll, { message, canCancel: rows.length > 1 });
+  selection?.setSelection([...selection.selectedIds].filter((id) => !begun.has(id)));
   const failures = outcomes.flatMap((outcome) => (outcome.status === "rejected" ? [outcome.reason as unknown] : []));
   tellOutcome(view, "Deleted", rows.length, failures);
 }
@@ -131,11 +136,15 @@ function tellOutcome(
   failures: readonly unknown[],
   undo?: () => Promise<void>,
 ): void {
+  const faults = failures.filter((reason) => !isErrorNamed(reason, "AbortError"));
   const { length: failed } = failures;
+  const done = count - failed;
   const message =
     failed === 0
       ? `${verb} ${countFiles(count)}`
-      : `${verb} ${count - failed}/${count} files (${failed} failed). ${messageOf(failures[0])}`;
+      : faults.length === 0
+        ? `${verb} ${done.toLocaleString()} of ${countFiles(count)}, then stopped.`
+        : `${verb} ${done}/${count} files (${faults.length} failed). ${messageOf(faults[0])}`;
   if (undo) showToast({ message, action: { label: "Undo", onClick: () => void undo() } });
   else if (failed > 0) showToast({ message });
   if (view.isDestroyed) return;

@@ -22,15 +22,15 @@ interface Replaced {
 }
 
 /**
- * Gives rows the same values, and offers the way back. Tags in `added` come to those that each row has. Rows that could
- * not be written stay selected.
+ * Gives rows the same values, and offers the way back. Tags in `added` come to those that each row has. `onProgress`
+ * answers false to leave the rest as it is. Rows that were not written stay selected.
  */
 export async function applyBulkPropertyUpdate(
   view: SearchView,
   rows: readonly ViewRow[],
   changes: Readonly<Record<string, unknown>>,
   added: ReadonlySet<string> = new Set(),
-  onProgress: (done: number) => void = () => {},
+  onProgress: (done: number) => boolean = () => true,
 ): Promise<{ readonly updated: number; readonly failed: number }> {
   const keys = Object.keys(changes);
   const { editing, selection } = view.parts;
@@ -58,7 +58,13 @@ export async function applyBulkPropertyUpdate(
   };
   const replaced = new Map<string, Map<string, Replaced>>();
   let done = 0;
+  let goesOn = true;
+  const untouched: string[] = [];
   const outcomes = await runWithConcurrency(edits, BULK_WRITE_LIMIT, async ({ id, before, values }) => {
+    if (!goesOn) {
+      untouched.push(id);
+      return;
+    }
     const those = new Map<string, Replaced>();
     replaced.set(id, those);
     for (const [key, value] of values) {
@@ -71,10 +77,10 @@ export async function applyBulkPropertyUpdate(
       });
     }
     done += 1;
-    onProgress(done);
+    goesOn &&= onProgress(done);
   });
   const failedIds = edits.filter((_, index) => outcomes[index]?.status === "rejected").map(({ id }) => id);
-  const updated = rows.length - failedIds.length;
+  const updated = rows.length - failedIds.length - untouched.length;
   if (view.isDestroyed) return { updated, failed: failedIds.length };
   const undo = async () => {
     // What could not be written so far must not come after all.
@@ -89,19 +95,24 @@ export async function applyBulkPropertyUpdate(
           await editing.commitCellValue(id, key, old, { undoes: { written: value, onKeep }, isOneOfMany: true });
         }
       });
-    await toastWhileSlow(`Taking back the change to ${countFiles(rows.length)}…`, takeBack);
+    await toastWhileSlow(`Taking back the change to ${countFiles(replaced.size)}…`, takeBack);
     if (isAnyKept) showToast({ message: OTHERS_STAY });
     showAll();
   };
   const properties = `${keys.length} propert${keys.length === 1 ? "y" : "ies"}`;
-  if (failedIds.length > 0) selection?.setSelection(failedIds);
+  const leftIds = [...failedIds, ...untouched];
+  if (leftIds.length > 0) selection?.setSelection(leftIds);
   showToast({
     message:
-      failedIds.length > 0
-        ? `Updated ${updated}/${rows.length} files`
-        : `Updated ${properties} on ${countFiles(rows.length)}`,
+      untouched.length > 0
+        ? `Updated ${updated.toLocaleString()} of ${countFiles(rows.length)}, then stopped.`
+        : failedIds.length > 0
+          ? `Updated ${updated}/${rows.length} files`
+          : `Updated ${properties} on ${countFiles(rows.length)}`,
     action: { label: "Undo", onClick: () => void undo() },
   });
   showAll();
+  // The rows show the new values ahead.
+  if (untouched.length > 0) view.refresh();
   return { updated, failed: failedIds.length };
 }

@@ -27,7 +27,7 @@ export async function moveFiles(
   options: MoveFilesOptions = {},
 ): Promise<readonly MoveFailure[]> {
   const folder = knownFolder(data, folderPathOf(targetFolder));
-  const { onConflict, onFileMoved } = options;
+  const { onConflict } = options;
   const failures = onConflict ? await resolveMoveConflicts(data, given, folder, onConflict) : [];
   const failed = new Set(failures.map(({ item }) => item));
   const items = withoutContents(
@@ -46,7 +46,7 @@ export async function moveFiles(
   const changeSet = createIndexChangeBatch();
   const left = new Set<string>();
   const move = async () => {
-    const notMoved = await moveItems(data, present(), folder, changeSet, onFileMoved);
+    const notMoved = await moveItems(data, present(), folder, changeSet, options);
     for (const { item } of notMoved) left.add(data.index.currentKeyOf(item));
     return notMoved;
   };
@@ -96,9 +96,13 @@ async function moveItems(
   items: readonly SelectedItem[],
   folder: string,
   batch: IndexChangeBatch,
-  onFileMoved: MoveFilesOptions["onFileMoved"],
+  { onFileMoved, signal }: MoveFilesOptions,
 ): Promise<MoveFailure[]> {
   const failures: MoveFailure[] = [];
+  const unlessStopped = async <T>(work: () => Promise<T>): Promise<T> => {
+    signal?.throwIfAborted();
+    return work();
+  };
   const attempt = async <T>(item: string, work: Promise<T>): Promise<T | null> => {
     try {
       return await work;
@@ -108,29 +112,33 @@ async function moveItems(
     }
   };
   const of = (kind: SelectedItem["kind"]) => items.filter((item) => item.kind === kind);
-  for (const { item, path } of of("folder")) await attempt(item, moveFolderInto(data, path!, folder, batch));
-  const move = ({ path }: SelectedItem) => moveVaultFileCore(data, path!, folder, batch);
+  for (const { item, path } of of("folder")) {
+    await attempt(
+      item,
+      unlessStopped(() => moveFolderInto(data, path!, folder, batch)),
+    );
+  }
+  const move = ({ path }: SelectedItem) => unlessStopped(() => moveVaultFileCore(data, path!, folder, batch));
   for await (const { item, result } of prepareAhead(of("raw"), MOVED_AT_ONCE, move)) {
     const path = await attempt(item.item, result);
     if (path !== null) onFileMoved?.(item.item, path);
   }
-  await moveNotes(data, of("note"), folder, batch, attempt);
+  const moveNote = ({ item, meta }: SelectedItem) => {
+    const id = meta?.id ?? item;
+    return unlessStopped(() => data._lockedWrite(id, () => data._moveFileCore(id, folder, {}, { changeSet: batch })));
+  };
+  await moveNotes(data, of("note"), moveNote, attempt);
   return failures;
 }
 
 async function moveNotes(
   data: DataLayerInternals,
   items: readonly SelectedItem[],
-  folder: string,
-  batch: IndexChangeBatch,
+  move: (item: SelectedItem) => Promise<void>,
   attempt: (item: string, work: Promise<void>) => Promise<unknown>,
 ): Promise<void> {
   if (items.length === 0) return;
   const { links } = data.index;
-  const move = ({ item, meta }: SelectedItem) => {
-    const id = meta?.id ?? item;
-    return data._lockedWrite(id, () => data._moveFileCore(id, folder, {}, { changeSet: batch }));
-  };
   links.beginLinkIndexBulk();
   try {
     for await (const { item, result } of prepareAhead(items, MOVED_AT_ONCE, move)) await attempt(item.item, result);

@@ -118,6 +118,22 @@ it("moves what is selected and tells what stays", async () => {
   expect(await vault.text("Target/photo.png")).toBe("theirs");
 });
 
+it("moves nothing more once that is cancelled", async () => {
+  const vault = await open({
+    "Plan.md": noteText("a", "Plan", "[[Note]]"),
+    "Note.md": noteText("b", "Note"),
+    "p.png": "",
+  });
+  const stop = new AbortController();
+  const options = { signal: stop.signal, onFileMoved: () => stop.abort() };
+  const failures = await vault.data.moveFiles(["a", "raw:p.png", "b"], "Target", options);
+  expect(failures.map(({ item, reason }) => [item, (reason as Error).name])).toEqual([
+    ["a", "AbortError"],
+    ["b", "AbortError"],
+  ]);
+  expect(await files(vault)).toEqual(["Note.md", "Plan.md", "Target/p.png"]);
+});
+
 it.each([
   ["replace" as const, ["Target/Plan.md"]],
   ["keep-both" as const, ["Target/Plan-3.md", "Target/Plan.md"]],

@@ -30,6 +30,8 @@ export interface MoveFilesOptions {
   readonly onConflict?: "replace" | "keep-both" | undefined;
   /** Tells where a file went that is no note: where its name was taken, it got a number. */
   readonly onFileMoved?: (item: string, path: string) => void;
+  /** Once it is aborted, nothing else moves. What stays for that is among those that were not moved, with its reason. */
+  readonly signal?: AbortSignal;
 }
 
 /** A Markdown file whose name a move would find taken in its new folder. */
