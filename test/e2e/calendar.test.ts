@@ -2,6 +2,7 @@ import type { Locator } from "playwright-core";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
+import { savedViewsFile } from "./saved-views-file";
 
 /** The local day some days from now, or from another day. */
 function day(later: number, from = new Date()): string {
@@ -20,21 +21,7 @@ const event = (title: string, start: string, end = start) =>
   `---\nid: ${title}\ntype: event\ntitle: ${title}\nstart: ${start}\nend: ${end}\n---\n`;
 const [monday, tuesday, wednesday] = [8, 9, 10].map((weekday) => day(weekday - tenth.getDay(), tenth));
 
-const plans = {
-  kind: "saved-view",
-  version: 1,
-  id: "plans",
-  name: "Plans",
-  parent: { kind: "folder", path: "" },
-  config: {
-    query: "type:event",
-    activeView: "v1",
-    views: [{ id: "v1", name: "Plans", type: "calendar", columns: [], options: { calendar: { mode: "month" } } }],
-  },
-  defaultPresentationId: "v1",
-  created: "2026-01-01T00:00:00.000Z",
-  updated: "2026-01-01T00:00:00.000Z",
-};
+const monthView = { type: "calendar", columns: [], options: { calendar: { mode: "month" } } };
 
 it("shows tasks and dated notes in a month, and moves them to another day by mouse and by keys", async () => {
   const application = await Application.start({
@@ -44,7 +31,7 @@ it("shows tasks and dated notes in a month, and moves them to another day by mou
       "Visit.md": event("Visit", monday!),
       "Tour.md": event("Tour", day(4), day(5)),
       ...Object.fromEntries([1, 2, 3, 4, 5, 6, 7].map((n) => [`Call ${n}.md`, event(`Call ${n}`, tuesday!)])),
-      ".quimbel/saved-views.json": JSON.stringify({ plans, __schema: 1 }),
+      ".quimbel/saved-views.json": savedViewsFile("Plans", "type:event", monthView),
       "Trip.md": `---\nid: n\ntitle: Trip\ndate: ${day(0)}\n---\nTickets\n`,
     },
   });

@@ -3,31 +3,14 @@ import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
+import { savedViewsFile } from "./saved-views-file";
 
 const plan = (tags: string, body: string) =>
   `---\nid: plan\ntitle: Plan the garden\ntype: task\nstatus: todo\ntags: [${tags}]\nHours: 2\n---\n${body}\n`;
 
-const savedView = {
-  kind: "saved-view",
-  version: 1,
-  id: "tasks",
-  name: "My tasks",
-  parent: { kind: "folder", path: "" },
-  config: {
-    query: "type:task",
-    activeView: "v1",
-    views: [
-      {
-        id: "v1",
-        name: "Table",
-        type: "table",
-        columns: ["title", "tags", "Hours", "status", "Stage"].map((key) => ({ key })),
-      },
-    ],
-  },
-  defaultPresentationId: "v1",
-  created: "2026-01-01T00:00:00.000Z",
-  updated: "2026-01-01T00:00:00.000Z",
+const table = {
+  type: "table",
+  columns: ["title", "tags", "Hours", "status", "Stage"].map((key) => ({ key })),
 };
 
 async function openTasks(more: Readonly<Record<string, string>> = {}) {
@@ -40,7 +23,7 @@ async function openTasks(more: Readonly<Record<string, string>> = {}) {
         Hours: { type: "number", decimals: 1 },
         Stage: { type: "list", options: ["Planned"], allowNewOptions: true },
       }),
-      ".quimbel/saved-views.json": JSON.stringify({ tasks: savedView, __schema: 1 }),
+      ".quimbel/saved-views.json": savedViewsFile("My tasks", "type:task", table),
     },
   });
   const { page } = application;

@@ -30,18 +30,24 @@ async function runFor(steps: number, disk: MemoryVaultFs, work: (fs: AndroidSafV
   return { isFinished, next: disk.restart() };
 }
 
+/** Begins to write the new text, with a journal that `open` opens again, and ends at a step. */
+async function writeUntil(step: number) {
+  const store = createMemoryAndroidStore();
+  const open = async (fs: AndroidSafVaultFs) => {
+    removeJournal = await keepWriteJournal(store, "vault", fs);
+  };
+  const first = await runFor(step, new MemoryVaultFs(OLD), async (fs) => {
+    await open(fs);
+    await fs.write("a.md", new TextEncoder().encode(NEW["a.md"]));
+  });
+  return { store, open, first };
+}
+
 it("loses no text when it is killed while it writes, and again while it settles that", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   for (let step = 1, isWritten = false; !isWritten; step++) {
     for (let again = 1, isSettled = false; !isSettled; again++) {
-      const store = createMemoryAndroidStore();
-      const open = async (fs: AndroidSafVaultFs) => {
-        removeJournal = await keepWriteJournal(store, "vault", fs);
-      };
-      const first = await runFor(step, new MemoryVaultFs(OLD), async (fs) => {
-        await open(fs);
-        await fs.write("a.md", new TextEncoder().encode(NEW["a.md"]));
-      });
+      const { store, open, first } = await writeUntil(step);
       isWritten = first.isFinished;
       const second = await runFor(again, first.next, open);
       isSettled = second.isFinished;
@@ -58,14 +64,7 @@ it.each(["start", "try"])(
   async (next) => {
     vi.useFakeTimers({ toFake: ["Date"] });
     for (let step = 1, isWritten = false; !isWritten; step++) {
-      const store = createMemoryAndroidStore();
-      const open = async (fs: AndroidSafVaultFs) => {
-        removeJournal = await keepWriteJournal(store, "vault", fs);
-      };
-      const first = await runFor(step, new MemoryVaultFs(OLD), async (fs) => {
-        await open(fs);
-        await fs.write("a.md", new TextEncoder().encode(NEW["a.md"]));
-      });
+      const { open, first } = await writeUntil(step);
       isWritten = first.isFinished;
       const second = await runFor(Number.POSITIVE_INFINITY, first.next, async (fs) => {
         first.next.failAt(1);
