@@ -16,11 +16,11 @@ export interface TestSaf extends SafPlugin {
   nameOf: (name: string) => string;
 }
 
-/** The address of a document in the granted folder. */
-/** What a phone's shell answers to calls that it doesn't know. */
+/** What an older shell answers to calls that it doesn't know. */
 export const unimplemented = () =>
-  Promise.reject(Object.assign(new Error("not implemented"), { code: "UNIMPLEMENTED" }));
+  Promise.reject(Object.assign(new Error("This shell can't do that."), { code: "UNIMPLEMENTED" }));
 
+/** The address of a document in the granted folder. */
 export function documentUri(path: string): string {
   return DOCUMENTS + encodeURIComponent(joinPath("primary:Notes", path).replace(/\/$/, ""));
 }

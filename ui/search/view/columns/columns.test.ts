@@ -74,19 +74,6 @@ it.each([
   expect(resolve(key).get(row(fields))).toBe(text);
 });
 
-it("tells the day on which one wrote, wherever that was", () => {
-  const home = process.env["TZ"];
-  const created = "2026-12-30T01:30:00.000Z";
-  const evening = { created, fileModified: Date.parse(created), custom: { remindAt: created } };
-  const told = ["America/New_York", "Asia/Tokyo"].map((zone) => {
-    process.env["TZ"] = zone;
-    return ["created", "fileModified", "custom:remindAt"].map((key) => resolve(key).get(row(evening)));
-  });
-  if (home === undefined) delete process.env["TZ"];
-  else process.env["TZ"] = home;
-  expect(told).toEqual([Array(3).fill("29 Dec 2026"), Array(3).fill("30 Dec 2026")]);
-});
-
 it.each([
   [{ type: "note" }, ""],
   [{}, "No repeat"],
@@ -116,10 +103,18 @@ it.each([
   ["Australia/Sydney", "7 May 2026"],
 ])("gives what happened at a moment its day in %s", (zone, day) => {
   vi.stubEnv("TZ", zone);
-  const moment = row({ updated: "2026-05-07T02:00:00.000Z", due: "2026-05-07T02:00:00.000Z" });
-  const shown = [resolve("updated").get(moment), resolve("due").get(moment)];
+  const time = "2026-05-07T02:00:00.000Z";
+  const moment = row({
+    created: time,
+    updated: time,
+    fileModified: Date.parse(time),
+    custom: { remindAt: time },
+    due: time,
+  });
+  const keys = ["created", "updated", "fileModified", "custom:remindAt", "due"];
+  const shown = keys.map((key) => resolve(key).get(moment));
   vi.unstubAllEnvs();
-  expect(shown).toEqual([day, "7 May 2026"]);
+  expect(shown).toEqual([day, day, day, day, "7 May 2026"]);
 });
 
 it("gives the search what a view shows, sorts, filters and adds up, in the search's own words", () => {
