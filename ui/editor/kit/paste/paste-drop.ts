@@ -144,7 +144,7 @@ export async function insertFiles(view: EditorView, files: readonly File[]): Pro
   if (images.length > 0) await storeImages(view, view.dom, { files: images });
 }
 
-const isImage = ({ type }: File) => type.startsWith("image/");
+export const isImage = ({ type }: File) => type.startsWith("image/");
 
 /** Texts are taken in as words only where nothing else comes with them. */
 function textsFromTransfer({ files }: DataTransfer): readonly File[] {
@@ -174,10 +174,14 @@ function insertTexts(view: EditorView, files: readonly File[], position: number)
   return takeIn(view, files, position, wordsOf, insertWords, "The file could not be read.");
 }
 
-/** Keeps the files with the vault's attachments, and links to them where they were dropped. */
-function storeDocuments(view: EditorView, files: readonly File[], position: number): Promise<void> {
+/** Keeps the files with the vault's attachments, and links to them where they were dropped, each on its line. */
+export function storeDocuments(
+  view: EditorView,
+  files: readonly File[],
+  position: number,
+  insertLinks = (links: string, at: number): Promise<void> => insertText(view, links, at),
+): Promise<void> {
   const linkTo = async (file: File) => fileLink(`${ATTACHMENTS_FOLDER}/${await uploadImageAsset(file)}`);
-  const insertLinks = (links: string, at: number) => insertText(view, links, at);
   return takeIn(view, files, position, linkTo, insertLinks, "The file could not be saved.");
 }
 
@@ -208,25 +212,29 @@ async function takeIn(
   }
 }
 
-/** Pictures show, and all else becomes links. */
 async function insertDraggedItems(view: EditorView, items: readonly VaultDragItem[], position: number): Promise<void> {
   const place = trackRange(view, { from: position, to: position });
+  const texts = await linksToDragged(items);
+  const at = place.read()?.from ?? view.state.doc.length;
+  place.release();
+  const picture = texts.length === 1 ? /^!\[\[(.*)\]\]$/.exec(texts[0]!)?.[1] : undefined;
+  if (picture) insertImageEmbed(view, picture, at);
+  else if (texts.length > 0) void insertText(view, texts.join("\n"), at);
+}
+
+/** What stands in a text for things of the vault that are dropped there: pictures show, and all else becomes links. */
+export async function linksToDragged(items: readonly VaultDragItem[]): Promise<readonly string[]> {
   const data = getWorkspaceScope().dataLayer;
   const { targets, unavailable } = await resolveVaultDragTargets(items, {
     getMetaById: (id) => data?.getFile(id),
     getFilePlacements: async () => (await openEditorData()?.getFilePlacements?.()) ?? {},
     statFile: async (path) => (await openEditorData()?.statFile?.(path)) ?? null,
   });
-  const at = place.read()?.from ?? view.state.doc.length;
-  place.release();
-  const texts = targets.map((target) => {
+  if (unavailable > 0) showToast({ message: "Some of what was dropped is no longer there." });
+  return targets.map((target) => {
     if (target.kind === "asset") return (isImageTarget(target.path) ? "!" : "") + fileLink(target.path);
     return `[[${linkInnerForNote(data!.getFile(target.id)!)}]]`;
   });
-  const [first] = targets;
-  if (targets.length === 1 && first?.kind === "asset") insertFile(view, first.path, at);
-  else if (texts.length > 0) void insertText(view, texts.join("\n"), at);
-  if (unavailable > 0) showToast({ message: "Some of what was dropped is no longer there." });
 }
 
 function insertFile(view: EditorView, path: string, position: number): void {
@@ -236,14 +244,8 @@ function insertFile(view: EditorView, path: string, position: number): void {
 
 const fileLink = (path: string) => `[[${linkInnerForFile(path)}]]`;
 
-/** Puts a text between words and links, never into one. */
 async function insertText(view: EditorView, text: string, dropped: number): Promise<void> {
-  const position = behindLink(view.state, dropped);
-  const word = wordRangeAt(view.state, position);
-  const at = word && word.from < position ? word.to : position;
-  const isBlank = (sign: string) => sign === "" || /\s/.test(sign);
-  const before = isBlank(view.state.sliceDoc(at - 1, at)) ? "" : " ";
-  const after = word && at === word.from ? " " : "";
+  const { at, before, after } = placeBetweenWords(view.state, dropped);
   const written = insertLate(view, text, {
     changes: { from: at, insert: before + text + after },
     selection: { anchor: at + before.length + text.length },
@@ -252,6 +254,17 @@ async function insertText(view: EditorView, text: string, dropped: number): Prom
   });
   view.focus();
   await written;
+}
+
+/** Where a text comes between words and links, never into one, and the blanks that it needs there. */
+export function placeBetweenWords(state: EditorState, dropped: number) {
+  const position = behindLink(state, dropped);
+  const word = wordRangeAt(state, position);
+  const at = word && word.from < position ? word.to : position;
+  const isBlank = (sign: string) => sign === "" || /\s/.test(sign);
+  const before = isBlank(state.sliceDoc(at - 1, at)) ? "" : " ";
+  const after = word && at === word.from ? " " : "";
+  return { at, before, after };
 }
 
 function behindLink(state: EditorState, position: number): number {

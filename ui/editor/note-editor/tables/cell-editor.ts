@@ -2,7 +2,7 @@ import { EditorState, type Extension, Prec } from "@codemirror/state";
 import { EditorView, type KeyBinding, keymap } from "@codemirror/view";
 import { inlineEditorExtensions } from "../../kit/nested-editors";
 import { editorLinkPolicy, editorNoteContext, editorPropertyPort, editorSourceNoteId } from "../../kit/state-values";
-import { cellPictures } from "./cell-pictures";
+import { type AddLater, cellFiles } from "./cell-files";
 
 export interface CellEditorOptions {
   /** The editor of the note. */
@@ -13,8 +13,7 @@ export interface CellEditorOptions {
   readonly keys: readonly KeyBinding[];
   readonly onBlur: () => void;
   readonly onChange: () => void;
-  /** Pictures that were pasted here, and stored only after the cell was left. */
-  readonly onLatePictures: (embeds: string) => void;
+  readonly onLateFiles: AddLater;
   /** Where the pointer was pressed. Without it the caret goes behind the text. */
   readonly point?: { readonly x: number; readonly y: number };
 }
@@ -55,7 +54,7 @@ export function openCellEditor(options: CellEditorOptions): EditorView {
         // A cell has one line, whatever a key or a command tries.
         EditorState.transactionFilter.of((transaction) => (transaction.newDoc.lines > 1 ? [] : transaction)),
         EditorView.domEventHandlers({ blur: options.onBlur }),
-        cellPictures(options.onLatePictures),
+        cellFiles(options.onLateFiles),
         EditorView.updateListener.of(({ docChanged }) => docChanged && options.onChange()),
       ],
     }),

@@ -11,6 +11,7 @@ import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { followValueEditor } from "../../properties/focused-control";
 import { minimalContentChange } from "../minimal-change";
 import { isAtEdge, openCellEditor } from "./cell-editor";
+import { bringsFiles, insertCellFiles } from "./cell-files";
 import { propertyFieldsVersion, releasePropertyFields } from "./cell-property-field";
 import { cellContext, renderTableCell } from "./render-cell";
 import { type CellAddress, showTableContextMenu } from "./table-menu";
@@ -90,6 +91,8 @@ export class TableGrid {
         onClick: (event) => this.handleClick(event),
         onContextmenu: (event) => this.handleContextMenu(event),
         onPointerover: (event) => this.pointAt(event.target as Element),
+        onDragover: (event) => this.cellForFiles(event) && event.preventDefault(),
+        onDrop: (event) => this.handleDrop(event),
       },
       this.scroller,
       this.columnHandle,
@@ -198,7 +201,7 @@ export class TableGrid {
       keys: this.keys,
       onBlur: () => this.handleBlur(),
       onChange: () => this.saveSoon(),
-      onLatePictures: (embeds) => this.addToCell(cell, embeds),
+      onLateFiles: (links) => this.addToCell(cell, links),
       ...(point && { point }),
     });
     // A window that closes takes along what was typed last.
@@ -265,13 +268,14 @@ export class TableGrid {
     else if (isAlone) session.writtenSource = this.source;
   }
 
-  private addToCell(cell: HTMLElement, embeds: string): void {
+  /** Links and pictures whose files came into a cell, and were stored only after it was left. */
+  private addToCell(cell: HTMLElement, links: string): void {
     if (cell.isConnected) {
       const { row, column } = addressOf(cell);
-      const text = `${this.textAt({ row, column })} ${embeds}`.trim();
+      const text = `${this.textAt({ row, column })} ${links}`.trim();
       if (this.write(withCell(this.model, row, column, text))) return;
     }
-    offerLostText(embeds);
+    offerLostText(links);
   }
 
   /** Puts a table in place of this one's text. False when that is no longer what is shown here. */
@@ -375,6 +379,20 @@ export class TableGrid {
     event.preventDefault();
     event.stopPropagation();
     this.openMenu(cell, { x: event.clientX, y: event.clientY });
+  }
+
+  /** The cell under files that are dragged, unless its own editor takes them. */
+  private cellForFiles({ target, dataTransfer, defaultPrevented }: DragEvent): HTMLElement | null {
+    const isMeant = !defaultPrevented && dataTransfer && bringsFiles(dataTransfer) && !this.view.state.readOnly;
+    const cell = isMeant ? (target as Element).closest<HTMLElement>("td, th") : null;
+    return cell?.closest(".cm-editor") === this.view.dom ? cell : null;
+  }
+
+  private handleDrop(event: DragEvent): void {
+    const cell = this.cellForFiles(event);
+    if (!cell || !this.edit(addressOf(cell), { x: event.clientX, y: event.clientY })) return;
+    event.preventDefault();
+    insertCellFiles(this.session!.editor, event.dataTransfer!, (links) => this.addToCell(cell, links));
   }
 
   private openMenu(cell: HTMLElement, anchor: Element | Point, part?: "row" | "column"): void {

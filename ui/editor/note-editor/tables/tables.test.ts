@@ -68,18 +68,22 @@ it("opens a pressed cell although the whole note is selected, but not after a dr
   }
 });
 
+function openVaultFor(saveAsset: () => Promise<void>): void {
+  const listen = () => () => {};
+  const feed = { onVaultChange: listen, subscribeWithHints: listen };
+  openEditorVault({ saveAsset, resolveAssetPath: async () => null, ...feed });
+  onTestFinished(() => installActiveDataLayer(null));
+}
+
 it.each(["while it is edited", "after it was left"])("shows pictures that are pasted into a cell: %s", async (when) => {
   let finish = () => {};
   const saved = new Promise<void>((resolve) => (finish = resolve));
   const { getContent, click, press } = open(TABLE);
-  const listen = () => () => {};
-  const feed = { onVaultChange: listen, subscribeWithHints: listen };
-  openEditorVault({ saveAsset: () => saved, resolveAssetPath: async () => null, ...feed });
-  onTestFinished(() => installActiveDataLayer(null));
+  openVaultFor(() => saved);
   click(2);
   const files = ["a", "b"].map((name) => new File(["x"], name, { type: "image/png" }));
   const event = new Event("paste", { bubbles: true, cancelable: true });
-  Object.assign(event, { clipboardData: { files, getData: () => "" } });
+  Object.assign(event, { clipboardData: { files, types: ["Files"], getData: () => "" } });
   document.querySelector(".cm-table-cell-editor .cm-content")!.dispatchEvent(event);
   if (when === "after it was left") press("Enter");
   finish();
@@ -88,6 +92,22 @@ it.each(["while it is edited", "after it was left"])("shows pictures that are pa
     commitTypedValues();
     expect(getContent()).toMatch(shown);
   });
+});
+
+it.each(["drop", "paste"])("links to other files that come into a cell by %s", async (type) => {
+  const { getContent, click } = open(TABLE);
+  openVaultFor(async () => {});
+  if (type === "paste") click(2);
+  const files = ["a.pdf", "b.txt"].map((name) => new File(["x"], name));
+  const event = new Event(type, { bubbles: true, cancelable: true });
+  const transfer = { files, types: ["Files"], getData: () => "" };
+  Object.assign(event, { clipboardData: transfer, dataTransfer: transfer });
+  document.querySelectorAll(type === "paste" ? ".cm-table-cell-editor .cm-content" : "td")[0]!.dispatchEvent(event);
+  await vi.waitFor(() => {
+    commitTypedValues();
+    expect(getContent()).toMatch(/^\| \[\[assets\/a\.pdf\]\] \[\[assets\/b\.txt\]\] 1 +\| 2 /m);
+  });
+  expect(event.defaultPrevented).toBe(true);
 });
 
 it("writes a cell also while it is edited, and takes all of it back on Escape", async () => {
