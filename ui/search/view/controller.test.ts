@@ -89,7 +89,8 @@ it("keeps what was filled in for a new note until it can be made", async () => {
   view.destroy();
 });
 
-it("gives all selected notes their new type, and says so, although the view is left meanwhile", async () => {
+/** A view of 210 notes, all selected and about to become tasks. `onCommit` runs before each of them changes. */
+async function becomingTasks(onCommit: (view: SearchViewController) => unknown) {
   const ids = Array.from({ length: 210 }, (_, index) => `n${index}`);
   const files = ids.map((id) => [`${id}.md`, `---\nid: ${id}\ntitle: ${id}\n---\n`]);
   const { data } = await openTestVault(Object.fromEntries(files));
@@ -99,13 +100,33 @@ it("gives all selected notes their new type, and says so, although the view is l
   const view = mount({ type: "list" }, rows, { dialogs });
   view.parts.selection?.setSelection(ids);
   const commit = data.commitNoteTypeChange;
-  vi.spyOn(data, "commitNoteTypeChange").mockImplementation((...given) => {
-    view.destroy();
+  vi.spyOn(data, "commitNoteTypeChange").mockImplementation(async (...given) => {
+    await onCommit(view);
     return commit(...given);
   });
+  return { view, others: () => data.listFiles().flatMap(({ id, type }) => (type === "task" ? [] : id)) };
+}
+
+it("gives all selected notes their new type, and says so, although the view is left meanwhile", async () => {
+  const { view, others } = await becomingTasks((left) => left.destroy());
   await runBulkTypeChange(view);
-  expect(data.listFiles().filter(({ type }) => type !== "task")).toEqual([]);
+  expect(others()).toEqual([]);
   expect(document.querySelector(".quimbel-toast:last-child")?.textContent).toContain("Changed 210 files to Task");
+});
+
+it("gives no more notes their new type once that is cancelled, and keeps those selected", async () => {
+  const cancel = () => {
+    const button = [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Cancel");
+    if (!button) throw new Error("It can't be cancelled yet.");
+    button.click();
+  };
+  let cancelled: Promise<void> | undefined;
+  const { view, others } = await becomingTasks(() => (cancelled ??= vi.waitFor(cancel)));
+  await runBulkTypeChange(view);
+  expect(others()).toHaveLength(10);
+  expect([...view.parts.selection!.selectedIds].sort()).toEqual(others().sort());
+  expect(view.container.textContent).toContain("Changed 200 of 210 files to Task, then stopped");
+  view.destroy();
 });
 
 it.each([

@@ -3,7 +3,7 @@ import { NEW_NOTE_TYPE } from "../../../editor/pane/property-selection-bar";
 import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
 import { noteTypeFieldOptions } from "../../../note/types/type-field-options";
 import { keepTyping } from "../../../shell/kit/keep-typing";
-import { showToast } from "../../../shell/kit/toast";
+import { showToast, toastWhileSlow } from "../../../shell/kit/toast";
 import type { ViewRow } from "../contract/columns";
 import type { TypeChangePolicy } from "../contract/dialogs";
 import type { SearchView } from "../contract/view";
@@ -56,9 +56,13 @@ export async function runBulkTypeChange(view: SearchView): Promise<void> {
   view.dismissToast(0);
   const removalPolicy = await removalPolicyFor(view, plan);
   if (!removalPolicy || view.isDestroyed) return;
-  view.showToast(`Changing ${countFiles(plan.entries.length)} to ${plan.newLabel}…`);
   // What was agreed to is done to the end, also when somebody leaves the view meanwhile.
-  const result = await applyBulkTypeChange(plan, { data, registry, removalPolicy });
+  const { entries, newLabel } = plan;
+  const result = await toastWhileSlow(
+    `Changing ${countFiles(entries.length)} to ${newLabel}…`,
+    (signal) => applyBulkTypeChange(plan, { data, registry, removalPolicy, signal }),
+    { canCancel: entries.length > 1 },
+  );
   if (view.isDestroyed) {
     showToast({ message: summarizeBulkTypeChange(plan, result, { isLeft: true }) });
     return;

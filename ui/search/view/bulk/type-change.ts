@@ -223,11 +223,14 @@ export function summarizeBulkTypeChange(
 ): string {
   const { newLabel, unchanged, blocked, missing, failed } = plan;
   const unread = missing.length + failed.length;
+  const unchangeable = result ? result.conflicted + result.failed : 0;
   return [
-    result ? `Changed ${countFiles(result.committed)} to ${newLabel}` : `No files changed to ${newLabel}`,
-    result &&
-      result.unresolvedIds.length > 0 &&
-      `${countFiles(result.unresolvedIds.length)} could not be changed${isLeft ? "" : " and stay selected"}`,
+    !result
+      ? `No files changed to ${newLabel}`
+      : result.cancelled
+        ? `Changed ${result.committed.toLocaleString()} of ${countFiles(result.total)} to ${newLabel}, then stopped`
+        : `Changed ${countFiles(result.committed)} to ${newLabel}`,
+    unchangeable > 0 && `${countFiles(unchangeable)} could not be changed${isLeft ? "" : " and stay selected"}`,
     unchanged.length > 0 && `${countFiles(unchanged.length)} already ${newLabel}`,
     blocked.length > 0 && `${countFiles(blocked.length)} skipped: their type needs a dedicated conversion`,
     unread > 0 && `${countFiles(unread)} could not be read`,

@@ -10,7 +10,7 @@ import { tagToken } from "../../../note/text/inline-tags";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
-import { showToast } from "../../kit/toast";
+import { showToast, toastWhileSlow } from "../../kit/toast";
 import {
   applyBulkTagChanges,
   type BulkTagChange,
@@ -253,7 +253,11 @@ class BulkTagDialog {
     this.isBusy = true;
     this.draw();
     const plan = new Map([...this.tags.keys()].map((id) => [id, change]));
-    const { changed, failed, error } = await applyBulkTagChanges(this.tags, plan, this.options.data);
+    const { changed, failed, error, untouched } = await toastWhileSlow(
+      `Changing the tags of ${countFiles(plan.size)}…`,
+      (signal) => applyBulkTagChanges(this.tags, plan, this.options.data, signal),
+      { canCancel: true },
+    );
     this.isBusy = false;
     this.tags = withChanges(this.tags, changed);
     if (change.added.length > 0) {
@@ -269,8 +273,10 @@ class BulkTagDialog {
     if (changed.size === 0) return;
     const tags = [...change.added, ...change.removed].map(tagToken).join(", ");
     const [verb, preposition] = change.added.length > 0 ? ["Added", "to"] : ["Removed", "from"];
+    const end =
+      untouched > 0 ? `, then stopped. ${countFiles(untouched)} ${untouched === 1 ? "is" : "are"} as before.` : "";
     showToast({
-      message: `${verb} ${tags} ${preposition} ${countFiles(changed.size)}`,
+      message: `${verb} ${tags} ${preposition} ${countFiles(changed.size)}${end}`,
       action: { label: "Undo", onClick: () => void this.undo(changed) },
     });
   }

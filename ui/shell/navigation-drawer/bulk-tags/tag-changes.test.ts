@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { openTestVault } from "../../../vault/data-layer/test-vault";
+import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
 import { fileKeyOf } from "../../../vault/index/path-rules";
 import { applyBulkTagChanges, reversed, withChanges } from "./tag-changes";
 
@@ -37,4 +37,25 @@ it("gives and takes tags of files that other programs wrote", async () => {
 
   await applyBulkTagChanges(withChanges(known, done.changed), reversed(done.changed), data);
   for (const name of ["Plain.md", "Own.md"]) expect(await text(name)).not.toContain("spring");
+});
+
+it("leaves the rest as it is once that is cancelled", async () => {
+  const ids = Array.from({ length: 10 }, (_, index) => `n${index}`);
+  const { data } = await openTestVault(Object.fromEntries(ids.map((id) => [`${id}.md`, noteText(id, id)])));
+  const stop = new AbortController();
+  const stopping = {
+    ...data,
+    getFile: data.getFile.bind(data),
+    setValues: (...args: Parameters<typeof data.setValues>) => {
+      stop.abort();
+      return data.setValues(...args);
+    },
+  };
+  const plan = new Map(ids.map((id) => [id, { added: ["spring"], removed: [] }]));
+  const current = new Map(ids.map((id) => [id, new Set<string>()]));
+  const { changed, failed, untouched } = await applyBulkTagChanges(current, plan, stopping, stop.signal);
+  expect([changed.size + untouched, failed]).toEqual([10, []]);
+  const tagged = ids.filter((id) => data.getFile(id)?.tags?.includes("spring"));
+  expect(tagged).toEqual([...changed.keys()]);
+  expect(untouched).toBeGreaterThan(0);
 });

@@ -12,6 +12,8 @@ export interface BulkTagResult {
   /** Notes that could not be written, in the order of the plan. */
   readonly failed: readonly string[];
   readonly error: unknown;
+  /** How many notes were to change, and didn't as that was cancelled. */
+  readonly untouched: number;
 }
 
 const WRITTEN_AT_ONCE = 6;
@@ -22,6 +24,7 @@ export async function applyBulkTagChanges(
   current: ReadonlyMap<string, ReadonlySet<string>>,
   plan: ReadonlyMap<string, TagChange>,
   data: BulkTagData,
+  signal?: AbortSignal,
 ): Promise<BulkTagResult> {
   const entries = [...plan].flatMap(([id, { added, removed }]) => {
     const tags = current.get(id);
@@ -29,16 +32,21 @@ export async function applyBulkTagChanges(
     const change = { added: added.filter((tag) => !tags.has(tag)), removed: removed.filter((tag) => tags.has(tag)) };
     return change.added.length + change.removed.length > 0 ? [{ id, change }] : [];
   });
-  const outcomes = await runWithConcurrency(entries, WRITTEN_AT_ONCE, ({ id, change }) =>
-    setNoteTags(data, id, change, SOURCE),
-  );
+  let begun = 0;
+  const outcomes = await runWithConcurrency(entries, WRITTEN_AT_ONCE, async ({ id, change }) => {
+    if (signal?.aborted) return;
+    begun += 1;
+    await setNoteTags(data, id, change, SOURCE);
+  });
   const isDone = (index: number) => outcomes[index]?.status === "fulfilled";
   const failure = outcomes.find((outcome) => outcome.status === "rejected");
   if (failure) console.error("[bulk-tags] tag write failed:", failure.reason);
+  const reached = entries.slice(0, begun);
   return {
-    changed: new Map(entries.filter((_, index) => isDone(index)).map(({ id, change }) => [id, change])),
-    failed: entries.filter((_, index) => !isDone(index)).map(({ id }) => id),
+    changed: new Map(reached.filter((_, index) => isDone(index)).map(({ id, change }) => [id, change])),
+    failed: reached.filter((_, index) => !isDone(index)).map(({ id }) => id),
     error: failure?.reason ?? null,
+    untouched: entries.length - begun,
   };
 }
 
