@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { conditionalStyleFor, evaluateConditionRule, normalizeConditionalRules } from "./conditional-formatting";
 import type { ConditionalType } from "./definition";
 import { listOptionStyleMaps } from "./list-options";
@@ -25,6 +25,17 @@ it.each<[ConditionalType, string, string, string, unknown[], unknown[]]>([
   const rule = { operator, value, value2, style: {} };
   const test = (shown: unknown) => evaluateConditionRule(shown, rule, family, TODAY);
   expect([holds.map(test), fails.map(test)]).toEqual([holds.map(() => true), fails.map(() => false)]);
+});
+
+it.each([
+  ["America/New_York", ["2024-03-02T02:00:00.000Z", "2024-03-02T09:00:00+09:00"], "2024-03-01T03:00:00Z"],
+  ["Asia/Tokyo", ["2024-02-29T16:00Z", "2024-03-01T23:00"], "2024-03-01T16:00Z"],
+])("dates moments by the day that they have in %s", (zone, today, other) => {
+  vi.stubEnv("TZ", zone);
+  const rule = { operator: "date-today", value: "", value2: "", style: {} };
+  const holds = [...today, other].map((value) => evaluateConditionRule(value, rule, "date", TODAY));
+  vi.unstubAllEnvs();
+  expect(holds).toEqual([true, true, false]);
 });
 
 it("styles by the first rule that holds", () => {

@@ -138,10 +138,12 @@ function numberOf(value: unknown): number | null {
   return Number.isNaN(number) ? null : number;
 }
 
-/** The day of a date or of a time, as written. */
+/** The day of a date or of a time, as written. An instant has the day that it has here: in UTC it may be another one. */
 function dayOf(value: unknown): string | null {
-  if (value instanceof Date) return Number.isNaN(value.getTime()) ? null : dayText(value);
-  return typeof value === "string" ? (/^\s*(\d{4}-\d{2}-\d{2})(?!\d)/.exec(value)?.[1] ?? null) : null;
+  const text = typeof value === "string" ? value.trim() : "";
+  const isInstant = /^\d{4}-\d{2}-\d{2}[T ]\d.*(?:Z|[+-]\d{2}:?\d{2})$/i.test(text);
+  const date = value instanceof Date ? value : new Date(isInstant ? text : Number.NaN);
+  return Number.isNaN(date.getTime()) ? (/^(\d{4}-\d{2}-\d{2})(?!\d)/.exec(text)?.[1] ?? null) : dayText(date);
 }
 
 /** Today, as the clock on the wall has it. */
