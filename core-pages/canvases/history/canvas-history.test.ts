@@ -50,6 +50,19 @@ it("takes back a step although every save stamps what it moved anew, and leaves 
   expect(ids(redone)).toEqual(["a", "foreign"]);
 });
 
+it("takes steps back and makes them again whatever the file of their card is called by then", () => {
+  const file = (name: string, x: number) =>
+    card("a", { x, type: "item-card", props: { target: { kind: "asset", path: name } } });
+  const history = createCanvasHistory();
+  history.record(canvasOf(), canvasOf(file("old.pdf", 0)));
+  history.record(canvasOf(file("old.pdf", 0)), canvasOf(file("old.pdf", 50)));
+  const back = applied(history.undo(canvasOf(file("new.pdf", 50))));
+  expect(back).toEqual(canvasOf(file("new.pdf", 0)));
+  expect(ids(applied(history.undo(back)))).toEqual([]);
+  expect(applied(history.redo(canvasOf()))).toEqual(back);
+  expect(applied(history.redo(canvasOf(file("newest.pdf", 0))))).toEqual(canvasOf(file("newest.pdf", 50)));
+});
+
 it("refuses a step whose card has changed since, and goes on to the one before", () => {
   const history = createCanvasHistory();
   const [one, two] = [canvasOf(card("a"), card("b")), canvasOf(card("a", { x: 9 }), card("b"))];

@@ -1,5 +1,12 @@
 import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
-import { applyCanvasNodeChanges, type CanvasNodeChange, diffCanvasNodes, isReroute, isSameNode } from "./node-changes";
+import {
+  applyCanvasNodeChanges,
+  type CanvasNodeChange,
+  diffCanvasNodes,
+  isReroute,
+  isSameNode,
+  withRenamedFiles,
+} from "./node-changes";
 import { typedMember } from "./typing";
 
 const DEFAULT_MAX_ENTRIES = 200;
@@ -91,10 +98,11 @@ export class CanvasHistory {
     if (!entry) return { status: "empty" };
     // What is typed next begins a step of its own.
     this.lastRecordAt = Number.NEGATIVE_INFINITY;
-    const { changes } = entry;
-    const result = applyCanvasNodeChanges(canvas, changes, isUndo ? "after" : "before", isUndo ? "before" : "after");
+    const [expected, applied] = isUndo ? (["after", "before"] as const) : (["before", "after"] as const);
+    const changes = withRenamedFiles(entry.changes, canvas, expected);
+    const result = applyCanvasNodeChanges(canvas, changes, expected, applied);
     if (!result) return { status: "invalidated" };
-    this.push(isUndo ? this.redoSteps : this.undoSteps, entry);
+    this.push(isUndo ? this.redoSteps : this.undoSteps, { changes });
     return { status: "applied", canvas: result, changedIds: changes.map(({ id }) => id) };
   }
 

@@ -36,6 +36,37 @@ export function diffCanvasNodes(previous: CanvasDocument, next: CanvasDocument):
   return changes;
 }
 
+/**
+ * The changes by the names that the files of their cards have in the canvas. A card follows its file by itself, which is no
+ * step of its own.
+ */
+export function withRenamedFiles(
+  changes: readonly CanvasNodeChange[],
+  canvas: CanvasDocument,
+  expected: ChangeSide,
+): readonly CanvasNodeChange[] {
+  const places = placesOf(canvas);
+  const names = new Map(
+    changes.flatMap((change) => {
+      const [before, now] = [filePathOf(change[expected]), filePathOf(canvas.nodes[places.get(change.id) ?? -1])];
+      return before && now && before !== now ? [[before, now] as const] : [];
+    }),
+  );
+  if (names.size === 0) return changes;
+  const follow = (node: CanvasNode | null) => {
+    const path = names.get(filePathOf(node) ?? "");
+    return node && path
+      ? { ...node, props: { ...node.props, target: { ...asPlainObject(node.props["target"]), path } } }
+      : node;
+  };
+  return changes.map((change) => ({ ...change, before: follow(change.before), after: follow(change.after) }));
+}
+
+function filePathOf(node: CanvasNode | null | undefined): string | null {
+  const { kind, path } = asPlainObject(node?.props["target"]);
+  return kind === "asset" && typeof path === "string" ? path : null;
+}
+
 /** The canvas with the changes carried over to one side, or null when a node is no longer what the other side says. */
 export function applyCanvasNodeChanges(
   canvas: CanvasDocument,
