@@ -1,3 +1,5 @@
+import { UNSPACED } from "../../note/text/unspaced-words";
+
 /** A text in the form in which fronts of cards are looked for in it. */
 export interface NormalizedText {
   readonly text: string;
@@ -34,9 +36,6 @@ function fold(text: string): string {
   return text.toLowerCase().replace(/\s/g, " ").replaceAll("’", "'");
 }
 
-/** Scripts that put no blanks between words: there a word may begin after any letter. */
-export const UNSPACED =
-  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
 const WORD = /[\p{L}\p{M}\p{N}]/u;
 
 /** Whether the letter that begins or ends at a place would go on a word. */

@@ -11,6 +11,7 @@ import {
   leaveEmptyItem,
   leaveHeading,
 } from "./commands/continue-markup";
+import { deleteUnspacedWord } from "./commands/delete-unspaced-word";
 import { bindEditorKeys } from "./editor-keys";
 import { parseBeforeCommands } from "./markdown/parse-progress";
 
@@ -22,6 +23,8 @@ const markdownKeys: readonly KeyBinding[] = [
   { key: "Enter", run: continueMarkupOnEnter },
   { key: "Backspace", run: (view) => backspaces.some((command) => command(view)) },
   { key: "Delete", run: joinLineForward },
+  { key: "Mod-Backspace", mac: "Alt-Backspace", run: (view) => deleteUnspacedWord(view, false) },
+  { key: "Mod-Delete", mac: "Alt-Delete", run: (view) => deleteUnspacedWord(view, true) },
 ];
 
 const textKeys: readonly KeyBinding[] = [...defaultKeymap, ...historyKeymap].filter(

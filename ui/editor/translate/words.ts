@@ -1,13 +1,12 @@
 import type { EditorState } from "@codemirror/state";
 import { withoutComments } from "../../../shared/up-to-last";
-import { UNSPACED } from "../flashcards/normalized-text";
+import { wordWithin } from "../../note/text/unspaced-words";
 import { plainBlockText } from "../kit/block-links/link-text";
 import type { TextRange } from "../kit/contracts/view-modes";
 
 /** An apostrophe or a hyphen belongs to a word only between its letters. */
 const WORDS = /[\p{L}\p{M}\p{N}]+(?:['’-][\p{L}\p{M}\p{N}]+)*/gu;
 const SENTENCE_END = /[.!?…。！？؟]/;
-const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
 
 /** The word whose letter stands at a position, or that ends with its line there. */
 export function wordAt(state: EditorState, position: number): TextRange | null {
@@ -16,17 +15,12 @@ export function wordAt(state: EditorState, position: number): TextRange | null {
   for (const { 0: word, index } of line.text.matchAll(WORDS)) {
     const end = index + word.length;
     if (index > at) break;
-    if (at < end || (at === end && end === line.length)) return wordWithin(word, line.from + index, at - index);
+    if (at < end || (at === end && end === line.length)) {
+      const { from, to } = wordWithin(word, Math.min(at - index, word.length - 1));
+      return { from: line.from + index + from, to: line.from + index + to };
+    }
   }
   return null;
-}
-
-/** Where a script puts no blanks between its words, letters in a row are a whole clause. */
-function wordWithin(letters: string, from: number, at: number): TextRange {
-  const place = Math.min(at, letters.length - 1);
-  const word = UNSPACED.test(letters) ? segmenter.segment(letters).containing(place) : null;
-  const start = from + (word?.index ?? 0);
-  return { from: start, to: start + (word?.segment ?? letters).length };
 }
 
 /** The sentence that holds a range, as far as it stands on the range's first line, as it reads: without its markup. */

@@ -13,6 +13,7 @@ import {
   leaveHeading,
 } from "./continue-markup";
 import { copiedLines } from "./copied-text";
+import { deleteUnspacedWord } from "./delete-unspaced-word";
 import {
   decreaseHeadingLevels,
   increaseHeadingLevels,
@@ -52,6 +53,8 @@ const COMMANDS = {
   "leave heading": leaveHeading,
   join: joinLineBackward,
   "join next": joinLineForward,
+  "delete word": (editor: EditorView) => deleteUnspacedWord(editor, false),
+  "delete next word": (editor: EditorView) => deleteUnspacedWord(editor, true),
 };
 
 const CASES: [keyof typeof COMMANDS, string, string][] = [
@@ -112,6 +115,11 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["join next", "> a\n>|\n> - b", "> a\n> - |b"],
   ["join next", "> ```\n> a|\n> - b", "> ```\n> a|- b"],
   ["join next", "a|\n## B", "a|B"],
+  ["delete word", "私は日本語|を学ぶ", "私は|を学ぶ"],
+  ["delete word", "我们明天 |去", "我们|去"],
+  ["delete word", "日本語 word|", "日本語 word|"],
+  ["delete next word", "私は|日本語を学ぶ", "私は|を学ぶ"],
+  ["delete next word", "私は|\n日本語", "私は|\n日本語"],
   ["join", "```\na\n|- b", "```\na\n|- b"],
   ["outdent", "a|\n    b", "a|\n    b"],
   ["outdent", "      a|\n\tb", "  a|\n\tb"],

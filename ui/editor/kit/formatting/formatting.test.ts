@@ -150,6 +150,17 @@ it.each([
 });
 
 it.each([
+  ["ここは|私は日本語を学ぶ|", 6, 1, "ここは私は|日本語|を学ぶ"],
+  ["|私は日本語|", 5, -1, "私は|日本語|"],
+  ["|我们明天去，你呢|", 3, 1, "|我们明天去，你呢|"],
+])("selects one word of the clause in %j by a double click", (marked, pos, assoc, expected) => {
+  const view = openMarkedEditor(marked);
+  Object.assign(view, { posAndSideAtCoords: () => ({ pos, assoc }) });
+  markerAwareDoubleClick(new MouseEvent("dblclick", { detail: 2 }), view);
+  expect(readMarked(view)).toBe(expected);
+});
+
+it.each([
   ["|- [ ] one two\n|three", "- [ ] |one two|\nthree"],
   ["|## Title|", "## |Title|"],
   ["```\n|- code\n|```", "```\n|- code|\n```"],

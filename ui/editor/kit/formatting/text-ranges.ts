@@ -2,6 +2,7 @@ import type { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { isLinkableDestination } from "../../../note/links/link-addresses";
 import { findWebAddresses } from "../../../note/locale/web-addresses";
+import { UNSPACED, wordWithin } from "../../../note/text/unspaced-words";
 import type { TextRange } from "../contracts/view-modes";
 import { linksInLine } from "../links-in-line";
 import { formatSegments, withoutBlanks } from "./format-segments";
@@ -79,11 +80,21 @@ function wholeWord(state: EditorState, from: number, to: number): TextRange {
   return { from: from - before.length, to: to + after.length };
 }
 
+/** One word of the clause that a double click selects in Japanese or Chinese. */
+function unspacedWord(view: EditorView, { from, to }: TextRange, point: MouseEvent): TextRange | null {
+  const letters = view.state.sliceDoc(from, to);
+  if (!UNSPACED.test(letters) || /[^\p{L}\p{M}\p{N}_]/u.test(letters)) return null;
+  const { pos, assoc } = view.posAndSideAtCoords({ x: point.clientX, y: point.clientY }, false);
+  const letter = (assoc < 0 ? pos - 1 : pos) - from;
+  const word = wordWithin(letters, Math.max(0, Math.min(letter, letters.length - 1)));
+  return { from: from + word.from, to: from + word.to };
+}
+
 /** A double click takes a whole word, and a formatted one with its markers, which may be hidden. */
 export function markerAwareDoubleClick(event: MouseEvent, view: EditorView): boolean {
   if (event.detail !== 2) return false;
   const { from, to, anchor, head } = view.state.selection.main;
-  const word = wholeWord(view.state, from, to);
+  const word = unspacedWord(view, { from, to }, event) ?? wholeWord(view.state, from, to);
   const widened = widenOverMarkers(view.state, word.from, word.to) ?? word;
   if (widened.from !== from || widened.to !== to) {
     const selection =
