@@ -153,6 +153,17 @@ it("reads everything anew when the server asks for it, and removes what is gone"
   await vi.waitFor(() => expect(titles()).toEqual(["a", "c", "d"]));
 });
 
+it("hears of what was cancelled just before it forgets all events", async () => {
+  for (const id of ["a", "b"]) feed.put(event(id));
+  replica.start();
+  await becomes("idle");
+  await replica.stop();
+  feed.remove(event("b"));
+  await replica.resetLocalCache();
+  replica.start();
+  await vi.waitFor(() => expect([titles(), replica.status().checkpoint]).toEqual([["a"], 3]));
+});
+
 it("moves on only after the vault has taken a page for good", async () => {
   feed.put(event("a"));
   vault.fs.beforeStep = ({ path }) => {

@@ -33,6 +33,8 @@ export class CalendarReplica {
   private pulling: Promise<void> | null = null;
   private listening: Promise<void> = Promise.resolve();
   private failures = 0;
+  /** How far the vault had followed the feed before that was forgotten. */
+  private followedTo: number | null = null;
   private retry: ReturnType<typeof setTimeout> | undefined;
   /** The vault takes one batch at a time, whoever it is from. */
   private readonly batches = new WriteQueues();
@@ -93,6 +95,7 @@ export class CalendarReplica {
   /** Forgets what this device knows of the feed. The next start reads it from its beginning; notes stay. */
   async resetLocalCache(): Promise<void> {
     await this.stop();
+    this.followedTo = (await this.store.readActive())?.checkpoint ?? this.followedTo;
     await this.store.clearAll();
     this.failures = 0;
     this.tell({ ...AT_REST, lastSuccessAt: this.current.lastSuccessAt });
@@ -147,6 +150,7 @@ export class CalendarReplica {
       {
         ...this.ports,
         store: this.store,
+        followedTo: this.followedTo,
         apply: (operations) => this.apply(operations, "calendar-reconcile-not-durable"),
         tell: (change) => this.tell(change),
       },

@@ -13,6 +13,8 @@ import type { CalendarActiveState, CalendarStagingState, ReplicaStore } from "./
 
 export interface FeedPassPorts extends Pick<CalendarReplicaPorts, "client" | "now" | "serverVaultId" | "session"> {
   readonly store: ReplicaStore;
+  /** How far the vault had come when it forgot its events, if it did. */
+  readonly followedTo: number | null;
   /** Resolves once the vault has taken all of them for good. */
   apply(operations: readonly CalendarReconcileOperation[]): Promise<void>;
   tell(change: Partial<CalendarReplicaStatus>): void;
@@ -99,7 +101,7 @@ export class FeedPasses {
 
   /** All events are read: what the vault had before and isn't among them is gone. */
   private async activate(active: CalendarActiveState | null, staging: CalendarStagingState): Promise<void> {
-    const { store, tell, now } = this.ports;
+    const { store, followedTo, tell, now } = this.ports;
     const { generation, snapshotVersion } = staging;
     if (active) {
       const present = new Set<string>();
@@ -122,7 +124,9 @@ export class FeedPasses {
       await this.take(staging, gone);
     }
     this.signal.throwIfAborted();
-    const place = { checkpoint: snapshotVersion, highWaterVersion: snapshotVersion };
+    // What was cancelled since the vault forgot its events is told by the news from then on alone.
+    const checkpoint = active ? snapshotVersion : Math.min(snapshotVersion, followedTo ?? snapshotVersion);
+    const place = { checkpoint, highWaterVersion: snapshotVersion };
     await store.activate({ version: 1, generation, ...place });
     tell(place);
     if (!active) return;
