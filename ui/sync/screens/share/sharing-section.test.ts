@@ -2,6 +2,7 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { TEST_ACCOUNT_PASSWORD, TestAccount } from "../../../../dev/test-account";
 import { createTestCore } from "../../../../server/test-core";
+import type { FolderSharing } from "./folder-share-dialog";
 import { mountSharingSection } from "./sharing-section";
 
 afterEach(() => document.body.replaceChildren());
@@ -10,7 +11,7 @@ const shows = (text: string) => vi.waitFor(() => expect(document.body.textConten
 
 const unused = () => Promise.reject(new Error("Nobody asked for this."));
 
-const mountFor = ({ client, session, manager }: TestAccount) =>
+const mountFor = ({ client, session, manager }: TestAccount, owned: FolderSharing | null = null) =>
   mountSharingSection(document.body, {
     invites: {
       ...{ client, session, recipient: manager },
@@ -25,7 +26,7 @@ const mountFor = ({ client, session, manager }: TestAccount) =>
         removeCurrent: unused,
       },
     },
-    openOwned: async () => null,
+    openOwned: async () => owned,
     followHealth: () => () => {},
     openSyncSettings() {},
   });
@@ -60,4 +61,16 @@ it("follows an address that is verified in another program, and is set up by key
   enter();
   await shows("Your security code");
   onPhone.destroy();
+});
+
+it("follows no folders for somebody who left before they were read", async () => {
+  const read = Promise.withResolvers<{ spaces: object }>();
+  const stop = vi.fn();
+  const shares = { read: vi.fn(() => read.promise) };
+  const owned = { shares, onChange: () => stop } as unknown as FolderSharing;
+  const section = mountFor(await TestAccount.create(createTestCore(), "olga"), owned);
+  await vi.waitFor(() => expect(shares.read).toHaveBeenCalled());
+  section.destroy();
+  read.resolve({ spaces: {} });
+  await vi.waitFor(() => expect(stop).toHaveBeenCalled());
 });

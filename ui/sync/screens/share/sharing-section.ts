@@ -43,8 +43,7 @@ export function mountSharingSection(
     destroy() {
       stop();
       window.removeEventListener("focus", look);
-      section.stopFollowing();
-      section.stopHealth();
+      section.destroy();
     },
   };
 }
@@ -71,8 +70,9 @@ const KEY_ROWS = {
 } as const;
 
 class SharingSection {
-  stopFollowing = () => {};
-  readonly stopHealth: () => void;
+  private isGone = false;
+  private stopFollowing = () => {};
+  private readonly stopHealth: () => void;
   private health: Readonly<Record<string, ShareHealth>> = {};
   /** What is shown. The same again would take a button away under the pointer. */
   private shown = "";
@@ -86,6 +86,12 @@ class SharingSection {
       this.health = health;
       showHealth(host, health);
     });
+  }
+
+  destroy(): void {
+    this.isGone = true;
+    this.stopFollowing();
+    this.stopHealth();
   }
 
   /** One after the other, so that the last answer is the newest. */
@@ -160,6 +166,8 @@ class SharingSection {
       stop();
       folders.stop();
     };
+    // Somebody may have left before the vault had answered.
+    if (this.isGone) this.stopFollowing();
     return [account, folders.element];
   }
 
