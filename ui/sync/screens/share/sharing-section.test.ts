@@ -64,13 +64,13 @@ it("follows an address that is verified in another program, and is set up by key
 });
 
 it("follows no folders for somebody who left before they were read", async () => {
-  const read = Promise.withResolvers<{ spaces: object }>();
+  let answer = (_list: { spaces: object }) => {};
   const stop = vi.fn();
-  const shares = { read: vi.fn(() => read.promise) };
-  const owned = { shares, onChange: () => stop } as unknown as FolderSharing;
+  const read = vi.fn(() => new Promise((resolve) => (answer = resolve)));
+  const owned = { shares: { read }, onChange: () => stop } as unknown as FolderSharing;
   const section = mountFor(await TestAccount.create(createTestCore(), "olga"), owned);
-  await vi.waitFor(() => expect(shares.read).toHaveBeenCalled());
+  await vi.waitFor(() => expect(read).toHaveBeenCalled());
   section.destroy();
-  read.resolve({ spaces: {} });
+  answer({ spaces: {} });
   await vi.waitFor(() => expect(stop).toHaveBeenCalled());
 });
