@@ -57,8 +57,8 @@ class Observation {
   async run(): Promise<void> {
     await this.lookAtAll(await this.expand([...this.paths.keys()]));
     // Where a file came from, nobody may have said yet.
-    for (let others = this.unseenCandidates(); others.length > 0; others = this.unseenCandidates()) {
-      await this.lookAtAll([...new Set(others)]);
+    for (let others = await this.unseenCandidates(); others.size > 0; others = await this.unseenCandidates()) {
+      await this.lookAtAll([...others]);
     }
     for (const [path, sight] of this.sights) if (!sight) this.engine.worklist.nameFreed(path);
     await this.restIfDue();
@@ -194,14 +194,17 @@ class Observation {
     );
   }
 
-  private unseenCandidates(): string[] {
+  private async unseenCandidates(): Promise<ReadonlySet<string>> {
     const changed = [...this.sights].flatMap(([path, sight]) => {
       const entry = this.engine.manifest.at(path);
       return sight && entry?.noteId !== sight.noteId ? [path] : [];
     });
-    return [...this.unclaimed(), ...changed]
-      .flatMap((path) => this.filesLike(path))
-      .flatMap(({ path }) => (path === null || this.isSeen(path) ? [] : [path]));
+    const unseen = new Set<string>();
+    for (const path of [...this.unclaimed(), ...changed]) {
+      await this.restIfDue();
+      for (const like of this.filesLike(path)) if (like.path !== null && !this.isSeen(like.path)) unseen.add(like.path);
+    }
+    return unseen;
   }
 
   private filesLike(path: string): readonly ManifestEntry[] {
@@ -220,6 +223,7 @@ class Observation {
       else if (entry) lost.set(entry.file, entry);
     }
     for (const path of unclaimed) {
+      await this.restIfDue();
       for (const entry of this.filesLike(path)) if (entry.path === null) lost.set(entry.file, entry);
     }
     const withBytes = ({ contentHash, noteId }: Sight) =>
