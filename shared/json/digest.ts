@@ -3,9 +3,14 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import { encodeParts, encodeText } from "../encode-text";
 import { inSlices, partsOf } from "../slices";
 
+const blank = sha256.create();
+/** One for all: each has memory of its own, and after a large vault's thousands, clearing it holds up the window. */
+const shared = sha256.create();
+
 /** The SHA-256 of a text's UTF-8 bytes, or of bytes, as 64 lower-case hexadecimal digits. */
 export function sha256Hex(content: string | Uint8Array): string {
-  return bytesToHex(sha256(typeof content === "string" ? encodeText(content) : content));
+  const bytes = typeof content === "string" ? encodeText(content) : content;
+  return bytesToHex(blank._cloneInto(shared).update(bytes).digest());
 }
 
 /** Up to here, a digest is worked out sooner than another thread has been asked for it. */

@@ -19,15 +19,14 @@ export async function sealEnvelope(
   additionalData?: Uint8Array,
   { randomBytes = secureRandomBytes }: SealOptions = {},
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const aesKey = await importKey(key, "encrypt");
+  const aesKey = await usableKey(key);
   const drawn: unknown = randomBytes(NONCE_LENGTH);
   if (!(drawn instanceof Uint8Array) || drawn.length !== NONCE_LENGTH) {
     throw new Error(`envelope random source must return ${NONCE_LENGTH} bytes`);
   }
-  const nonce = new Uint8Array(drawn);
-  const sealed = await crypto.subtle.encrypt(parameters(nonce, additionalData), aesKey, owned(plaintext));
+  const sealed = await crypto.subtle.encrypt(parameters(owned(drawn), additionalData), aesKey, owned(plaintext));
   const envelope = new Uint8Array(NONCE_LENGTH + sealed.byteLength);
-  envelope.set(nonce);
+  envelope.set(drawn);
   envelope.set(new Uint8Array(sealed), NONCE_LENGTH);
   return envelope;
 }
@@ -39,22 +38,46 @@ export async function openEnvelope(
   additionalData?: Uint8Array,
 ): Promise<Uint8Array<ArrayBuffer>> {
   if (envelope.length < NONCE_LENGTH + TAG_LENGTH) throw new Error("envelope too short");
-  const aesKey = await importKey(key, "decrypt");
+  const aesKey = await usableKey(key);
   const nonce = new Uint8Array(envelope.subarray(0, NONCE_LENGTH));
   const sealed = owned(envelope.subarray(NONCE_LENGTH));
   return new Uint8Array(await crypto.subtle.decrypt(parameters(nonce, additionalData), aesKey, sealed));
 }
 
-function importKey(key: Uint8Array, usage: "encrypt" | "decrypt"): Promise<CryptoKey> {
-  return crypto.subtle.importKey("raw", owned(key), "AES-GCM", false, [usage]);
+interface UsableKey {
+  readonly sum: number;
+  readonly aesKey: Promise<CryptoKey>;
+}
+
+/** Whoever seals a vault's notes uses one key for all: taking it in costs as much as sealing one of them. */
+const usableKeys = new WeakMap<Uint8Array, UsableKey>();
+
+function usableKey(key: Uint8Array): Promise<CryptoKey> {
+  const known = usableKeys.get(key);
+  // Bytes that were wiped meanwhile are another key.
+  const sum = sumOf(key);
+  if (known?.sum === sum) return known.aesKey;
+  const aesKey = crypto.subtle.importKey("raw", owned(key), "AES-GCM", false, ["encrypt", "decrypt"]);
+  usableKeys.set(key, { sum, aesKey });
+  return aesKey;
+}
+
+function sumOf(bytes: Uint8Array): number {
+  return bytes.reduce((sum, byte) => (Math.imul(sum, 31) + byte) | 0, 0);
 }
 
 function parameters(iv: Uint8Array<ArrayBuffer>, additionalData?: Uint8Array): AesGcmParams {
   return { name: "AES-GCM", iv, ...(additionalData && { additionalData: owned(additionalData) }) };
 }
 
+/** Drawn for many envelopes at once: the browser clears away one piece of memory far sooner than hundreds. */
+let drawnAhead = new Uint8Array(0);
+
 function secureRandomBytes(count: number): Uint8Array {
-  return crypto.getRandomValues(new Uint8Array(count));
+  if (drawnAhead.length < count) drawnAhead = crypto.getRandomValues(new Uint8Array(256 * count));
+  const drawn = drawnAhead.subarray(0, count);
+  drawnAhead = drawnAhead.subarray(count);
+  return drawn;
 }
 
 /** The platform's cryptography takes no shared memory, and none of our bytes lie in it. */
