@@ -29,6 +29,8 @@ export function browserArguments(
     "--disable-features=HttpsUpgrades,IntensiveWakeUpThrottling,CrossOriginOpenerPolicy",
     // Otherwise frames that are cut off share one process, and one of them that hangs holds up all others.
     "--enable-features=IsolateSandboxedIframes:grouping/per-document",
+    // The memory is cleared before it has doubled: during the first sync of a large vault that would hold up the window.
+    "--js-flags=--heap-growing-percent=50",
     // A timer's alarm must sound in a window that nobody has touched yet.
     "--autoplay-policy=no-user-gesture-required",
     `--window-size=${width},${height}`,
