@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import {
   getSearchIndexStatus,
   onSearchIndexStatus,
@@ -58,10 +59,10 @@ export function mountIndexStatus(parent: HTMLElement): { dispose(): void } {
 function messageOf({ state, indexed, pending, error }: SearchIndexStatus): string {
   switch (state) {
     case "ready":
-      return `Search index ready · ${indexed} notes`;
+      return `Search index ready · ${countOf(indexed, "note")}`;
     case "error": {
       const code = error ? ` (${error})` : "";
-      return `Search indexing stopped · ${indexed} notes indexed. Search will use available fallback.${code}`;
+      return `Search indexing stopped · ${countOf(indexed, "note")} indexed. Search will use available fallback.${code}`;
     }
     case "paused":
       return "Search indexing paused.";

@@ -26,7 +26,7 @@ export async function vaultActionPreview(request: ToolApprovalRequest, data: Ass
     const more = buildElement("button", {
       type: "button",
       class: "kit-button kit-button--quiet kit-button--small",
-      text: `+ ${rest.length} more files`,
+      text: `+ ${countOf(rest.length, "more file")}`,
       onClick: () => more.replaceWith(...rest.map(fileChange)),
     });
     list.append(more);

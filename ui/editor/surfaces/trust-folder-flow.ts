@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { type FolderAccess, type FolderSnapshot, fingerprintFolder } from "../../../shared/html-embed/folder-snapshot";
 import { buildElement } from "../../shell/kit/build-element";
@@ -46,7 +47,7 @@ function describeFolder(folder: string, { files, totalBytes }: FolderSnapshot): 
       text: "Trusted pages can run scripts that use eval, load Google Fonts and show images from https sites. They still run in an isolated frame and cannot read your notes or vault.",
     }),
     buildElement("p", {
-      text: `Quimbel fingerprints all ${files.size} files (${formatSize(totalBytes)}) in this folder, including subfolders, and checks them every time a page opens. If any file is added, changed or removed, the folder stops being trusted until you review it again. This choice is stored on this device only.`,
+      text: `Quimbel fingerprints the ${countOf(files.size, "file")} (${formatSize(totalBytes)}) in this folder, including subfolders, and checks them every time a page opens. If any file is added, changed or removed, the folder stops being trusted until you review it again. This choice is stored on this device only.`,
     }),
     buildElement(
       "ul",

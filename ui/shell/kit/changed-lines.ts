@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { diffLists } from "../../note/text/compare-lists";
 import { changedLines } from "../../note/text/line-changes";
 import { buildElement } from "./build-element";
@@ -21,7 +22,7 @@ export function createChangedLines(before: string, after: string, shown = 200): 
   const more = buildElement("button", {
     type: "button",
     class: "kit-button kit-button--quiet kit-button--small",
-    text: `+ ${rest.length} more lines`,
+    text: `+ ${countOf(rest.length, "more line")}`,
     onClick: () => more.replaceWith(...rest.map(diffLine)),
   });
   element.append(more);

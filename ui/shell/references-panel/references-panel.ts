@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { ReferenceDetailSession } from "../../vault/references/detail-session";
 import type { ReferenceQueryResult, ReferenceQueryRow, ReferenceTarget } from "../../vault/references/records";
 import { buildElement } from "../kit/build-element";
@@ -187,7 +188,8 @@ class ReferencesPanel implements FileReferencesPanel {
     if (!this.isAlive()) return;
     this.snapshot = result;
     const { count, sourceCount, status } = result;
-    this.showStatus(`${count} references from ${sourceCount} sources. ${referenceCheckStatusText(status)}`.trim());
+    const found = `${countOf(count, "reference")} from ${countOf(sourceCount, "source")}.`;
+    this.showStatus(`${found} ${referenceCheckStatusText(status)}`.trim());
     this.retryButton.hidden = !this.hasStatusLine || status.state === "ready" || status.state === "indexing";
     this.render(result);
     options.onChange?.(result);

@@ -1,3 +1,4 @@
+import { countOf } from "../../../../shared/count-of";
 import { buildElement, uniqueElementId } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
 import { openModalFrame } from "../../../shell/kit/modal-shell";
@@ -114,7 +115,8 @@ export function BlockPicker(options: BlockPickerOptions): BlockPickerHandle {
     const rows = shown.map((item) => renderBlockPickerRow(item, scope === "vault", select, confirm));
     const rest = found.length - shown.length;
     const clipped =
-      rest > 0 && buildElement("p", { class: "quimbel-block-picker-clipped", text: `${rest} more matches` });
+      rest > 0 &&
+      buildElement("p", { class: "quimbel-block-picker-clipped", text: countOf(rest, "more match", "more matches") });
     list.replaceChildren(...rows, ...(clipped ? [clipped] : []));
     select(shown.find(({ key }) => key === selectedKey) ?? shown[0]!);
   }

@@ -1,3 +1,4 @@
+import { countOf } from "../../../../shared/count-of";
 import { messageOf } from "../../../../shared/error-message";
 import { exportFileName } from "../../../import/export-file-name";
 import {
@@ -35,8 +36,8 @@ export function createExportPart(view: SearchView): ExportPart {
       try {
         const snapshot = await buildExportSnapshot(view);
         const isSaved = (await save(snapshot, format)) === "saved";
-        const count = snapshot.rows.length.toLocaleString();
-        view.showToast(isSaved ? `Exported ${count} rows.` : "Export cancelled.", TOAST_EXPORT_MS);
+        const rows = countOf(snapshot.rows.length, "row");
+        view.showToast(isSaved ? `Exported ${rows}.` : "Export cancelled.", TOAST_EXPORT_MS);
       } catch (error) {
         // The view was closed meanwhile.
         if (error instanceof Error && error.name === "AbortError") return;

@@ -1,3 +1,4 @@
+import { countOf } from "../../../../shared/count-of";
 import type { SharedWorkspaceState } from "../../records/sync-handle";
 import type { SyncStatus } from "../../records/sync-status";
 import { syncStatusProgress } from "../../sync-status";
@@ -82,7 +83,7 @@ export function describeSharedWorkspaceStatus(
   if (sync.kind === "offline") return AT_REST.offline;
   if (sync.kind === "initializing" || (sync.kind === "syncing" && sync.pendingRemote > 0)) {
     const total = syncStatusProgress(sync)?.total;
-    const known = total ? ` (${total.toLocaleString()} items known)` : "";
+    const known = total ? ` (${countOf(total, "item")} known)` : "";
     return of(
       "Download in progress",
       `The local copy is only partially downloaded${known}. Keep Quimbel open or reconnect to continue.`,
