@@ -74,3 +74,18 @@ it("shows what an import has brought as soon as it is over", async () => {
   section.destroy();
   vi.useRealTimers();
 });
+
+it("goes on at the control that somebody used once its change is saved", async () => {
+  let endSaving = (_: unknown) => {};
+  const saving = new Promise((resolve) => {
+    endSaving = resolve;
+  });
+  const section = mount({ updateSettings: () => saving });
+  await vi.waitFor(() => expect(find("calendar-pause")).not.toBeNull());
+  find("calendar-pause")!.focus();
+  find("calendar-pause")!.click();
+  await vi.waitFor(() => expect(document.activeElement).toBe(find("calendar-live-status")));
+  endSaving(settings);
+  await vi.waitFor(() => expect(document.activeElement).toBe(find("calendar-pause")));
+  section.destroy();
+});

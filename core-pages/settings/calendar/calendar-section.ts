@@ -62,7 +62,10 @@ class CalendarSection {
     role: "status",
     "aria-live": "polite",
     "data-testid": "calendar-live-status",
+    tabindex: "-1",
   });
+  /** Where the keys go on. While something runs, nothing can be pressed, and they wait at the message. */
+  private waitsFor: string | undefined;
   private status: CalendarManagerStatus | null;
   private snapshot: CalendarSnapshot | null = null;
   /** What the person has changed since the last save. */
@@ -259,9 +262,8 @@ class CalendarSection {
 
   private draw(): void {
     if (this.isDestroyed) return;
-    const focused = this.element.contains(document.activeElement)
-      ? (document.activeElement as HTMLElement).dataset.testid
-      : undefined;
+    const active = document.activeElement as HTMLElement | null;
+    const focused = active === this.live ? this.waitsFor : this.element.contains(active) && active?.dataset.testid;
     this.introduction.replaceChildren(
       buildElement("h2", { class: "settings-section-title", text: "Calendar" }),
       buildElement("p", { class: "settings-hint", text: INTRODUCTION }),
@@ -273,7 +275,10 @@ class CalendarSection {
   }
 
   private focus(testId: string): void {
-    this.element.querySelector<HTMLElement>(`[data-testid="${CSS.escape(testId)}"]`)?.focus();
+    const control = this.element.querySelector<HTMLElement>(`[data-testid="${CSS.escape(testId)}"]`);
+    this.waitsFor = control?.matches(":disabled") ? testId : undefined;
+    if (this.waitsFor) this.live.focus({ preventScroll: true });
+    else control?.focus();
   }
 
   private buildState(): HTMLElement | false {

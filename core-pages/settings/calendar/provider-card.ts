@@ -9,6 +9,7 @@ import { compareText } from "../../../shared/json/values";
 import { momentText } from "../../../ui/calendar/views/labels";
 import { COLOR_PRESETS, enhanceColorInput } from "../../../ui/editor/properties/color-picker";
 import { normalizeHexColor } from "../../../ui/note/properties/color";
+import { formatDatePattern } from "../../../ui/search/records/date-display";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { createButton } from "../../../ui/shell/kit/controls";
 import { createSettingsSection } from "../../../ui/shell/settings/controls";
@@ -64,9 +65,10 @@ function buildConnection(
   const calendars = section.snapshot.calendars.get(provider);
   const guidance = error ?? (state === "reauthorization-required" ? { code: state } : null);
   const facts = [
-    ["Connected on", connectedAt],
-    ["Last synced", lastSuccessAt],
-  ] as const;
+    // A day in any case: "Connected on 23:22" would be no sentence.
+    ...(connectedAt ? [`Connected on ${formatDatePattern(new Date(connectedAt), "D MMM YYYY")}`] : []),
+    `Last synced ${momentText(lastSuccessAt)}`,
+  ];
   return [
     ...(state === "connected" ? [buildElement("p", { class: "settings-hint", text: CONNECTED })] : []),
     buildElement("div", { class: "settings-buttons" }, buildActions(section, provider, state)),
@@ -86,7 +88,7 @@ function buildConnection(
       : [
           buildElement("p", {
             class: "settings-hint",
-            text: facts.map(([label, time]) => `${label} ${momentText(time)}`).join(" · "),
+            text: facts.join(" · "),
           }),
         ]),
   ];
