@@ -1,5 +1,6 @@
 import { nextTurn } from "../../shared/fs/next-turn";
 import { buildElement } from "../../ui/shell/kit/build-element";
+import { isShown } from "../../ui/shell/kit/focus";
 import { createIcon } from "../../ui/shell/kit/icons";
 import { afterNextFrame } from "../../ui/shell/kit/next-frame";
 import { createTypeahead, flashScrollTarget } from "../../ui/shell/kit/typeahead";
@@ -68,7 +69,7 @@ export class SettingsPage implements SettingsPagePorts {
 
   openTab(id: string): void {
     this.chooseTab(id);
-    this.tabs.get(id)?.button.focus({ preventScroll: true });
+    this.focusTab(id);
   }
 
   navigate(params: PageParams): void {
@@ -311,8 +312,15 @@ export class SettingsPage implements SettingsPagePorts {
     this.activateSettingsTab(sectionId);
     if (kind === "tab") {
       element.scrollTop = 0;
-      if (viaKeyboard) this.tabs.get(sectionId)?.button.focus({ preventScroll: true });
+      if (viaKeyboard) this.focusTab(sectionId);
     } else flashScrollTarget(element, { focusControl: viaKeyboard && kind === "setting" });
+  }
+
+  /** A narrow page has one field in place of its tabs. */
+  private focusTab(id: string): void {
+    const button = this.tabs.get(id)?.button;
+    const control = button && isShown(button) ? button : this.select;
+    control.focus({ preventScroll: true });
   }
 
   /** The arrows go from tab to tab, as in every list of tabs. */

@@ -10,7 +10,8 @@ const PARTS = "#icon-sidebar, .app-frame > aside, .ws-leaf, .floating-page, .qui
 export function followWindowParts(): (step: 1 | -1) => void {
   const visited = new WeakMap<Element, HTMLElement>();
   document.addEventListener("focusin", ({ target }) => {
-    const part = target instanceof HTMLElement && target.closest(PARTS);
+    // On the way out of a list, Tab passes the line that sets its width. Nobody comes back for that.
+    const part = target instanceof HTMLElement && !target.matches('[role="separator"]') && target.closest(PARTS);
     if (part) visited.set(part, target as HTMLElement);
   });
   return (step) => {
