@@ -4,6 +4,7 @@ import { buildElement, uniqueElementId } from "../../../shell/kit/build-element"
 export interface KnownProperty {
   readonly key: string;
   readonly label: string;
+  /** In words. */
   readonly type: string;
 }
 

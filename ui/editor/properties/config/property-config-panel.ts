@@ -38,6 +38,16 @@ const TYPES: readonly (readonly [type: string, label: string])[] = [
   ["image", "Image"],
   ["calculated", "Calculated"],
 ];
+/** Built-in properties have further types, which nobody chooses. */
+const TYPE_NAMES: ReadonlyMap<string, string> = new Map([
+  ...TYPES,
+  ["wikitext", "Text"],
+  ["datetime", "Date and time"],
+  ["select", "Choice"],
+  ["icon", "Icon"],
+  ["repeat", "Schedule"],
+  ["habit-schedule", "Schedule"],
+]);
 const FORMATS: Readonly<Record<string, string>> = {
   relative: "Relative, as in “tomorrow”",
   short: "Short",
@@ -452,14 +462,24 @@ function candidatesFor(
     ...builtins.map(({ key, def }) => ({
       key,
       label: def.label,
-      type: def.type,
+      type: nameOfType(def.type),
       builtin: true,
       def: def as unknown as PropertyDefinition,
     })),
     ...custom
       .filter(([key]) => !existingKeys.has(key))
-      .map(([key, def]) => ({ key, label: def.label || key, type: def.type ?? "text", builtin: false, def })),
+      .map(([key, def]) => ({
+        key,
+        label: def.label || key,
+        type: nameOfType(def.type ?? "text"),
+        builtin: false,
+        def,
+      })),
   ];
+}
+
+function nameOfType(type: string): string {
+  return TYPE_NAMES.get(type) ?? type;
 }
 
 /** The values of a built-in property that may have colours. */
