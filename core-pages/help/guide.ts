@@ -225,7 +225,7 @@ export const GUIDE: readonly GuideSection[] = [
 <h4>Share a folder</h4><p>Choose “Share…” in the folder’s menu, enter somebody’s e-mail address and press “Add”. The first time, it asks for your account’s password, too. Settings, Sharing lists what you share; “People…” shows who has it.</p>
 <h4>Get a folder</h4><p>The first time, choose “Set up sharing” under Settings, Sharing. “Shared with me” lists what others offer: press “Accept”, then “Add to this device”. What was offered before you had set up sharing comes some minutes later, while the other’s Quimbel is open.</p>
 <h4>Back to your own notes</h4><p>A shared folder opens as a vault of its own. “Switch vault”, beside the vault’s name above the files, leads from one to the other.</p>
-<h4>Stop</h4><p>“Stop sharing” ends it. Everybody keeps the copy that they have, and gets nothing new.</p>`,
+<h4>Stop</h4><p>Press “People…” under Settings, Sharing, then “Stop sharing”. Everybody keeps the copy that they have, and gets nothing new.</p>`,
   },
   {
     id: "settings",
