@@ -45,7 +45,9 @@ class RecoveryDialog {
     card.classList.add("ink-recovery-card");
     titleEl.textContent = "Unsaved ink on this device";
     body.append(this.list);
-    footer.append(createButton({ label: "Done", kind: "primary", onClick: () => this.shell.cancel() }));
+    const done = createButton({ label: "Done", kind: "primary", onClick: () => this.shell.cancel() });
+    footer.append(done);
+    done.focus();
   }
 
   async show(): Promise<void> {

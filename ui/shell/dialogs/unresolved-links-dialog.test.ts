@@ -38,6 +38,7 @@ it("lets the links that name nothing lead to what is chosen, and shows those tha
       { id: "bare:Ideas.md", title: "Ideas", subdir: "" } as NoteMeta,
     ],
   });
+  expect(document.activeElement?.textContent).toBe("Close");
   await expect.poll(() => document.querySelectorAll("li").length).toBe(2);
   expect(document.querySelector("li")!.textContent).toContain("In Trip, Ideas");
 

@@ -34,7 +34,9 @@ export function showUnresolvedLinksDialog(data: LinkData): ModalShellHandle {
   shell.body.addEventListener("scroll", () => {
     if (shell.body.scrollTop + 2 * shell.body.clientHeight > shell.body.scrollHeight) drawMore();
   });
-  shell.footer.append(createButton({ label: "Close", onClick: () => shell.cancel() }), change);
+  const close = createButton({ label: "Close", onClick: () => shell.cancel() });
+  shell.footer.append(close, change);
+  close.focus();
   void load();
   return shell;
 

@@ -20,6 +20,7 @@ it("lists what was deleted from one folder, and says what keeps a file from comi
     purgeDeleted: async () => {},
   };
   openDeletedFiles({ trash, folder: "Plans", folderName: "Plans", canRestore: true, canPurge: false });
+  expect(document.activeElement?.textContent, "Another Enter must not open it again").toBe("Close");
   const rows = () => [...document.querySelectorAll("li")].map(({ textContent }) => textContent);
   await vi.waitFor(() =>
     expect(rows()).toEqual([

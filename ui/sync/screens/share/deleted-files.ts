@@ -82,6 +82,8 @@ export function openDeletedFiles({ trash, folder, folderName, canRestore, canPur
 
   const note = "Deleted files stay here for 30 days. Anyone who can edit this folder can restore them.";
   shell.body.append(buildElement("p", { class: "sync-dialog-hint", text: note }), list, status);
-  shell.footer.append(createButton({ label: "Close", onClick: () => shell.close() }));
+  const close = createButton({ label: "Close", onClick: () => shell.close() });
+  shell.footer.append(close);
+  close.focus();
   void load();
 }
