@@ -5,6 +5,7 @@ import { CORE_PAGES } from "./records/core-pages";
 import { leavesOf } from "./records/layout-tree";
 import type { PathMove } from "./records/navigation-paths";
 import type { PageContext, PageInstance, PageModule } from "./records/page-context";
+import { shellActions } from "./records/shell-actions";
 import { workspaceState } from "./records/workspace-state";
 import type { Workspace } from "./workspace-contract";
 import { initWorkspaceRenderer } from "./workspace-renderer";
@@ -118,6 +119,19 @@ describe("opening", () => {
       "destroy notes b",
       "mount calendar",
     ]);
+  });
+
+  it.each([
+    ["notes", "noteId"],
+    ["saved-views", "savedViewId"],
+  ])("tells those who mark what is shown that another item is, on the page %s", async (pageId, param) => {
+    const told = vi.fn();
+    shellActions.onPageChanged = told;
+    workspace.openInActiveLeaf(pageId, { [param]: "first" });
+    workspace.openInActiveLeaf(pageId, { [param]: "second" });
+    workspace.openInActiveLeaf(pageId, { [param]: "second" });
+    delete shellActions.onPageChanged;
+    expect(told).toHaveBeenCalledTimes(2);
   });
 
   it("never replaces what a pinned tab shows", async () => {

@@ -22,7 +22,7 @@ import { createPageError, createPluginViewError } from "./page-error";
 import { createMountRecord, PageMounter } from "./page-mounting";
 import type { WorkspacePorts } from "./ports";
 import { isPluginPage, type PageEntry } from "./records/core-pages";
-import { tabItemOf } from "./records/item-identity";
+import { tabItemOf, workspaceItemIdentity } from "./records/item-identity";
 import type { LayoutTabGroup, PageParams, SplitDirection, WorkspaceLayout } from "./records/layout";
 import {
   type MaximizedRegionInfo,
@@ -219,8 +219,8 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
   private describeShownPage(): string {
     const { activeLeafId, root } = this.layout;
     const leaf = findLeaf(root, activeLeafId);
-    const item = leaf && tabItemOf(leaf.pageId, leaf.params);
-    return [activeLeafId, leaf?.pageId, item?.id].join("\n");
+    const item = leaf && workspaceItemIdentity(leaf.pageId, leaf.params);
+    return [activeLeafId, leaf?.pageId, item].join("\n");
   }
 
   private updateWindowTitle(): void {
