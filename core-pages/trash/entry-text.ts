@@ -1,4 +1,5 @@
 import { countOf } from "../../shared/count-of";
+import { itemTypePresentation } from "../../ui/note/types/presentation";
 import { daysAgo } from "../../ui/shell/kit/days-ago";
 import { formatSize } from "../../ui/shell/kit/format-size";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
@@ -43,7 +44,7 @@ export function describeEntry(
   const time = (kind === "orphan-version" ? latestVersionAt : deletedAt) ?? 0;
   return [
     cause ? CAUSE_LABELS[cause] : KIND_LABELS[kind],
-    kind !== "sync-trash" && type,
+    kind !== "sync-trash" && type && itemTypePresentation({ type }).label,
     isCopy && others.length === 0 && size !== undefined && formatSize(size),
     time > 0 && formatAge(now - time),
   ]

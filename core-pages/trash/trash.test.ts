@@ -30,6 +30,12 @@ it("tells of a copy how large it is", () => {
   expect(describeEntry({ ...copy, cause: "deleted" }, 10 * DAY + 1)).toBe("Deleted file · 2.0 MB · 1 week ago");
 });
 
+it("names the type of a deleted note as it is named elsewhere", () => {
+  expect(describeEntry({ kind: "note-trash", type: "task", deletedAt: 1 }, DAY + 1)).toBe(
+    "Deleted note · Task · yesterday",
+  );
+});
+
 const entry = (name: string): TrashEntry => ({ kind: "note-trash", trashFilename: name, title: name, type: "note" });
 const rows = () => [...document.querySelectorAll(".trash-row-title")].map((title) => title.textContent);
 const status = () => document.querySelector(".trash-status")?.textContent;
