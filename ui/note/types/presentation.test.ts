@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { BUILT_IN_ASSET_VIEWERS } from "../../../shared/asset-viewer-registry/built-in";
 import { BUILT_IN_NOTE_TYPES } from "./builtins";
 import { parseIconReference } from "./icon-reference";
 import { isIconName, provideVectorIcons, renderIconRef } from "./icons";
@@ -43,6 +44,13 @@ describe("how types look", () => {
     ["nothing", null, { type: "asset" }],
   ])("shows %s", (_, item, look) => {
     expect(itemTypePresentation(item, 14, vault)).toMatchObject(look);
+  });
+
+  it("knows every kind of file that can be shown", () => {
+    const extensions = BUILT_IN_ASSET_VIEWERS.flatMap(({ types }) => types.map(({ extension }) => extension));
+    expect(extensions.filter((extension) => itemTypePresentation({ name: `a.${extension}` }).type === "asset")).toEqual(
+      [],
+    );
   });
 
   it("follows an override of the type", () => {

@@ -74,7 +74,7 @@ export class RecentPanel {
     if (!isFile && !meta) return null;
     const path = joinPath(meta?.subdir ?? item.subdir, meta?.filename ?? item.filename);
     const title = meta?.title || item.title || path || "Untitled";
-    const look = itemTypePresentation(meta ?? { type: item.type, filename: item.filename }, 16);
+    const look = itemTypePresentation(meta ?? { filename: item.filename }, 16);
     const icon = buildElement("span", {
       class: "recent-item-icon",
       "aria-hidden": "true",
