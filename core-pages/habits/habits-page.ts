@@ -301,7 +301,11 @@ export class HabitsPage {
         "aria-label": `${isCollapsed ? "Expand" : "Collapse"} ${label || key}`,
         onClick: toggle,
       },
-      buildElement("span", { class: "habit-group-arrow", "aria-hidden": "true", text: isCollapsed ? "▶" : "▼" }),
+      buildElement("span", {
+        class: "kit-glyph habit-group-arrow",
+        "aria-hidden": "true",
+        text: isCollapsed ? "▶" : "▼",
+      }),
       buildElement("span", { text: label || key }),
       buildElement("span", { class: "kit-chip", text: models.length }),
     );

@@ -170,7 +170,7 @@ export function createJournalDateNavigation(options: JournalDateNavigationOption
     const arrow = (text: string, label: string, step: number) =>
       buildElement("button", {
         type: "button",
-        class: "journal-calendar-arrow kit-icon-button",
+        class: "journal-calendar-arrow kit-icon-button kit-glyph",
         "aria-label": label,
         "data-focus-key": label,
         text,
