@@ -12,9 +12,11 @@ import { CanvasMenus, CanvasPalettes } from "../menus/canvas-palettes";
 import { PlacementLayer } from "../menus/placement-layer";
 import { SelectionLayer } from "../menus/selection-layer";
 import { FannedPileLayer } from "../piles/fanned-pile";
+import { EmptyBoard } from "./empty-board";
 
 /** What is drawn over the board: palettes, panels, menus, previews. */
 export const BOARD_LAYERS: readonly ComponentType<CanvasLayerProps>[] = [
+  EmptyBoard,
   DerivedConnectionsLayer,
   ArrowPreviewLayer,
   FinderHighlights,
