@@ -7,7 +7,7 @@ import type { PopoverHandle } from "../../shell/kit/popover";
 import type { InkSelectionBar, InkSelectionBarOptions, InkSelectionPlacement } from "../contracts/controls";
 import { HIGHLIGHTER_PALETTE, PEN_PALETTE } from "../editing/tools";
 import { paletteEntries, selectionEntries } from "./menu-entries";
-import { resolveInkTheme } from "./theme";
+import { resolveInkTheme, swatchColor } from "./theme";
 import "./toolbar.css";
 
 /** Between the bar and the selection, and between the bar and the edge of the page. */
@@ -88,7 +88,7 @@ class SelectionBar implements InkSelectionBar {
     const isPen = color !== null && PEN_PALETTE.has(color);
     this.swatch.hidden = !isPen;
     this.color.querySelector("svg")?.toggleAttribute("hidden", isPen);
-    if (isPen) this.swatch.style.setProperty("--swatch", resolveInkTheme(this.element).palette[color]!);
+    if (isPen) this.swatch.style.setProperty("--swatch", swatchColor(color));
   }
 
   private linkEntries(): readonly MenuEntry[] {

@@ -16,6 +16,11 @@ const PALETTE: Readonly<Record<string, string>> = {
   "highlight-orange": "#ff9f1a",
 };
 
+/** A stroke's colour for style sheets, where "ink" follows the theme by itself. */
+export function swatchColor(key: string): string {
+  return PALETTE[key] ?? "var(--color-text)";
+}
+
 let last: InkTheme | null = null;
 
 /** The colours of paper and ink where an element stands. Gives the same object as long as they are the same. */

@@ -9,7 +9,7 @@ import type { InkWidthName } from "../contracts/edit-controller";
 import { HIGHLIGHTER_PALETTE, INK_EDIT_COMMANDS, INK_TOOLS, INK_WIDTHS, PEN_PALETTE } from "../editing/tools";
 import type { InkPage } from "../records/types";
 import { joinGroups, paletteEntries, selectionEntries } from "./menu-entries";
-import { resolveInkTheme } from "./theme";
+import { resolveInkTheme, swatchColor } from "./theme";
 import "./toolbar.css";
 
 const RULINGS: readonly InkPage["ruling"][] = ["lined", "grid", "blank"];
@@ -211,7 +211,7 @@ class Toolbar implements InkToolbar {
 
   private swatchColor(): string {
     const { tool, color, highlightColor } = this.controller.state();
-    return resolveInkTheme(this.element).palette[tool === "highlighter" ? highlightColor : color]!;
+    return swatchColor(tool === "highlighter" ? highlightColor : color);
   }
 
   private colorEntries(): readonly MenuEntry[] {
