@@ -93,7 +93,7 @@ function FinderPanel({ editor }: CanvasLayerProps) {
     >
       <header className="canvas-finder-header">
         <CanvasFinderQuery onChange={setText} />
-        <button type="button" className="kit-icon-button" aria-label="Close" title="Close" onClick={close}>
+        <button type="button" className="kit-icon-button kit-glyph" aria-label="Close" title="Close" onClick={close}>
           ×
         </button>
       </header>

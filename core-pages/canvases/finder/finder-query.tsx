@@ -2,6 +2,7 @@ import { useEffect, useRef } from "react";
 import { createSearchQueryAutocomplete } from "../../../ui/search/inputs/search-query-autocomplete";
 import { createSearchQueryEditor } from "../../../ui/search/inputs/search-query-editor";
 import { toggleSearchSyntaxHelp } from "../../../ui/search/inputs/syntax-help";
+import { Icon } from "../palettes/icon";
 
 export interface CanvasFinderQueryProps {
   readonly onChange: (text: string) => void;
@@ -49,7 +50,7 @@ export function CanvasFinderQuery({ onChange }: CanvasFinderQueryProps) {
 
   return (
     <div ref={field} className="canvas-finder-query">
-      <span aria-hidden="true">⌕</span>
+      <Icon name="search" />
       <div ref={place} className="canvas-finder-query-editor" />
       <button
         type="button"

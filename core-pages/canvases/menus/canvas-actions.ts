@@ -10,7 +10,7 @@ import {
   Type,
 } from "lucide";
 import type { IconName } from "../../../ui/shell/kit/icons";
-import { SEARCH_WIDGET_NODE } from "../../../ui/vault/canvas/records/constants";
+import { AGGREGATE_WIDGET_NODE, SEARCH_WIDGET_NODE } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasTool } from "../contracts/view";
 
 /** The tool that makes a finger select in place of panning. */
@@ -62,7 +62,13 @@ export const CANVAS_ACTIONS: readonly CanvasAction[] = [
     icon: ScanSearch,
     adds: SEARCH_WIDGET_NODE,
   },
-  { id: "aggregate", label: "Figures", title: "Add a card with figures about notes", icon: Calculator },
+  {
+    id: "aggregate",
+    label: "Figures",
+    title: "Add a card with figures about notes",
+    icon: Calculator,
+    adds: AGGREGATE_WIDGET_NODE,
+  },
 ];
 
 export type AnnotationAction = "ask-ai" | "extract-new" | "extract-existing";
