@@ -7,7 +7,7 @@ import {
   getPropertyDefinitionStore,
   propertyFieldContext,
 } from "../../../note/properties/services";
-import { BUILTIN_PROPERTY_FIELDS, DATE_DISPLAY_FORMATS } from "../../../note/types/builtins";
+import { BUILTIN_PROPERTY_FIELDS, DATE_DISPLAY_FORMATS, HABIT_STATUS_FIELD } from "../../../note/types/builtins";
 import { validateCalculatedProperty } from "../../../search/relations/formula-relations";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton, createField, createSelect } from "../../../shell/kit/controls";
@@ -492,10 +492,12 @@ function builtinOptions(key: string, definition: object): EditedOption[] {
   const field = BUILTIN_PROPERTY_FIELDS[key];
   const values = (optionValues ?? field?.options ?? []).filter((value) => value !== "");
   const colors = typeof optionColors === "object" ? optionColors : {};
+  // Tasks and habits share the property, each with values of its own.
+  const labels = { ...(key === "status" && HABIT_STATUS_FIELD.optionLabels), ...field?.optionLabels };
   return values.map((value) => ({
     value,
     initial: value,
-    ...(field?.optionLabels?.[value] && { label: field.optionLabels[value] }),
+    ...(labels[value] && { label: labels[value] }),
     ...colors[value],
   }));
 }
