@@ -26,7 +26,7 @@ export function radioOptions<Value extends string>(options: {
     input.checked = value === options.value;
     return buildElement(
       "label",
-      { class: "quimbel-search-card-mode-option", [`data-${options.dataName}`]: value },
+      { class: "kit-check quimbel-search-card-mode-option", [`data-${options.dataName}`]: value },
       input,
       buildElement(
         "span",
