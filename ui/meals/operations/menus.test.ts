@@ -12,21 +12,22 @@ it("saves a week as a menu and plans it again, with the same recipe among namesa
   const { data } = vault;
   const dinner = await data.planMeal({ date: "2026-05-04", slot: "dinner", recipeId: "b", servings: 6 });
   await data.planMeal({ date: "2026-05-05", slot: "lunch", leftoversOf: dinner });
-  await data.planMeal({ date: "2026-05-06", text: "Out" });
+  for (const text of ["Out", "Salad"]) await data.planMeal({ date: "2026-05-06", text });
   const menuId = await data.saveWeekAsMenu({ from: "2026-05-04", to: "2026-05-10" }, " My  week ");
   expect(data.listMenus()).toEqual([{ id: menuId, title: "My week" }]);
 
   await data.planMeal({ date: "2026-06-01", slot: "Dinner", text: "Guests" });
   const result = await data.applyMenu(menuId, "2026-06-01");
-  expect(result).toMatchObject({ toCreate: 2, skipped: ["Day 1 · dinner"], replaced: [], warnings: [] });
+  expect(result).toMatchObject({ toCreate: 3, skipped: ["Day 1 · dinner"], replaced: [], warnings: [] });
   const replacing = await data.applyMenu(menuId, "2026-06-01", { replace: true, dryRun: true });
-  expect([replacing.toCreate, replacing.replaced.length, replacing.created]).toEqual([3, 3, []]);
+  expect([replacing.toCreate, replacing.replaced.length, replacing.created]).toEqual([4, 4, []]);
   await data.applyMenu(menuId, "2026-06-01", { replace: true });
   const meals = data.listMeals(result);
   expect(meals).toMatchObject([
     { recipeId: "b", servings: 6, slot: "dinner" },
     { leftoversOf: meals[0]!.id, slot: "lunch" },
     { label: "Out" },
+    { label: "Salad" },
   ]);
 });
 

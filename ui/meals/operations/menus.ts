@@ -113,6 +113,8 @@ function planMenu(
     if (!bySlot.has(key)) bySlot.set(key, meal);
     if (!byDate.has(date)) byDate.set(date, meal);
   };
+  // A menu may have several dishes for one slot, as a week has.
+  const taken = new Set(existing.map(({ date, slot }) => keyOf(date, slot)));
   for (const { id, date, slot } of existing) enter(date, slot, { id });
 
   const steps: MenuStep[] = [];
@@ -122,7 +124,7 @@ function planMenu(
     const { day, slot } = line;
     const date = addDaysToDateKey(startDate, day - 1);
     const label = `Day ${day} · ${slot}`;
-    if (bySlot.has(keyOf(date, slot))) {
+    if (taken.has(keyOf(date, slot))) {
       skipped.push(label);
       continue;
     }
