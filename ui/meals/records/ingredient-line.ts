@@ -13,6 +13,7 @@ import {
   parseStandaloneQuantity,
   scaleQuantity,
   takeSum,
+  withoutAbout,
 } from "./quantities";
 import { CONTAINERS, type Container, type UnitClass } from "./units";
 
@@ -55,6 +56,8 @@ const PACK_COUNT = new RegExp(`^(${NUMBER_PATTERN})\\s*[x×](?:\\s+|(?=\\d))`, "
 const MEASURE = `${NUMBER_PATTERN}\\s*(?:k?g|ml|l|lit(?:er|re)s?|lbs?|oz|fl\\.? ?oz|pints?|cups?)`;
 /** The same amount in two measures: "225g/8oz flour", "1kg/2lb 4oz potatoes". */
 const TWO_MEASURES = new RegExp(`^(${MEASURE})\\s*/\\s*(${MEASURE}(?:\\s*${NUMBER_PATTERN}\\s*oz)?)\\b`, "i");
+/** "1 egg plus 1 yolk": something with an amount of its own. */
+const ADDED = new RegExp(`((?:^|\\s)(?:plus|and|und|et)\\s+|\\+\\s*)(${NUMBER_PATTERN})(?![\\d%-])`, "gi");
 const CONTAINER = new RegExp(`^(${CONTAINERS.join("|")})(?:e?s)?\\b(?:\\s+of\\b)?\\s*`, "i");
 
 /** Reads an ingredient. Never fails: a text that says no amount is an ingredient by that name. */
@@ -138,7 +141,9 @@ function takeLink(text: string): { text: string; link: IngredientLine["link"] } 
 
 type Amount = Pick<IngredientLine, "quantity" | "unit" | "unitClass" | "pack">;
 
-function takeAmount(text: string): Amount & { readonly text: string } {
+function takeAmount(written: string): Amount & { readonly text: string } {
+  const exact = withoutAbout(written);
+  const text = parseLeadingQuantity(exact) ? exact : written;
   const packs = PACK_COUNT.exec(text);
   const count = packs && parseQuantityNumber(packs[1]!);
   const inner = packs && count !== null ? text.slice(packs[0].length) : text;
@@ -197,7 +202,7 @@ export function formatIngredientLine(
   // Beside a weight or a volume stands the same amount in another measure; beside tins, the size of one.
   const isMeasured = !pack && (line.unitClass === "mass" || line.unitClass === "volume");
   const times = isMeasured && amount && quantity.value > 0 ? amount.value / quantity.value : 1;
-  const words = [amount ? amountText(line, quantity, amount) : "", pack?.container, line.name]
+  const words = [amount ? amountText(line, quantity, amount) : "", pack?.container, nameFor(line, amount)]
     .filter(Boolean)
     .join(" ");
   const described = prep === "" ? words : `${words}, ${prep}`;
@@ -209,6 +214,16 @@ export function formatIngredientLine(
   ]
     .filter(Boolean)
     .join(" ");
+}
+
+/** What is added to an ingredient grows with it. */
+function nameFor({ name, quantity }: IngredientLine, amount: IngredientQuantity | null): string {
+  const times = amount && quantity && quantity.value > 0 ? amount.value / quantity.value : 1;
+  if (times === 1) return name;
+  return name.replace(ADDED, (added, joint: string, number: string) => {
+    const value = parseQuantityNumber(number);
+    return value === null ? added : joint + formatAmount(value * times);
+  });
 }
 
 /** Packs are counted, never weighed anew: twice a tin of 400 g is two tins. */

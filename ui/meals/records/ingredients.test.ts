@@ -12,9 +12,12 @@ it.each<[string, Partial<IngredientLine>]>([
   ["2 dozen eggs", { quantity: { value: 24 }, unitClass: "count", name: "eggs", canonicalName: "egg" }],
   ["a dozen eggs", { quantity: { value: 12 }, name: "eggs" }],
   ["a couple of eggs", { quantity: { value: 2 }, name: "eggs" }],
+  ["half a cup of sugar", { quantity: { value: 0.5 }, unit: "cup", name: "sugar" }],
   ["a few eggs", { quantity: { value: 2, max: 3 }, name: "eggs" }],
   ["4–3 eggs", { quantity: { value: 4 }, name: "eggs" }],
   ["1-1/2 cups milk", { quantity: { value: 1.5 }, unit: "cup", name: "milk" }],
+  ["1 and 1/2 cups milk", { quantity: { value: 1.5 }, unit: "cup", name: "milk" }],
+  ["ca. 2 bis 3 Äpfel", { quantity: { value: 2, max: 3 }, name: "Äpfel" }],
   ["1 to 2 tbsp. olive oil", { quantity: { value: 1, max: 2 }, unit: "tbsp", name: "olive oil" }],
   ["200g flour", { quantity: { value: 200 }, unit: "g", unitClass: "mass" }],
   ["3/0 cups", { quantity: null, name: "3/0 cups" }],
@@ -125,6 +128,9 @@ it("counts packs and keeps what stands in them", () => {
   expect(formatIngredientLine(line, { value: 400 })).toBe("1 × 400 g tin tomatoes");
   expect(formatIngredientLine(parseIngredientLine("2 cups (480 ml) milk"), { value: 1 })).toBe("1 cup milk (240 ml)");
   expect(formatIngredientLine(parseIngredientLine("2 cans (400 g) milk"), { value: 1 })).toBe("1 can milk (400 g)");
+  const custard = parseIngredientLine("2 eggs plus 1 yolk");
+  expect(formatIngredientLine(custard, { value: 4 })).toBe("4 eggs plus 2 yolk");
+  expect(formatIngredientLine(parseIngredientLine("1 cup plus 1 tsp oil"), { value: 2 })).toBe("2 cups plus 2 tsp oil");
   const dough = parseIngredientLine("1 batch [[Dough|pizza dough]], rolled (if you like)");
   expect(formatIngredientLine(dough)).toBe("1 batch pizza dough, rolled (if you like) (optional)");
   expect(formatIngredientLine(dough, { value: 2 }, { links: true })).toContain(

@@ -28,13 +28,14 @@ const GLYPHS: ReadonlyMap<string, number> = new Map([
 ]);
 const GLYPH = `[${[...GLYPHS.keys()].join("")}]`;
 
-/** A number as recipes write it: "1½", "1 1/2", "3/4", "1.5" or "1,5". */
-export const NUMBER_PATTERN = `(?:\\d+\\s*${GLYPH}|${GLYPH}|\\d+\\s+\\d+\\s*/\\s*\\d+|\\d+\\s*/\\s*\\d+|\\d+(?:[.,]\\d+)*)`;
-/** What stands between the two ends of a range. */
-export const RANGE_PATTERN = "(?:\\s*[-–—]\\s*|\\s+(?:to|or)\\s+)";
+const AND = "\\s+(?:and|&|und|et|y|e)\\s+";
+/** A number as recipes write it: "1½", "1 1/2", "1 and 1/2", "3/4", "1.5" or "1,5". */
+export const NUMBER_PATTERN = `(?:\\d+(?:${AND}|\\s*)${GLYPH}|${GLYPH}|\\d+(?:${AND}|\\s+)\\d+\\s*/\\s*\\d+|\\d+\\s*/\\s*\\d+|\\d+(?:[.,]\\d+)*)`;
+/** What stands between the two ends of a range, in the languages that people collect recipes in. */
+export const RANGE_PATTERN = "(?:\\s*[-–—]\\s*|\\s+(?:to|or|bis|oder|à|ou|a|o|tot|till?|eller)\\s+)";
 
 export function parseQuantityNumber(token: string): number | null {
-  const text = token.trim();
+  const text = token.trim().replace(new RegExp(`^(\\d+)${AND}`, "i"), "$1 ");
   const glyph = GLYPHS.get(text.at(-1) ?? "");
   if (glyph !== undefined) {
     const whole = text.slice(0, -1).trim();
@@ -116,7 +117,7 @@ function readNumberWord(text: string): LeadingQuantity | null {
   if (!word || value === undefined) return null;
   const rest = text.slice(word[0].length);
   const vague = name === "a" || name === "an" ? /^(?:few\b\s*|couple\s+(?:of\s+)?)/i.exec(rest) : null;
-  if (!vague) return { quantity: { value }, rest };
+  if (!vague) return { quantity: { value }, rest: name === "half" ? rest.replace(/^an?\s+/i, "") : rest };
   const quantity = /^few/i.test(vague[0]) ? { value: 2, max: 3 } : { value: 2 };
   return { quantity, rest: rest.slice(vague[0].length) };
 }
@@ -163,9 +164,16 @@ export interface MeasuredQuantity {
   readonly unitClass: UnitClass;
 }
 
+/** Before an amount that needn't be exact. */
+const ABOUT = /^(?:(?:approximately|about|around|roughly|circa|approx|ca|etwa|environ|env)(?:\.|\b)|~)\s*/i;
+
+export function withoutAbout(text: string): string {
+  return text.trim().replace(ABOUT, "");
+}
+
 /** A text that is nothing but an amount with its unit, such as "about 400 g". */
 export function parseStandaloneQuantity(text: string): MeasuredQuantity | null {
-  const exact = text.trim().replace(/^(?:(?:approximately|about|around|roughly|circa|approx)(?:\.|\b)|~)\s*/i, "");
+  const exact = withoutAbout(text);
   const amount = parseLeadingQuantity(exact);
   const measure = amount && parseLeadingUnit(amount.rest);
   if (!amount || !measure) return null;

@@ -117,6 +117,7 @@ it("writes a recipe that reads back", () => {
 
 it.each([
   ["1/2 hour, then 1½ hrs", [1800, 5400]],
+  ["10 bis 15 Minuten, then 1 and 1/2 hours", [600, 5400]],
   ["30-second bursts for 0 minutes", [30]],
   ["for 1.5 to 2 h at 180", [5400]],
   ["1 hour 30 minutes, or 1 hr and 5 min", [5400, 3900]],
