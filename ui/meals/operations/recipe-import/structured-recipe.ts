@@ -112,7 +112,11 @@ export function flattenRecipeInstructions(value: unknown): RecipeDraftStep[] {
     } else if (isPlainObject(item) && hasType(item, "HowToSection")) {
       walk(item.itemListElement, cleanLine(item.name, MAX_NAME) || group, depth + 1);
     } else if (isPlainObject(item)) {
-      add(cleanLine(item.text, MAX_STEP) || cleanLine(item.name, MAX_STEP), group);
+      const text = cleanLine(item.text, MAX_STEP);
+      const before = steps.length;
+      // Some pages have their steps in a plain list, or a step's own words in a list below it.
+      if (text === "") walk(item.itemListElement, cleanLine(item.name, MAX_NAME) || group, depth + 1);
+      if (steps.length === before) add(text || cleanLine(item.name, MAX_STEP), group);
     }
   };
   walk(value, null, 0);
