@@ -3,7 +3,7 @@ import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { buildNoteMeta } from "../../vault/index/build-records";
 import { addDaysToDateKey, type DateKey, dateKeysInRange, weekFrom } from "../records/date-keys";
 import { dateInTimeZone } from "../records/time-zones";
-import { HabitViewModel } from "./view-model";
+import { HabitViewModel, isHabitOpenToday } from "./view-model";
 
 const today = dateInTimeZone(Date.now(), "UTC")!;
 
@@ -54,4 +54,10 @@ it.each([
   ],
 ])("counts a streak that %s", (_, schedule, days, current) => {
   expect(habit(schedule, days).streak.current).toBe(current);
+});
+
+it("asks nothing of a habit that is paused today", () => {
+  const weekly = { kind: "timesPerWeek", count: 3, weekStart: "MO" };
+  expect(isHabitOpenToday(habit(weekly, []))).toBe(true);
+  expect(isHabitOpenToday(habit({ ...weekly, pausedUntil: today }, []))).toBe(false);
 });

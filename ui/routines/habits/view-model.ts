@@ -300,13 +300,13 @@ export function computeHabitTodayContribution(model: HabitViewModel): HabitToday
   const { lifecycle, schedule, today, todayCell, periodProgress } = model;
   const one = (isSo: boolean) => (isSo ? 1 : 0);
   const nothing = { completed: 0, total: 0, skipped: 0, unknown: 0 };
-  if (lifecycle !== "active") return nothing;
+  if (lifecycle !== "active" || todayCell.state === "paused") return nothing;
   if (!schedule) return { ...nothing, unknown: one(todayCell.state === "unknown") };
   if (periodProgress) {
     const { satisfied, required, skipped, unknown } = periodProgress;
     return { completed: Math.min(satisfied, required), total: required, skipped, unknown: one(unknown) };
   }
-  if (!isHabitDueOn(schedule, today) || todayCell.state === "paused") return nothing;
+  if (!isHabitDueOn(schedule, today)) return nothing;
   const { state } = todayCell;
   return {
     completed: one(state === "completed"),
