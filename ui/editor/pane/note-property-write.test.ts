@@ -4,7 +4,7 @@ import { changedBy } from "../../vault/index/changed-by";
 import type { NotePropertyWriteContext, PropertyDataApi } from "./note-property-write";
 import { writeNoteProperty } from "./note-property-write";
 
-const OPERATIONS = ["setStringProperty", "setProperty", "addTag", "removeTag", "completeTaskOccurrence"] as const;
+const OPERATIONS = ["setStringProperty", "setProperty", "addTag", "removeTag", "completeTaskOccurrence", "setMealStatus"] as const;
 
 /** A vault that writes down what it is asked, and fails where told. */
 function recordingData(failures: Partial<Record<(typeof OPERATIONS)[number], Error>> = {}) {
@@ -47,6 +47,7 @@ it.each<[string, string, unknown, Partial<NotePropertyWriteContext>, unknown[][]
     ],
   ],
   ["the first tags", "tags", [], { creating: true, currentValue: [] }, [["setValues", { tags: [] }]]],
+  ["a meal's status", "mealStatus", "cooked", { noteType: "meal" }, [["setMealStatus", "cooked", "manual"]]],
   [
     "a repeating task",
     "status",

@@ -27,6 +27,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
     removeTag: (noteId, tag) => setNoteTags(data, noteId, { added: [], removed: [tag] }, "manual"),
     commitNoteTypeChange: (noteId, plan, options) => data.commitNoteTypeChange(noteId, plan, options),
     completeTaskOccurrence: (noteId, options) => data.completeTaskOccurrence(noteId, options),
+    setMealStatus: (...args) => data.setMealStatus(...args),
     listTaskOccurrences: (noteId) => data.listTaskOccurrences(noteId),
     updateTaskRepeat: (noteId, rule, options) => data.updateTaskRepeat(noteId, rule, options),
     async allowWriting(noteId) {
