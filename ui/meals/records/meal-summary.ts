@@ -105,9 +105,12 @@ function summaryOf(values: Frontmatter): MealSummary {
   return Object.fromEntries(read.filter(([, value]) => value !== undefined));
 }
 
-/** A number above zero, also as text. */
+/** "4", "serves 4", "4–6 people". */
+const SERVINGS = /^(?:[\p{L}.]+\s+)?(?:\d+\s*[-–]\s*)?(\d+(?:[.,]\d+)?)(?:\s+\p{L}.*)?$/u;
+
+/** A number above zero, also as text: then what people write beside it is left out, and of a range the most counts. */
 export function readServings(value: unknown): number | undefined {
-  const number = typeof value === "string" ? Number(value.trim().replace(",", ".")) : value;
+  const number = typeof value === "string" ? Number(SERVINGS.exec(value.trim())?.[1]?.replace(",", ".")) : value;
   return typeof number === "number" && Number.isFinite(number) && number > 0 ? number : undefined;
 }
 
