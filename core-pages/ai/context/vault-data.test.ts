@@ -82,6 +82,22 @@ it("takes no new text from a model that may remember an old one", async () => {
   await data.shutdown();
 });
 
+it("keeps what the person wrote between two texts that the model made from the same reading", async () => {
+  const { data } = await openTestVault({ "Plan.md": "---\nid: plan\ntitle: Plan\n---\none\n\ntwo\n" });
+  const lastRead = { bodies: new Map(), canvases: new Map() };
+  const context = { data: createVaultAssistantData(data, () => []), lastRead } as unknown as AssistantToolContext;
+  const write = async (body: string) => {
+    const input = { id: "plan", body };
+    await updateNote.execute(input, context, await updateNote.prepare!(input, context));
+  };
+  await READ_TOOLS.find(({ name }) => name === "read_note")!.execute({ id: "plan" }, context);
+  await data.update("plan", {}, "one\n\nmine\n\ntwo\n");
+  await write("ONE\n\ntwo\n");
+  await write("ONE\n\nTWO\n");
+  expect((await data.get("plan"))?.content).toBe("ONE\n\nmine\n\nTWO\n");
+  await data.shutdown();
+});
+
 it("knows in which shared folder a note lies", async () => {
   const { data } = await openTestVault({ "Team/Plans/A.md": "A", "Team/Plans old/B.md": "B", "C.md": "C" });
   const { ownerShareRootForNote } = createVaultAssistantData(data, () => ["Other", "Team/Plans"]);

@@ -22,6 +22,8 @@ export interface CanvasUpdatePlan {
   readonly subdir: string;
   readonly before: CanvasDocument;
   readonly after: CanvasDocument;
+  /** The canvas as the model made it, without what others changed on it since the model looked at it. */
+  readonly wanted: CanvasDocument;
 }
 
 /** Under which moves of cards stand, where devices compare who moved them last. */
@@ -89,7 +91,7 @@ export const updateCanvas: AssistantTool = {
   },
   async execute(input, context, preparation) {
     const plan = (preparation?.plan as CanvasUpdatePlan | undefined) ?? (await planCanvasUpdate(input, context));
-    const { noteId, title, before, after } = plan;
+    const { noteId, title, before, after, wanted } = plan;
     let written = after;
     await context.data.putCanvas(
       noteId,
@@ -100,7 +102,7 @@ export const updateCanvas: AssistantTool = {
       writeSource(context),
     );
     context.actionTracker?.recordNote(noteId, title, "update");
-    context.lastRead?.canvases.set(noteId, written);
+    context.lastRead?.canvases.set(noteId, wanted);
     const ids = [noteId, ...notesQuotedBy(input["nodes"])];
     return [{ ids, text: `Updated canvas for "${title}" (${written.nodes.length} nodes, 0 edges).` }];
   },
@@ -116,8 +118,9 @@ export async function planCanvasUpdate(input: ToolInput, context: AssistantToolC
   const kept = base.nodes.filter((node) => isKept(node, data));
   const nodes = validateToolCanvas({ nodes: input["nodes"], edges: input["edges"] }, kept);
   // Whoever arranged cards since the model looked at the canvas finds them where they put them.
-  const after = carryCanvasChange(base, replaceNodes(base, nodes, data), before);
-  return { kind: "update_canvas", noteId, title, type, subdir, before, after };
+  const wanted = replaceNodes(base, nodes, data);
+  const after = carryCanvasChange(base, wanted, before);
+  return { kind: "update_canvas", noteId, title, type, subdir, before, after, wanted };
 }
 
 /** A stored canvas as it is. One that can't be read whole is never written over. */

@@ -94,6 +94,26 @@ it("keeps all of a canvas that the model has no words for, and what was moved me
   expect((vault.stored as typeof board).nodes).toHaveLength(4);
 });
 
+it("keeps a card that was added between two canvases that the model made from the same reading", async () => {
+  const { vault, context } = canvasVault(board);
+  const reading = {
+    ...context,
+    lastRead: { bodies: new Map(), canvases: new Map<string, unknown>([["board", board]]) },
+  };
+  vault.stored = { ...board, nodes: [...board.nodes, card("mine", note("garden"))] };
+  for (const x of [50, 90]) {
+    const plan = { id: "plan", type: "note-card", x, props: { noteId: "plan" } };
+    await updateCanvas.execute({ id: "board", nodes: [plan], edges: [] }, reading);
+  }
+  const places = (vault.stored as typeof board).nodes.map(({ id, x }) => [id, x]);
+  expect(places).toEqual(
+    expect.arrayContaining([
+      ["plan", 90],
+      ["mine", 0],
+    ]),
+  );
+});
+
 it("writes over no canvas of a later version", async () => {
   const { context } = canvasVault({ ...board, version: 2 });
   await expect(updateCanvas.prepare!({ id: "board", nodes: [], edges: [] }, context)).rejects.toThrow("newer version");

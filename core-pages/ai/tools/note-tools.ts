@@ -92,22 +92,18 @@ export const updateNote: AssistantTool = {
     if (newTitle === undefined && newBody === undefined) {
       return [{ ids: [noteId], text: `"${title}" is like that already.` }];
     }
-    let written = body;
     const id = await context.data.update(
       noteId,
       {
         ...(newTitle !== undefined && { title: newTitle }),
-        ...(newBody !== undefined && {
-          body(current: string) {
-            written = carryChange(body, newBody, current);
-            return written;
-          },
-        }),
+        ...(newBody !== undefined && { body: (current: string) => carryChange(body, newBody, current) }),
       },
       writeSource(context),
     );
     context.actionTracker?.recordNote(id, title, "update");
-    context.lastRead?.bodies.set(id, written);
+    // Its own text is all that the model knows. What was typed meanwhile would go with the next one otherwise.
+    const given = optionalText(input, "body");
+    if (given !== undefined) context.lastRead?.bodies.set(id, given);
     return [{ ids: [id], text: `Updated "${newTitle ?? title}" (id: ${id}).` }];
   },
 };
