@@ -84,6 +84,34 @@ it("takes back what an action changed, and leaves what was written since", async
   await data.shutdown();
 });
 
+it("takes back a change that was made while somebody typed, and leaves what they typed", async () => {
+  const { data, fs, text } = await openTestVault({
+    "Plan.md": "---\r\nid: plan\r\ntitle: Plan\r\n---\r\nDig [[Plan]]\r\n\r\nSow",
+  });
+  const type = async (file: string, words: string) =>
+    fs.write(file, new TextEncoder().encode((await text(file))! + words));
+  const typedMeanwhile: Partial<typeof data> = {
+    async reviseNote(...args) {
+      await type("Plan.md", " b");
+      await data.reviseNote(...args);
+      await type("Plan.md", "e");
+    },
+    async update(...args) {
+      await data.update(...args);
+      await type("Road.md", "an");
+    },
+  };
+  const assistant = createVaultAssistantData({ ...data, ...typedMeanwhile }, () => []);
+  await assistant.update("plan", { title: "Road", body: (body) => body.replace("Dig", "Rest") }, "ai-x");
+  await type("Road.md", "s");
+  expect(await text("Road.md")).toMatch(/Rest \[\[Road\]\]\r\n\r\nSow beans$/);
+  const notes = [{ id: "plan", title: "Plan", op: "update" as const }];
+  const ports = { ...data, deleteNote: data.delete_, removeProperties: async () => {} };
+  expect(await revertAiAction("x", notes, ports)).toEqual({ succeeded: 1, failed: [] });
+  expect(await text("Plan.md")).toMatch(/Dig \[\[Plan\]\]\r\n\r\nSow beans$/);
+  await data.shutdown();
+});
+
 it("leaves what the assistant wrote where somebody has changed it since, and says so", async () => {
   const { data } = await openTestVault({ "Plan.md": "---\nid: plan\ntitle: Plan\n---\nDig in May" });
   await createVaultAssistantData(data, () => []).update("plan", { body: () => "Dig in June" }, "ai-x");

@@ -6,10 +6,19 @@ import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
 import { notePath } from "../../../ui/vault/index/path-rules";
+import { carryChange } from "./carry-change";
 
 /** Models write line feeds alone. The data layer gives a file the line ends back that it had. */
 function withLineFeeds(text: string): string {
   return text.replace(/\r\n?/g, "\n");
+}
+
+function tryToCarry(...texts: Parameters<typeof carryChange>): string | undefined {
+  try {
+    return carryChange(...texts);
+  } catch {
+    return undefined;
+  }
 }
 
 /**
@@ -24,14 +33,22 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
   const assertReadable = (noteId: string) => {
     if (!readable(noteId)) throw new Error(`Note not found: ${noteId}`);
   };
-  /** Keeps a note as it was and as it is after a write, so that undo leaves what else is written in it. */
-  const change = async <T>(noteId: string, source: string, write: () => Promise<T>): Promise<T> => {
-    await vault.keepPresentVersion(noteId, source);
+  /**
+   * Keeps a note as it was and as it is after a write, so that undo leaves what else is written in it. `madeOf` tells what
+   * the write alone made of the earlier text: somebody may type all the while.
+   */
+  const change = async <T>(
+    noteId: string,
+    source: string,
+    write: () => Promise<T>,
+    madeOf: (before: string) => string | undefined = () => undefined,
+  ): Promise<T> => {
+    const before = await vault.keepPresentVersion(noteId, source);
     try {
       return await write();
     } finally {
       // Without it, undo brings the whole earlier text back.
-      await vault.keepPresentVersion(noteId, aiResultSource(source)).catch(() => {});
+      await vault.keepPresentVersion(noteId, aiResultSource(source), madeOf(before)).catch(() => {});
     }
   };
   return {
@@ -64,10 +81,17 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
     defaultFolder: (type) => vault.getSubdirForType(canonicalNoteType(type) ?? type),
     create: (type, fields, body, folder, source) => vault.create(type, fields, body, folder, source),
     async update(given, { title, fields, body: reviseBody }, source) {
-      const body = reviseBody && ((current: string) => reviseBody(withLineFeeds(current)));
+      let [base, next] = ["", ""];
+      const body =
+        reviseBody &&
+        ((current: string) => {
+          base = withLineFeeds(current);
+          next = reviseBody(base);
+          return next;
+        });
       assertReadable(given);
       const noteId = await vault.ensureId(given);
-      return change(noteId, source, async () => {
+      const write = async () => {
         if (fields || body) {
           await vault.reviseNote(noteId, source, (current, frontmatter) => ({
             ...(fields && { fields: fields(frontmatter) }),
@@ -76,7 +100,8 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
         }
         if (title !== undefined) await vault.update(noteId, { title }, undefined, source, source);
         return noteId;
-      });
+      };
+      return change(noteId, source, write, (before) => tryToCarry(base, next, withLineFeeds(before)));
     },
     async putCanvas(noteId, revise, source) {
       assertReadable(noteId);

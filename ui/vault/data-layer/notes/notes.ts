@@ -39,7 +39,7 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     _deleteInTurn: (...args) => deleteInTurn(data, ...args),
     _trashNote: (...args) => trashNote(data, ...args),
     keepNoteVersion: (...args) => keepNoteVersion(data, ...args),
-    keepPresentVersion: (noteId, source) => keepPresentVersion(data, noteId, source),
+    keepPresentVersion: (...args) => keepPresentVersion(data, ...args),
     keepUnsavedText: (...args) => data.history.keepUnsavedText(...args),
     _snapshotNote: (...args) => snapshotNote(data, ...args),
     _snapshotNoteForSession: (...args) => snapshotNoteForSession(data, ...args),

@@ -195,9 +195,10 @@ export interface NoteOperations {
   keepNoteVersion(noteId: string, text: string, source: string): Promise<void>;
   /**
    * Keeps the note as it is now, with what is being typed in it, as a version of its own: also when its History holds
-   * the same text. Whoever undoes a change finds it by its `source`.
+   * the same text. Whoever undoes a change finds it by its `source`. A given `body` stands in place of the present one.
+   * Gives the body that it kept.
    */
-  keepPresentVersion(noteId: string, source: string): Promise<void>;
+  keepPresentVersion(noteId: string, source: string, body?: string): Promise<string>;
   /**
    * The same for what is being typed in a note whose file can't take it, and for what that was typed into. Of each, only
    * the last text of a `run` stays.
