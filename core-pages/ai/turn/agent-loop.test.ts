@@ -4,7 +4,7 @@ import type { StoredAiAction } from "../../../ui/ai/records/actions";
 import type { AssistantMessage, ChatMessage, ModelRequest } from "../../../ui/ai/records/chat";
 import { DECLINED, runAgentLoop } from "./agent-loop";
 
-type Answer = AssistantMessage["content"] | Error;
+type Answer = AssistantMessage["content"] | AssistantMessage | Error;
 
 const call = (id: string, name: string, input = {}) => ({ type: "tool_use", id, name, input }) as const;
 const text = (words: string) => ({ type: "text", text: words }) as const;
@@ -42,6 +42,7 @@ function start(answers: readonly Answer[], confirm: () => Promise<boolean> = asy
     async send(request) {
       requests.push(request);
       const answer = answers[requests.length - 1]!;
+      if ("role" in answer) return answer;
       if (!(answer instanceof Error)) return { role: "assistant", content: answer };
       request.onDelta?.("This is how far");
       throw answer;
@@ -113,6 +114,12 @@ it("keeps no answer without words, and says that there was none", async () => {
   const { done, kept } = start([[call("1", "write", { id: "a" })], [text(" \n")]]);
   await expect(done).rejects.toThrow("The model gave no answer.");
   expect(kept.at(-1)?.history).toHaveLength(3);
+});
+
+it("says that an answer was cut off, and keeps what there is of it", async () => {
+  const { done, kept } = start([{ role: "assistant", content: [text("The first half")], isCut: true }]);
+  await expect(done).rejects.toThrow("cut off");
+  expect(kept.at(-1)).toMatchObject({ isPartial: false, history: [{}, { content: [text("The first half")] }] });
 });
 
 it("leaves no call without a result after a stop", async () => {

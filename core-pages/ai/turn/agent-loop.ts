@@ -61,6 +61,15 @@ export class TurnLimitError extends Error {
   }
 }
 
+/** The provider ended the answer before the model was done. What was said is in the conversation. */
+export class CutAnswerError extends Error {
+  override readonly name = "CutAnswerError";
+
+  constructor() {
+    super("The answer was cut off here. Ask the model to go on.");
+  }
+}
+
 /** The model ended its turn without a word. */
 export class EmptyAnswerError extends Error {
   override readonly name = "EmptyAnswerError";
@@ -93,6 +102,7 @@ export async function runAgentLoop(request: AgentLoopRequest): Promise<readonly 
     request.onAssistantMessage();
     if (calls.length === 0) {
       request.onHistory?.(history, false);
+      if (answer.isCut) throw new CutAnswerError();
       return history;
     }
     const results: ToolResultBlock[] = [];

@@ -23,7 +23,7 @@ import { type Conversation, staysInFolder, userMessage } from "../conversation/c
 import type { PageElements } from "../page-elements";
 import type { AnswerRendering } from "../transcript/answer-rendering";
 import type { Transcript } from "../transcript/transcript";
-import { EmptyAnswerError, runAgentLoop, TurnLimitError } from "./agent-loop";
+import { CutAnswerError, EmptyAnswerError, runAgentLoop, TurnLimitError } from "./agent-loop";
 import { describeProviderFailure } from "./failures";
 import { type AssistantTurnRequest, buildOnDeviceTurnRequest, buildRemoteTurnRequest } from "./turn-request";
 import { planTurnWebResearch, type TurnWebResearchPlan } from "./web-research";
@@ -283,7 +283,7 @@ export class TurnRunner {
       transcript.addNote("Stopped.");
       return;
     }
-    if (error instanceof TurnLimitError) {
+    if (error instanceof TurnLimitError || error instanceof CutAnswerError) {
       transcript.addNote(error.message);
       return;
     }

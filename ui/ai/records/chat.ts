@@ -104,6 +104,8 @@ export type EngineStatus = Extract<GenerateEvent, { type: "queued" | "loading" }
 export type AssistantMessage = ChatMessage & {
   readonly role: "assistant";
   readonly content: readonly (TextBlock | ToolUseBlock)[];
+  /** The provider ended it before the model was done. */
+  readonly isCut?: true;
 };
 
 /** Takes requests to one provider. */

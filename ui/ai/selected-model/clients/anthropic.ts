@@ -9,7 +9,7 @@ import type {
 } from "../../records/chat";
 import { contentBlocks } from "../messages";
 import { citationLink, insertCitations } from "./citations";
-import { readEvents } from "./events";
+import { cutMark, readEvents } from "./events";
 import { type ClientRequest, postJson, readWholeAnswer } from "./http";
 import { textOrJson, toolInput } from "./tool-calls";
 
@@ -67,14 +67,16 @@ async function streamAnthropicMessages(request: ClientRequest): Promise<Assistan
     if (block.type === "text") content.push(block);
     else content.push({ type: "tool_use", id: block.id, name: block.name, input: toolInput(block.json) });
   };
+  let reason: unknown;
   await readEvents(response, { provider: PROVIDER, signal }, (event) => {
-    const { type, index } = event;
+    const { type, index, delta } = event;
+    if (type === "message_delta" && isPlainObject(delta)) reason = delta["stop_reason"];
     const block = open.get(index);
     if (type === "content_block_start") {
       const started = openBlock(event["content_block"]);
       if (started) open.set(index, started);
     } else if (type === "content_block_delta" && block) {
-      const text = addDelta(block, event["delta"]);
+      const text = addDelta(block, delta);
       if (text) onDelta?.(text);
     } else if (type === "content_block_stop" && block) {
       open.delete(index);
@@ -82,7 +84,7 @@ async function streamAnthropicMessages(request: ClientRequest): Promise<Assistan
     }
   });
   for (const block of open.values()) finish(block);
-  return { role: "assistant", content };
+  return { role: "assistant", content, ...cutMark(reason) };
 }
 
 /** Thinking and what the provider's own tools do are not part of the answer. */
@@ -120,6 +122,7 @@ async function sendAnthropicWebResearch(request: ClientRequest): Promise<Assista
     role: "assistant",
     content: [...(text === "" ? [] : [{ type: "text", text } as const]), ...calls],
     providerMetadata: { anthropic: { content } },
+    ...cutMark(body["stop_reason"]),
   };
 }
 

@@ -65,6 +65,14 @@ export async function readEvents(
   }
 }
 
+/** Why an answer ends that is whole, in the words of all providers. */
+const WHOLE = /^(?:end_turn|stop|stop_sequence|tool_use|tool_calls|function_call)$/i;
+
+/** Marks an answer that the provider ended for any other reason: it grew too long, or a filter stopped it. */
+export function cutMark(reason: unknown): { readonly isCut?: true } {
+  return typeof reason === "string" && !WHOLE.test(reason) ? { isCut: true } : {};
+}
+
 function parseEvent(payload: string): EventObject | null {
   try {
     const event: unknown = JSON.parse(payload);

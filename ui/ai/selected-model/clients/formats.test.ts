@@ -73,6 +73,21 @@ describe("streams", () => {
     ]);
   });
 
+  it.each<[string, typeof sendOpenAi, (reason: string) => object, string, string]>([
+    [
+      "Anthropic",
+      sendAnthropic,
+      (stop_reason) => ({ type: "message_delta", delta: { stop_reason } }),
+      "end_turn",
+      "max_tokens",
+    ],
+    ["OpenAI", sendOpenAi, (finish_reason) => ({ choices: [{ delta: {}, finish_reason }] }), "stop", "length"],
+    ["Gemini", sendGemini, (finishReason) => ({ candidates: [{ finishReason }] }), "STOP", "MAX_TOKENS"],
+  ])("tells an answer that %s cut off from a whole one", async (_, client, end, whole, cut) => {
+    expect(await receive(client, [end(whole), {}])).not.toHaveProperty("isCut");
+    expect(await receive(client, [end(cut), {}])).toHaveProperty("isCut", true);
+  });
+
   it("puts OpenAI's fragments of tool calls together", async () => {
     const calls = (...tool_calls: object[]) => ({ choices: [{ delta: { tool_calls } }] });
     const { content } = await receive(sendOpenAi, [

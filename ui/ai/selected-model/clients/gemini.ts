@@ -2,7 +2,7 @@ import { isPlainObject } from "../../../../shared/json/values";
 import type { AssistantMessage, ChatMessage, ContentBlock, ToolDefinition } from "../../records/chat";
 import { contentBlocks } from "../messages";
 import { type Citation, citationLink, insertCitations } from "./citations";
-import { readEvents } from "./events";
+import { cutMark, readEvents } from "./events";
 import { toGeminiSchema } from "./gemini-schema";
 import { type ClientRequest, postJson, readWholeAnswer } from "./http";
 import { textOrJson } from "./tool-calls";
@@ -61,8 +61,11 @@ async function streamGeminiContent(request: ClientRequest): Promise<AssistantMes
   let role = "model";
   const calls: FunctionCall[] = [];
   const parts: RawPart[] = [];
+  let reason: unknown;
   await readEvents(response, { provider: PROVIDER, signal }, ({ candidates }) => {
-    const content: unknown = Array.isArray(candidates) ? candidates[0]?.content : undefined;
+    const [candidate] = Array.isArray(candidates) ? candidates : [];
+    const content: unknown = candidate?.content;
+    reason = candidate?.finishReason ?? reason;
     if (!isPlainObject(content)) return;
     if (typeof content["role"] === "string" && content["role"] !== "") role = content["role"];
     for (const part of Array.isArray(content["parts"]) ? content["parts"].filter(isPlainObject) : []) {
@@ -86,6 +89,7 @@ async function streamGeminiContent(request: ClientRequest): Promise<AssistantMes
     content: geminiBlocks(text, calls),
     // The signatures of its calls are what the model recognises its own thinking by.
     ...(calls.length > 0 && { providerMetadata: { gemini: { content: { role, parts } } } }),
+    ...cutMark(reason),
   };
 }
 
@@ -97,7 +101,7 @@ async function sendGeminiWebResearch(request: ClientRequest): Promise<AssistantM
   });
   const body = await readWholeAnswer(response, { provider: PROVIDER, maker: "Gemini", signal });
   const candidate: unknown = Array.isArray(body["candidates"]) ? body["candidates"][0] : undefined;
-  const { content: given, groundingMetadata } = isPlainObject(candidate) ? candidate : {};
+  const { content: given, groundingMetadata, finishReason } = isPlainObject(candidate) ? candidate : {};
   const content = isPlainObject(given) ? given : { role: "model", parts: [] };
   const { texts, calls } = collectGeminiParts(content["parts"]);
   const cited = webResearch?.citationMode === "inline";
@@ -107,6 +111,7 @@ async function sendGeminiWebResearch(request: ClientRequest): Promise<AssistantM
     role: "assistant",
     content: geminiBlocks(text, calls),
     providerMetadata: { gemini: { content, ...(groundingMetadata !== undefined && { groundingMetadata }) } },
+    ...cutMark(finishReason),
   };
 }
 

@@ -9,7 +9,7 @@ import type {
 } from "../../records/chat";
 import { blocksText, contentBlocks } from "../messages";
 import { citationLink, insertCitations } from "./citations";
-import { readEvents } from "./events";
+import { cutMark, readEvents } from "./events";
 import { type ClientRequest, postJson, readWholeAnswer } from "./http";
 import { type ToolCall, textOrJson, toolCallsToBlocks } from "./tool-calls";
 
@@ -36,8 +36,11 @@ export async function sendOpenAi(request: ClientRequest): Promise<AssistantMessa
   });
   let text = "";
   const calls = new Map<number, { id: string; name: string; arguments: string }>();
+  let reason: unknown;
   await readEvents(response, { provider: PROVIDER, signal }, ({ choices }) => {
-    const delta: unknown = Array.isArray(choices) ? choices[0]?.delta : undefined;
+    const [choice] = Array.isArray(choices) ? choices : [];
+    const delta: unknown = choice?.delta;
+    reason = choice?.finish_reason ?? reason;
     if (!isPlainObject(delta)) return;
     const { content, tool_calls: fragments } = delta;
     if (typeof content === "string" && content !== "") {
@@ -55,7 +58,7 @@ export async function sendOpenAi(request: ClientRequest): Promise<AssistantMessa
   });
   const inOrder = [...calls].sort(([a], [b]) => a - b).map(([, call]) => call);
   const named = inOrder.map((call, index) => ({ ...call, id: call.id || `oai_${index}` }));
-  return { role: "assistant", content: toolCallsToBlocks(text, named) };
+  return { role: "assistant", content: toolCallsToBlocks(text, named), ...cutMark(reason) };
 }
 
 interface ToolCallFragment {
@@ -89,6 +92,7 @@ async function sendOpenAiResponses(request: ClientRequest): Promise<AssistantMes
     role: "assistant",
     content: toolCallsToBlocks(text, collected.calls),
     providerMetadata: { openai: { output } },
+    ...(body["status"] === "incomplete" && cutMark("incomplete")),
   };
 }
 
