@@ -52,6 +52,8 @@ const shown = new Set<string>();
 const left = new Map<string, AssistantPage>();
 /** Questions that were typed and not sent yet, in tabs that are closed. */
 const drafts = new Map<string, string>();
+/** Conversations that a new one took the place of. The way back in their tab leads to them. */
+const replaced = new Map<string, Conversation>();
 
 export function openAssistantPage(container: HTMLElement, ctx: PageContext, vault: VaultDataLayer): AssistantPage {
   const params = ctx.initialParams ?? {};
@@ -202,10 +204,16 @@ export class AssistantPage {
     this.isDestroyed = true;
     this.turns.stop();
     for (const end of this.endings) end();
-    drafts.set(this.conversation.id, this.elements.input.value);
-    this.keepDraft();
-    shown.delete(this.conversation.id);
+    this.leaveConversation();
     this.rendering.destroy();
+  }
+
+  /** Another one may take its place. The question that was begun here waits for this one. */
+  private leaveConversation(): void {
+    const { id } = this.conversation;
+    drafts.set(id, this.elements.input.value);
+    this.keepDraft();
+    shown.delete(id);
   }
 
   /** Keeps the conversation on this device. */
@@ -382,7 +390,7 @@ export class AssistantPage {
     const scope = readScope(params.scope);
     const known = wantedConversation(params, this.conversations);
     const id = known !== null && !shown.has(known) ? known : null;
-    const stored = id === null ? null : this.conversations.read(id);
+    const stored = id === null ? null : (this.conversations.read(id) ?? replaced.get(id));
     const conversation = newConversation(scope, getAiDefaultMode() === "web-only", id ?? undefined);
     // What a tab is asked next goes to the model that it shows.
     conversation.onDeviceModel = before?.onDeviceModel ?? null;
@@ -398,6 +406,7 @@ export class AssistantPage {
   private showConversation(): void {
     this.toldTooLong = false;
     const { id } = this.conversation;
+    if (replaced.delete(id)) this.keep();
     const kept = this.conversations.takeDraft(id);
     this.elements.setInput(drafts.get(id) ?? kept);
     this.showHistory();
@@ -413,7 +422,7 @@ export class AssistantPage {
       return;
     }
     if (isOther) {
-      shown.delete(this.conversation.id);
+      this.leaveConversation();
       this.approvals.clear();
       this.conversation = this.openConversation(params, this.conversation);
       this.showConversation();
@@ -461,6 +470,7 @@ export class AssistantPage {
     this.startWith(this.conversation);
     if (modeChanged) void this.loadContext();
     const hadWords = before.history.length > 0 || before.inactiveHistory.length > 0;
+    if (hadWords) replaced.set(before.id, before);
     const bringBack = createButton({
       label: "Go back to the last one",
       kind: "quiet",
@@ -504,12 +514,16 @@ export class AssistantPage {
       const fields = { title, tags: ["conversation"], conversationId: id };
       const body = exportAssistantConversationMarkdown(history, webOnly ? undefined : scope);
       const noteId = await this.vault.create("note", fields, body);
+      // An answer that came while the person chose a title, or is still coming, isn't in the note.
+      const isWhole = conversation === this.conversation && conversation.history === history && !this.isRunning;
       this.keep();
-      this.elements.setSaved(true);
+      this.elements.setSaved(isWhole);
+      // What is said from now on isn't in the note either.
+      this.toldTooLong = false;
       this.transcript.addNote(`Saved conversation as “${title}”.`);
       this.ctx.openInNewTab?.("notes", { noteId });
       // The note is the copy that stays.
-      if (inactiveHistory.length === 0 && conversation === this.conversation) this.conversations.remove(id);
+      if (inactiveHistory.length === 0 && isWhole) this.conversations.remove(id);
     } catch (error) {
       this.transcript.addError(`Could not save conversation: ${messageOf(error)}`);
     }

@@ -307,6 +307,32 @@ it("makes a small tool, which runs once somebody has seen and approved it, until
   await expect.poll(() => again.getByRole("textbox", { name: "Message" }).inputValue()).toBe("Make me a plugin that ");
 });
 
+it("loses no refused question, no answer that comes during a save, and nothing on the way back", async () => {
+  const { app, web, page, ask } = await start(files);
+  web.answer = () => ({ refuse: { status: 401, message: "Wrong key" } });
+  await ask("When does it bloom?");
+  await page.getByRole("button", { name: "Check the key" }).waitFor();
+  web.answer = () => ({ pauseMs: 700, steps: inPieces("Late in the spring") });
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("button", { name: "Save", exact: true }).click();
+  await page.getByText("Late in the spring").waitFor();
+  await page.getByRole("button", { name: "Send" }).waitFor();
+  await page.getByRole("dialog").getByRole("button", { name: "Save", exact: true }).click();
+  await page.getByRole("tab", { name: /When does it bloom/ }).waitFor();
+  await app.restart();
+  const again = app.page;
+  await again.getByRole("tab", { name: "AI — Garden" }).click();
+  await again.getByRole("log").getByText("Late in the spring").waitFor();
+
+  await again.getByRole("button", { name: "New conversation" }).click();
+  const message = again.getByRole("textbox", { name: "Message" });
+  await message.fill("And the");
+  await again.getByRole("button", { name: "Back", exact: true }).click();
+  await again.getByRole("log").getByText("Late in the spring").waitFor();
+  await again.getByRole("button", { name: "Forward", exact: true }).click();
+  await expect.poll(() => message.inputValue()).toBe("And the");
+});
+
 it("neither sends nor keeps what it read of a note that has been locked since", async () => {
   const { page, ask, web } = await start({
     ...files,

@@ -3,7 +3,7 @@ import type { AiProviderError } from "../../../ui/ai/selected-model";
 /** What the person can do about a failed turn. */
 export interface TurnFailure {
   readonly message: string;
-  /** Asking once more may help. */
+  /** Asking once more may help, perhaps after the person has seen to the key, the account or the model. */
   readonly canRetry: boolean;
   readonly isMissingKey: boolean;
 }
@@ -16,7 +16,7 @@ export function describeProviderFailure({ kind, status, message }: AiProviderErr
     message: isFull
       ? `This conversation is full: the model can't read any more of it. Save it, or start a new one. (${message})`
       : message,
-    canRetry: kind === "network" || kind === "rate-limit" || kind === "unavailable",
+    canRetry: !isFull && (status !== undefined || kind === "network" || kind === "unavailable"),
     isMissingKey: kind === "auth",
   };
 }

@@ -106,6 +106,7 @@ export class TurnRunner {
     const message = userMessage(text);
     this.setHistory([...conversation.history, message]);
     page.keep();
+    elements.setSaved(false);
     transcript.add(message, page.answerRendering);
     if (plan.statusMessage) transcript.addNote(plan.statusMessage);
     await this.runPlanned(plan, apiKey);
@@ -298,7 +299,7 @@ export class TurnRunner {
     }
     const { message, canRetry, isMissingKey } = describeProviderFailure(error);
     const settings = createButton({ label: "Check the key", small: true, onClick: () => this.page.showAiSettings() });
-    transcript.addError(message, isMissingKey ? settings : canRetry && this.retryButton());
+    transcript.addError(message, isMissingKey && settings, canRetry && this.retryButton());
     this.offerOnDeviceModel(request);
   }
 
