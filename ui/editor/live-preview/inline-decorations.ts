@@ -14,8 +14,8 @@ import { DrawnLines } from "../kit/drawn-lines";
 import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "../kit/markdown/footnotes";
 import { HIGHLIGHT_PATTERN, readHighlightColorMarker } from "../kit/markdown/highlight-markup";
 import { openLinkData, relativeAssetLinkPath } from "../kit/preview/asset-links";
-import { findNoteMeta, linkedTaskState } from "../kit/preview/task-links";
-import { linkDisplayName, linkDisplayText, parseWikilinkParts } from "../kit/preview/wikilinks";
+import { linkedTaskState } from "../kit/preview/task-links";
+import { linkDisplayName, linkDisplayText, linkedNoteName, parseWikilinkParts } from "../kit/preview/wikilinks";
 import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
 import { linkAddress } from "../kit/structure/link-definitions";
 import type { TextInView } from "../kit/visible-lines";
@@ -227,11 +227,8 @@ class InlineDrawing {
     const kind = parts.block ? "block" : parts.heading ? "heading" : "note";
     const noteId = behavior?.state === "target" ? behavior.target.noteId : "";
     const task = noteId ? linkedTaskState(noteId) : null;
-    // The folder is left out, but not the beginning of a title with a slash.
-    const whole = parts.target.trim();
-    const isTitle = whole.includes("/") && findNoteMeta(openLinkData(), noteId)?.title === whole;
-    const shown = isTitle ? whole : linkDisplayName(whole);
-    const name = parts.alias || (kind === "note" ? shown : linkDisplayText(parts));
+    const name =
+      parts.alias || (kind === "note" ? linkedNoteName(parts.target, noteId, openLinkData()) : linkDisplayText(parts));
     const labelAt = raw.lastIndexOf(name);
     if (task || kind === "block" || labelAt < 0 || name === "") {
       const { block, heading } = parts;

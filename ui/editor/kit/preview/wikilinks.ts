@@ -41,6 +41,13 @@ export function linkDisplayName(target: string): string {
     .replace(/^.*\/(?=.)/, "");
 }
 
+/** The same for the note that a link leads to, whose title may hold a slash itself. */
+export function linkedNoteName(target: string, noteId: string | null, data: LinkData | null): string {
+  const whole = target.trim();
+  const isTitle = noteId && whole.includes("/") && findNoteMeta(data, noteId)?.title === whole;
+  return isTitle ? whole : linkDisplayName(whole);
+}
+
 export function linkDisplayText({ alias, target, heading }: WikilinkTarget): string {
   if (alias) return alias;
   const name = linkDisplayName(target);
@@ -92,7 +99,7 @@ export function renderWikilink(inner: string, context: LinkContext): HTMLElement
   if (parts.alias) link.append(parts.alias);
   else if (kind === "block") link.append(...blockLabel(linkDisplayName(parts.target)));
   else if (kind === "heading") link.append(headingPlainText(parts.heading!));
-  else link.append(linkDisplayText(parts) || "Untitled");
+  else link.append(linkedNoteName(parts.target, noteId, data) || "Untitled");
   showTask(link, noteId ? taskStateOfMeta(findNoteMeta(data, noteId)) : null, data);
   if (context.interactive) makeLinkReachable(link);
   return link;
