@@ -410,6 +410,7 @@ export class AssistantPage {
     const kept = this.conversations.takeDraft(id);
     this.elements.setInput(drafts.get(id) ?? kept);
     this.showHistory();
+    this.turns.offerUnanswered();
     this.transcript.scrollToEnd();
     void this.loadContext();
   }

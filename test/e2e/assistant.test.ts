@@ -308,10 +308,13 @@ it("makes a small tool, which runs once somebody has seen and approved it, until
 });
 
 it("loses no refused question, no answer that comes during a save, and nothing on the way back", async () => {
-  const { app, web, page, ask } = await start(files);
+  const { app, web, ask } = await start(files);
   web.answer = () => ({ refuse: { status: 401, message: "Wrong key" } });
   await ask("When does it bloom?");
-  await page.getByRole("button", { name: "Check the key" }).waitFor();
+  await app.page.getByRole("button", { name: "Check the key" }).waitFor();
+  await app.page.getByRole("button", { name: "Try again" }).waitFor();
+  await app.restart();
+  const { page } = app;
   web.answer = () => ({ pauseMs: 700, steps: inPieces("Late in the spring") });
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByRole("button", { name: "Save", exact: true }).click();

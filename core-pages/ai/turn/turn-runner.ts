@@ -303,6 +303,13 @@ export class TurnRunner {
     this.offerOnDeviceModel(request);
   }
 
+  /** Tells of a question that had no answer when the window closed. */
+  offerUnanswered(): void {
+    const { conversation, transcript } = this.page;
+    if (conversation.history.at(-1)?.role !== "user") return;
+    transcript.addNote("This has no answer yet.", this.retryButton());
+  }
+
   /** Asks the last question once more, so that nobody has to type it again. The model of that moment answers. */
   private retryButton(): HTMLElement {
     const button = createButton({
