@@ -4,7 +4,14 @@ import { changedBy } from "../../vault/index/changed-by";
 import type { NotePropertyWriteContext, PropertyDataApi } from "./note-property-write";
 import { writeNoteProperty } from "./note-property-write";
 
-const OPERATIONS = ["setStringProperty", "setProperty", "addTag", "removeTag", "completeTaskOccurrence", "setMealStatus"] as const;
+const OPERATIONS = [
+  "setStringProperty",
+  "setProperty",
+  "addTag",
+  "removeTag",
+  "completeTaskOccurrence",
+  "setMealStatus",
+] as const;
 
 /** A vault that writes down what it is asked, and fails where told. */
 function recordingData(failures: Partial<Record<(typeof OPERATIONS)[number], Error>> = {}) {

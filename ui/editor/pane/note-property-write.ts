@@ -104,7 +104,8 @@ export async function writeNoteProperty(
     await data.completeTaskOccurrence(noteId, BY_HAND);
     return { ...written, occurrence: true, ...(data.get && { note: await data.get(noteId) }) };
   }
-  const mealStatus = key === "mealStatus" && noteTypeOf(asPlainObject(task)) === "meal" ? readMealStatus(value) : undefined;
+  const mealStatus =
+    key === "mealStatus" && noteTypeOf(asPlainObject(task)) === "meal" ? readMealStatus(value) : undefined;
   try {
     // The recipe counts how often it was cooked.
     if (mealStatus && data.setMealStatus) await data.setMealStatus(noteId, mealStatus, BY_HAND.origin);

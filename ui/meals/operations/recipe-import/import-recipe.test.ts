@@ -45,7 +45,10 @@ it.each([
 
 it("takes steps out of sections, lists and marked-up text", () => {
   const sauce = { "@type": "HowToSection", name: "Sauce", itemListElement: [{ "@type": "HowToStep", text: "Stir." }] };
-  const list = { "@type": "ItemList", itemListElement: [{ "@type": "HowToStep", itemListElement: [{ text: "Chop." }] }] };
+  const list = {
+    "@type": "ItemList",
+    itemListElement: [{ "@type": "HowToStep", itemListElement: [{ text: "Chop." }] }],
+  };
   expect(flattenRecipeInstructions(list)).toEqual([{ text: "Chop.", group: null }]);
   expect(flattenRecipeInstructions([sauce, "<p>1. Heat to 180&deg;C.</p><p>Bake &amp; serve</p>"])).toEqual([
     { text: "Stir.", group: "Sauce" },
