@@ -23,6 +23,16 @@ describe("a session", () => {
     accounts.authorise(accounts.refresh(second.refreshToken, "here").sessionToken);
   });
 
+  it("is renewed sixty times in a quarter of an hour at most, whatever the account's other devices do", () => {
+    const { accounts, fate } = createTestCore();
+    const [{ refreshToken }, other] = [accounts.register(anna, "here"), accounts.login(anna, "here")];
+    for (let times = 0; times < 60; times++) accounts.refresh(refreshToken, "here");
+    expect(() => accounts.refresh(refreshToken, "there")).toThrow("too often");
+    accounts.refresh(other.refreshToken, "here");
+    fate.now += 15 * MINUTE;
+    accounts.refresh(refreshToken, "here");
+  });
+
   it("takes the password of a newer version as soon as one comes along", () => {
     const { accounts } = createTestCore();
     accounts.register(anna, "here");

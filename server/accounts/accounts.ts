@@ -35,6 +35,7 @@ export class Accounts {
   private readonly wrongPasswords: Tries;
   private readonly signInsFrom: Tries;
   private readonly mailsTo: Tries;
+  private readonly renewals: Tries;
   private readonly knownPlaces = new KnownPlaces();
 
   constructor(private readonly options: AccountsOptions) {
@@ -43,6 +44,8 @@ export class Accounts {
     this.wrongPasswords = new Tries({ most: 10, withinMs: QUARTER_HOUR }, this.world);
     this.signInsFrom = new Tries({ most: 100, withinMs: QUARTER_HOUR }, this.world);
     this.mailsTo = new Tries({ most: 5, withinMs: HOUR }, this.world);
+    // A device needs one an hour for all its windows. Each is kept for months.
+    this.renewals = new Tries({ most: 60, withinMs: QUARTER_HOUR }, this.world);
   }
 
   register(login: PasswordLogin, from: string): NewSession {
@@ -96,6 +99,8 @@ export class Accounts {
    */
   refresh(refreshToken: string, from: string): SessionTokens {
     const { userId, sessionId } = this.takeToken(refreshToken, true);
+    this.renewals.check(sessionId);
+    this.renewals.count(sessionId);
     this.knownPlaces.add(userId, from);
     return this.records.transaction(() => {
       const session = this.records.session(sessionId)!;
