@@ -158,6 +158,11 @@ export class StreamRecords {
     return this.statements.usedBytes.get(stream, stream) ?? 0;
   }
 
+  /** Whether a share is to have the stream with its next key. */
+  isNext(stream: number): boolean {
+    return this.statements.isNext.get(stream) !== undefined;
+  }
+
   private takeContent(stream: number, content: NewRevision["content"]): number | null {
     if (content === null) return null;
     if (content instanceof Uint8Array) return Number(this.statements.addContent.run(stream, content).lastInsertRowid);
@@ -258,6 +263,7 @@ function prepareStatements(database: RecordsDatabase) {
             AND own.stream_id = iif(next_stream_id = ?, stream_id, next_stream_id))`,
       )
       .pluck(),
+    isNext: database.prepare<[number], number>("SELECT 1 FROM shares WHERE next_stream_id = ?").pluck(),
     clock: database.prepare<[number], { clock: number; liftedAt: number | null }>(
       "SELECT clock, lifted_at AS liftedAt FROM streams WHERE stream_id = ?",
     ),

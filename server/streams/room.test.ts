@@ -8,7 +8,7 @@ it("refuses nothing while room is being made in a full account, and makes some o
   let [now, used] = [0, ACCOUNT];
   const ends: (() => void)[] = [];
   const roomFor = createRoom({
-    records: { usedBytes: () => used, accountOf: () => "anna" },
+    records: { usedBytes: () => used, accountOf: () => "anna", isNext: () => false },
     world: { now: () => now },
     freeBytes: () => Number.MAX_SAFE_INTEGER,
     makeRoom: (_, onEnd) => ends.push(onEnd),
@@ -26,4 +26,13 @@ it("refuses nothing while room is being made in a full account, and makes some o
   expect([roomFor(1, 400 * MIB), ends.length]).toEqual(["little", 1]);
   now += 10_000;
   expect([roomFor(1, 400 * MIB), ends.length]).toEqual(["enough", 2]);
+});
+
+it("takes no more long files while the disk still has room for notes, but for a share's new key", () => {
+  let free = 3 * 1024 * MIB;
+  const records = { usedBytes: () => 0, accountOf: () => "anna", isNext: (stream: number) => stream === 2 };
+  const roomFor = createRoom({ records, world: { now: () => free }, freeBytes: () => free, makeRoom: () => {} });
+  expect(roomFor(1, 200 * MIB, "blobs")).toBe("enough");
+  free = 2 * 1024 * MIB;
+  expect([roomFor(1, MIB, "blobs"), roomFor(2, MIB, "blobs"), roomFor(1, MIB)]).toEqual(["little", "enough", "enough"]);
 });

@@ -17,10 +17,12 @@ const PAUSE_MS = MINUTE;
 /** Left free on the disk for other programs, and some of it for moves and deletions. */
 const DISK_RESERVE = GIB;
 const SPARE_DISK_BYTES = (3 * GIB) / 4;
+/** Long files stop so much earlier: once they have filled a disk, notes still go on for years. */
+const KEPT_FOR_NOTES = GIB;
 const MAX_LOOKS = 10_000;
 
 export interface RoomOptions {
-  readonly records: Pick<StreamRecords, "usedBytes" | "accountOf">;
+  readonly records: Pick<StreamRecords, "usedBytes" | "accountOf" | "isNext">;
   readonly world: Pick<World, "now">;
   /** What is free on the disk. */
   freeBytes(place: StoragePlace): number;
@@ -48,7 +50,9 @@ export function createRoom({ records, world, freeBytes, makeRoom }: RoomOptions)
     if (looks.size >= MAX_LOOKS) looks.clear();
     const account = ACCOUNT_BYTES - records.usedBytes(stream);
     const [inRecords, forBlobs] = [freeBytes("records"), freeBytes("blobs")];
-    const look = { at: now, account, records: inRecords - DISK_RESERVE, blobs: forBlobs - DISK_RESERVE };
+    // Nobody can write in a shared folder until all of its files are there under its new key.
+    const blobs = forBlobs - DISK_RESERVE - (records.isNext(stream) ? 0 : KEPT_FOR_NOTES);
+    const look = { at: now, account, records: inRecords - DISK_RESERVE, blobs };
     looks.set(stream, look);
     return look;
   };

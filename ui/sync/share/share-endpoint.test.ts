@@ -525,6 +525,19 @@ it("gives back to everybody what one of them has deleted, unless something else 
   for (const device of [mine, his]) await expect.poll(() => device.endpoint.listDeleted()).toEqual([]);
 });
 
+it("keeps deleted notes for everybody while the server has room for them, and none for a video", async () => {
+  const { core, mine, his } = await openFolder({ "Projects/a.md": "one" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one" });
+  core.fate.now += 2000;
+  core.fate.freeBytes = 1.5 * 1024 ** 3;
+  his.put("b.mp4", Array.from({ length: 999 }, (_, at) => at ** 7).join());
+  await expect.poll(() => his.progress.blockedUploads).toEqual([{ path: "Work/Anna's/b.mp4", reason: "storage-full" }]);
+  await his.fs.delete("Work/Anna's/a.md");
+  his.endpoint.look(["Work/Anna's/a.md"]);
+  await expect.poll(() => mine.files).toEqual({});
+  await expect.poll(() => mine.endpoint.listDeleted()).toHaveLength(1);
+});
+
 it("gives back to everybody what a file held before somebody replaced it", async () => {
   const { mine, his } = await openFolder({ "Projects/a.png": "one", "Projects/a.md": "one" });
   await expect.poll(() => his.files).toEqual({ "a.png": "one", "a.md": "one" });

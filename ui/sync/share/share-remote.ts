@@ -105,8 +105,8 @@ export class ShareRemote implements SyncRemote {
   /** By the numbers of their files. */
   private readonly addresses = new Map<string, Promise<string>>();
 
-  /** The owner's account has no room over this line. */
-  private isFull = false;
+  /** The owner's account has no room for so many bytes over this line: a video is refused long before a note. */
+  private noRoomFrom = Number.POSITIVE_INFINITY;
 
   constructor(
     private readonly options: ShareRemoteOptions,
@@ -265,7 +265,7 @@ export class ShareRemote implements SyncRemote {
 
   /** What the server has of a file that goes from its place here. Null if it is too long to be kept. */
   private async lastContent({ file, baseSize }: ManifestEntry, baseRevId: string | null): Promise<Uint8Array | null> {
-    if (this.isFull || baseSize > MAX_TRASHED_BYTES || baseRevId === null) return null;
+    if (baseSize >= this.noRoomFrom || baseSize > MAX_TRASHED_BYTES || baseRevId === null) return null;
     const head = await this.headOf(file);
     return head?.revId === baseRevId ? this.contentIfReadable(head) : null;
   }
@@ -467,7 +467,7 @@ export class ShareRemote implements SyncRemote {
       ...{ type: "share-file-blob-upload-request", ...(await this.scopeOf(file)), encryptedMeta },
       ...{ ciphertextSize: bytes.length, ciphertextHash: await hashOf(bytes) },
     });
-    this.requireRoom(answer);
+    this.requireRoom(answer, bytes.length);
     const { uploadUrl, blobRef } = expected<ShareBlobUpload>(answer, "share-file-blob-upload");
     await this.options.transfer.upload(uploadUrl, bytes);
     return { blobRef, blobSize: bytes.length };
@@ -520,18 +520,19 @@ export class ShareRemote implements SyncRemote {
   }
 
   lineLost(): void {
-    this.isFull = false;
+    this.noRoomFrom = Number.POSITIVE_INFINITY;
   }
 
-  private requireRoom(answer: ShareServerFrame): void {
+  private requireRoom(answer: ShareServerFrame, size = 0): void {
     if (answer.type !== "share-file-error" || answer.code !== "storage-full") return;
-    this.refusedForRoom();
+    this.refusedForRoom(size);
     throw new BlobRefusedError("blobLimitExceeded");
   }
 
-  /** What is deleted from now on can't be kept for anybody. */
-  refusedForRoom(): void {
-    this.isFull = true;
+  /** What is deleted from now on can't be kept for anybody, but for what is much shorter. */
+  refusedForRoom(size = 0): void {
+    // What is sealed is a little longer than the file was.
+    this.noRoomFrom = Math.min(this.noRoomFrom, size / 2);
   }
 
   private origin(received: FileRevision): { readonly revision: ShareFileRevision; readonly meta: ShareFileMetadata } {
