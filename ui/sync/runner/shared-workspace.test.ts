@@ -138,6 +138,21 @@ it("opens a folder that holds what somebody shares, and syncs it", async () => {
   expect(fs.texts()["Plans/a.md"]).toBe("one");
 });
 
+it("brings back a whole folder that somebody took off their disk, and deletes it for nobody", async () => {
+  const { anna, fs, controller, write } = await openWorkspace();
+  await write("a.md", "one");
+  await write("b.md", "two");
+  await controller.startSharedWorkspace("Anna's plans");
+  await expect.poll(() => Object.keys(fs.texts())).toContain("Plans/b.md");
+  const { files } = anna.connect();
+  await controller.stop();
+  await fs.deleteDir("Plans", { recursive: true });
+  await controller.start();
+  await expect.poll(() => fs.texts()["Plans/a.md"]).toBe("one");
+  await expect.poll(() => controller.status()).toMatchObject({ kind: "online" });
+  expect(anna.connect().files).toEqual(files);
+});
+
 it("goes on under a share's next key with what was written meanwhile", async () => {
   const { core, anna, bert, fs, controller, write, keys, sealRoot, binding } = await openWorkspace();
   await write("a.md", "one\n\ntwo\n");

@@ -362,14 +362,14 @@ export class SyncController implements SyncHandle {
 
   /** Folders of somebody else. What may be done in them the server says, if it can be asked. */
   private async startShared(bound: SharedWorkspaceBinding, isCurrent: () => boolean): Promise<void> {
-    const { storage, secrets, session, client } = this.deps;
-    const { shareSpaceId, localStateId } = bound;
+    const { storage, state, secrets, session, client } = this.deps;
+    const { shareSpaceId } = bound;
     this.account = (await session.getSession().catch(() => null))?.userId ?? null;
     // As with a vault, a binding that came along with its folder gets at nothing by itself.
     const isKnown = (await this.readMeta())?.vaultId === shareSpaceId;
     if (!isCurrent()) return;
     if (!bound.active || !isKnown) return this.withoutShared(bound, bound.active ? "unknown-folder" : "inactive");
-    const ports = { fs: storage.fs, secrets, session, shares: client.shares };
+    const ports = { fs: storage.fs, state, secrets, session, shares: client.shares };
     const { serverUrl } = this;
     const result = await authorizeSharedWorkspace(ports, { ...bound, serverUrl });
     if (!isCurrent()) return;
@@ -384,6 +384,7 @@ export class SyncController implements SyncHandle {
     this.setStatus(AT_REST);
     await this.showShared(binding, sharedStatus(binding, "running", authorization), metadata);
     const onOutdated = () => this.startSharedLater(binding);
+    const { localStateId } = binding;
     await this.takeRunner({ vaultId: shareSpaceId, localStateId, workspace: { binding, metadata, onOutdated } });
     if (isCurrent()) await this.runRunner(isCurrent);
   }

@@ -5,6 +5,7 @@ import type { SecretStore } from "../../platform/secrets/secret-store";
 import type { ShareApiClient } from "../account/share-client";
 import type { AuthSessionStore } from "../records/auth-session";
 import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
+import type { SyncStateStore } from "../records/state-store";
 import type { SharedWorkspaceBinding } from "../records/sync-binding";
 import type { SharedWorkspaceState } from "../records/sync-handle";
 import { ShareGenerationKeyStore } from "../share/generation-keys";
@@ -14,9 +15,11 @@ import {
   saveSharedWorkspaceMetadata,
 } from "../share/workspace-metadata";
 import { saveSyncBinding } from "./binding-file";
+import { createLocalStateId } from "./local-state-ids";
 
 export interface WorkspaceAuthorizationPorts {
   readonly fs: IVaultFs;
+  readonly state: SyncStateStore;
   readonly secrets: SecretStore;
   readonly session: AuthSessionStore;
   readonly shares: Pick<ShareApiClient, "getCallerShareWrapping" | "getShareWorkspaceControl">;
@@ -38,7 +41,7 @@ export async function authorizeSharedWorkspace(
   ports: WorkspaceAuthorizationPorts,
   binding: SharedWorkspaceBinding,
 ): Promise<WorkspaceAuthorization> {
-  const { fs, session, secrets } = ports;
+  const { fs, state, session, secrets } = ports;
   const keys = new ShareGenerationKeyStore(secrets, binding.shareSpaceId);
   if (!(await keys.has(binding.keyGeneration).catch(() => false))) return blocked("missing-key");
   const known = await readSharedWorkspaceMetadata(fs, binding);
@@ -64,15 +67,29 @@ export async function authorizeSharedWorkspace(
   try {
     const previous = known ?? (await readSharedWorkspaceMetadata(fs));
     const metadata = await buildSharedWorkspaceMetadata(control, keys, previous);
-    const next = { ...binding, role, controlManifestGeneration: control.controlGeneration, accountUserId: user };
-    for (const { localMountPath, state } of metadata.roots) if (state === "active") await fs.mkdir(localMountPath);
+    const localStateId = (await isFolderGone(fs, previous)) ? await createLocalStateId(state) : binding.localStateId;
+    const confirmed = { role, controlManifestGeneration: control.controlGeneration, accountUserId: user };
+    const next = { ...binding, ...confirmed, localStateId };
     await saveSharedWorkspaceMetadata(fs, metadata);
     await saveSyncBinding(fs, next);
+    // Last: should this be cut short, a folder that is gone still has to be seen to be.
+    for (const { localMountPath, state } of metadata.roots) if (state === "active") await fs.mkdir(localMountPath);
     return { kind: "allowed", binding: next, metadata, authorization: "online-confirmed" };
   } catch (error) {
     console.warn("[sync] the shared folders could not be prepared", error);
     return blocked("authorization-error");
   }
+}
+
+/**
+ * Whether somebody has taken a whole shared folder away. To records that knew its files, a new one in its place would tell
+ * that all of them were deleted, for everybody: such a folder begins anew, and gets them back.
+ */
+async function isFolderGone(fs: Pick<IVaultFs, "stat">, known: SharedWorkspaceMetadata | null): Promise<boolean> {
+  for (const { localMountPath, state } of known?.roots ?? []) {
+    if (state === "active" && !(await fs.stat(localMountPath))) return true;
+  }
+  return false;
 }
 
 /** Whether the server has the share with this account in it, rather than only the folder says so. */
