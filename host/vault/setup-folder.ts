@@ -32,7 +32,8 @@ export class SetupFolder {
     const selection = await host.open(root, false);
     if (selection.identity === this.ports.host.status()?.identity) {
       host.close();
-      throw new Error("That folder is the vault you have open. Choose a different shares folder.");
+      const message = "That folder is the vault you have open. Choose a different shares folder.";
+      throw Object.assign(new Error(message), { code: "folder-open" });
     }
     this.cancel();
     this.pending = { root, host, identity: selection.identity };

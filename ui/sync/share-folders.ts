@@ -38,6 +38,14 @@ export const sharesHere: SharesHere = {
     const vaults = getRecentVaults()!;
     await leaveForVault(() => vaults.activateRecent(folder));
   },
+  async resume(shareSpaceId) {
+    const sync = getGlobalSyncHandle();
+    const workspace = sync.workspaceStatus();
+    const isOver = workspace.kind === "shared-workspace" && workspace.state === "revoked";
+    if (!isOver || workspace.shareSpaceId !== shareSpaceId) return false;
+    await sync.start();
+    return true;
+  },
   async forgetPlace() {
     const desktop = getDesktopPlatform();
     if (desktop) await desktop.vault.forgetShareFolder();

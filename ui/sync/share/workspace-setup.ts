@@ -26,6 +26,7 @@ export interface EstablishedWorkspace {
 /** A share that only lacks a folder, as it is shown to whoever chooses one. */
 export interface SharedWorkspaceSetup {
   readonly setupRef: string;
+  readonly shareSpaceId: string;
   readonly label: "Shared workspace";
   readonly name: string;
   readonly owner: string;
@@ -37,10 +38,11 @@ export interface SharedWorkspaceSetup {
 
 export function sharedWorkspaceSetupDisplay(
   setupRef: string,
-  { originVaultName, ownerEmail, role, roots }: SharedWorkspaceMetadata,
+  { shareSpaceId, originVaultName, ownerEmail, role, roots }: SharedWorkspaceMetadata,
 ): SharedWorkspaceSetup {
   return Object.freeze({
     setupRef,
+    shareSpaceId,
     label: "Shared workspace",
     name: `${originVaultName} shared workspace`,
     owner: ownerEmail,

@@ -34,6 +34,8 @@ export interface SharesHere {
   current(): { readonly shareSpaceId: string; readonly unsentEdits: number } | null;
   /** Starts the window anew with a folder. */
   open(folder: string): Promise<void>;
+  /** Has the folder sync again that this window shows, if it is a copy of a share that was over. */
+  resume(shareSpaceId: string): Promise<boolean>;
   /** The next share asks again where the folders of others go. */
   forgetPlace(): Promise<void>;
   /** Leaves the share that this window shows, removes its folder's files, and starts anew with another vault. */
@@ -164,7 +166,9 @@ class InviteDialog {
   }
 
   private async chooseFolder(setup: SharedWorkspaceSetup): Promise<void> {
-    const { recipient, reload } = this.context;
+    const { recipient, reload, here } = this.context;
+    // Whoever is let in again goes on with the copy that is open, and with what they wrote there last.
+    if (await here.resume(setup.shareSpaceId)) return this.shell.close();
     const error = problem("");
     error.hidden = true;
     let choice: VaultFolderChoice<JoinedFolder> | null = null;
@@ -242,12 +246,15 @@ const CHECKING = "Checking the invited account…";
 const ADD = "Add to this device";
 const MOST_FOLDERS = 20;
 const TAKEN = new Set([
+  "folder-open",
   "folder-not-empty",
   "personal-binding",
   "binding-active",
   "different-share-space",
   "different-origin-vault",
   "different-server",
+  // Another account of this device has its copy there.
+  "invite-account-mismatch",
 ]);
 
 function isCancelled(error: unknown): boolean {

@@ -93,6 +93,7 @@ it("leads from a folder's menu to the same folder on the device of somebody else
       folders: async () => folders,
       current: () => null,
       open: async (folder) => void steps.push(folder),
+      resume: async () => false,
       forgetPlace: async () => {},
       removeCurrent: async () => {},
     },
@@ -209,7 +210,8 @@ it("asks for the password once when an invitation leads to signing in", async ()
   await session.clearSession();
   const setup = { roots: ["Projects"] } as unknown as SharedWorkspaceSetup;
   const prepare = vi.spyOn(recipient, "prepareOffer").mockResolvedValue(setup);
-  const context = { client, session, recipient, canChooseFolder: true } as unknown as InviteContext;
+  const here = { resume: async () => false };
+  const context = { client, session, recipient, here, canChooseFolder: true } as unknown as InviteContext;
   openShareInviteModal({ inviteId: "1" }, context);
   await press("Sign in or create account");
   field("Email").value = rita.email;
@@ -217,4 +219,33 @@ it("asks for the password once when an invitation leads to signing in", async ()
   await press("Sign in");
   await vi.waitFor(() => expect(texts()).toMatch(/Enter your account password|Add to this device/));
   expect(prepare).toHaveBeenCalledWith("1", null);
+});
+
+it.each([
+  ["with the copy that is open, where it is of this share", true, []],
+  ["in a folder of its own, where the names of the open one and of another account's are the same", false, [1, 2, 3]],
+])("lets somebody in again %s", async (_, isOpen, expected) => {
+  const core = createTestCore();
+  const rita = await TestAccount.create(core, "rita");
+  const { client, session, manager: recipient } = rita;
+  rita.verify();
+  await recipient.key.setUp(PASSWORD);
+  const setup = { shareSpaceId: "s", owner: "ada", roots: ["Trip"] } as unknown as SharedWorkspaceSetup;
+  vi.spyOn(recipient, "prepareOffer").mockResolvedValue(setup);
+  const taken = ["folder-open", "invite-account-mismatch"];
+  const chosen: number[] = [];
+  const context = {
+    ...{ client, session, recipient, canChooseFolder: true, reload() {} },
+    here: { resume: async (shareSpaceId: string) => isOpen && shareSpaceId === "s" },
+    async chooseFolder() {
+      const code = taken[chosen.length];
+      chosen.push(chosen.length + 1);
+      if (code) throw Object.assign(new Error(), { code });
+      return { activate: async () => {} };
+    },
+  } as unknown as InviteContext;
+  openShareInviteModal({ inviteId: "1" }, context);
+  if (!isOpen) await press("Add to this device");
+  await vi.waitFor(() => expect(document.querySelector("[role=dialog]")).toBeNull());
+  expect(chosen).toEqual(expected);
 });

@@ -22,6 +22,7 @@ const mountFor = ({ client, session, manager }: TestAccount, owned: FolderSharin
         folders: async () => new Map(),
         current: () => null,
         open: unused,
+        resume: unused,
         forgetPlace: unused,
         removeCurrent: unused,
       },
