@@ -588,7 +588,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         lookNow: (paths) => this.loop.look(paths, true),
         couldNotRead: (path, error) => this.engine.couldNotRead(path, error),
         guard: (file, work) => this.engine.guard(file, work),
-        wake: () => this.loop.wake(),
+        wake: () => {
+          this.loop.wake();
+          // For one that has to stay here there is nothing more to do.
+          options.onProgress?.();
+        },
       }),
       lookNow: (paths) => this.loop.look(paths, true),
       fetchLater: (path, ms) => {

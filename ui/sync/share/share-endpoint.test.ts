@@ -40,6 +40,8 @@ class Device {
   before: string | null = null;
   /** Whether the server's word on what somebody may do is still on its way. */
   isBehind = false;
+  /** What has to stay here, as it was told last. */
+  told: readonly object[] | undefined;
   /** How many contents it has fetched from beside the line. */
   downloads = 0;
   askForDeletions: (() => Promise<"bring-back">) | undefined;
@@ -103,7 +105,9 @@ class Device {
       },
       reconnect: () => this.reconnect(),
       onError: (error) => isDiskFullError(error) || expect.fail(String(error)),
-      onProgress: () => void this.endpoint?.progress(),
+      onProgress: () => {
+        this.told = this.endpoint?.progress().withheldFiles;
+      },
       now: this.now,
       ...(this.setTimer && { setTimer: this.setTimer }),
       ...(this.askForDeletions && { askForDeletions: this.askForDeletions }),
@@ -643,6 +647,12 @@ it("keeps private notes here, and what a reader changes", async () => {
 });
 
 const SECRET = "---\nid: mine\nprivate: true\n---\nhush\n";
+
+it("tells of a long file that has to stay here", async () => {
+  const { mine } = await openFolder({ "Projects/a.md": "one" });
+  mine.put("b.mp4", `---\nid: b\nprivate: true\n---\n${"b".repeat(2000)}`);
+  await expect.poll(() => mine.told).toEqual([{ path: "Projects/b.mp4", reason: "private-note" }]);
+});
 
 it("keeps the name of a private note, whoever else uses it, so that nothing written there ever leaves", async () => {
   const { mine, his } = await openFolder({ "Projects/Secret.md": SECRET, "Projects/a.md": "one" });
