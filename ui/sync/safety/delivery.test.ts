@@ -20,7 +20,7 @@ const wait = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 function openOutbox(state = new MemorySyncStateStore()) {
   const manifest = new StoredManifest(state, "v");
   const sent: FileRevisionPut[] = [];
-  const line = { send: async () => {}, uploads: [] as string[], upload: async () => {} };
+  const line = { send: async () => {}, uploads: [] as string[], upload: async () => {}, isLive: true };
   const outbox = new FileOutbox({
     manifest,
     send: (message) => {
@@ -34,6 +34,7 @@ function openOutbox(state = new MemorySyncStateStore()) {
         return line.upload();
       },
     }),
+    canPublish: () => line.isLive,
     now: () => Date.now(),
   });
   const seal = async (
@@ -98,6 +99,17 @@ it("sends what is ready, once, until the server has answered, and again on a new
     outbox.answered(ack("a", 1), decide),
   ]);
   expect([first, second, decide.mock.calls.length, manifest.outboxSize]).toEqual([true, false, 1, 0]);
+});
+
+it("sends what may leave from the very moment on in which nothing could", async () => {
+  const { outbox, seal, paths, line } = openOutbox();
+  await seal("a");
+  line.isLive = false;
+  outbox.setConnected(true);
+  line.isLive = true;
+  void outbox.drain();
+  await wait();
+  expect(paths()).toEqual(["a1"]);
 });
 
 it("tries again later when the line is mute or the answer can't be stored, and forgets older versions", async () => {

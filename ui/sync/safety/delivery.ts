@@ -107,7 +107,10 @@ export class EndpointDelivery<E extends DeliveryEntry> {
   drain(): Promise<void> {
     if (this.draining) return this.draining;
     const pass = this.drainOnce().finally(() => {
-      if (this.draining === pass) this.draining = null;
+      if (this.draining !== pass) return;
+      this.draining = null;
+      // Whoever called after the last entry was looked at was given this pass, too.
+      this.schedule();
     });
     this.draining = pass;
     return pass;
@@ -180,7 +183,6 @@ export class EndpointDelivery<E extends DeliveryEntry> {
       const isRoomLeft = this.mayFit(entry) && (await this.sendEntry(entry, canGoOn));
       if (!isRoomLeft) break;
     }
-    this.schedule();
   }
 
   /** False when the window has no room for the message now. */
