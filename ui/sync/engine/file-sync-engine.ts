@@ -331,6 +331,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     this.lookAt(this.quiet.takeAll());
   }
 
+  async caughtUp(): Promise<void> {
+    await this.started;
+    await this.loop.caughtUp();
+  }
+
   async settled(): Promise<void> {
     await this.started;
     this.hurry();
@@ -537,6 +542,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       wire: remote,
       // What may have arrived before goes first, also while there is news to take in.
       canPublish: ({ file }) => this.engine.line === "live" || outbox.mayHaveArrived(file),
+    });
+    // A video is refused beside the loop, and whoever waits for it must not do so for ever.
+    manifest.onChange(({ outbox: changed }) => {
+      if ([...(changed?.values() ?? [])].some((entry) => entry?.blockedReason)) this.loop.wake();
     });
     const incoming = new IncomingQueue();
     const ignoreRules = new IgnoreRules();

@@ -100,6 +100,11 @@ export class EngineLoop {
     await this.running;
   }
 
+  /** Once this device has everything that the server had when the line came up, or the line is gone. */
+  async caughtUp(): Promise<void> {
+    while (this.engine.line === "catching-up") await this.untilIdle();
+  }
+
   /** Once everything seen so far is with the server, waits for a person, or has no line to go over. */
   async settled(): Promise<void> {
     const { engine } = this;
@@ -109,10 +114,11 @@ export class EngineLoop {
     };
     const isBusy = () =>
       engine.line !== "none" && (engine.incoming.size > 0 || engine.longFiles.size > 0 || isSending());
-    while (this.running || isBusy()) {
-      if (this.running) await this.running;
-      else await new Promise<void>((resolve) => this.idle.push(resolve));
-    }
+    while (this.running || isBusy()) await this.untilIdle();
+  }
+
+  private untilIdle(): Promise<void> {
+    return this.running ?? new Promise((resolve) => this.idle.push(resolve));
   }
 
   private async run(): Promise<void> {

@@ -149,6 +149,7 @@ function openFolder() {
             retryUploads: async () => {},
             look: (paths) => log.push(`look at ${paths}`),
             settled: async () => {},
+            caughtUp: async () => {},
             stop: async () => void log.push("end sync"),
           };
         },

@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { TEST_ACCOUNT_PASSWORD, TestAccount } from "../../../dev/test-account";
 import { shareLinesOf } from "../../../dev/test-share-line";
@@ -124,4 +125,13 @@ it("has a share carry its folder instead of the vault, but for what it doesn't t
   ).toEqual([...all, ...letter].sort());
   // In a large vault, each look at all of it takes long.
   expect(walk.mock.calls.filter(([folder = ""]) => folder === "")).toEqual([]);
+});
+
+it("opens shared folders while a long video is still on its way", async () => {
+  vi.stubGlobal("fetch", () => new Promise(() => {}));
+  endings.push(() => vi.unstubAllGlobals());
+  const refresh = vi.spyOn(OwnedShares.prototype, "refresh");
+  const { pending } = await openVault({ "Film.mp4": randomBytes(14 * 1024 ** 2).toString("base64") });
+  await expect.poll(() => refresh.mock.calls.length).toBe(1);
+  expect(pending()).toBe(1);
 });

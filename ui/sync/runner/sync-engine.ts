@@ -50,6 +50,8 @@ export interface SyncEngine extends SyncEndpoint, SyncReview, SyncedBefore {
   /** Seals what earlier versions of the application kept readable of files, outside the vault. Never fails. */
   sealKept(): Promise<void>;
   setConnected(isConnected: boolean): void;
+  /** Resolves once the vault has everything that the server had when the line came up. Uploads may still be under way. */
+  caughtUp(): Promise<void>;
   handleServerMessage(frame: VaultServerFrame): void;
   progress(): EngineProgress;
   /** Tries a change of another device again that couldn't be used here. */

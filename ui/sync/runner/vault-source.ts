@@ -83,7 +83,7 @@ export async function openVaultSource(
         catchUp.hear(frame);
         engine.handleServerMessage(frame);
         // What the owner's other devices have done in shared folders is here by then.
-        if (frame.type === "file-sync-ok") void engine.settled().then(() => shares.refresh());
+        if (frame.type === "file-sync-ok") void engine.caughtUp().then(() => shares.refresh());
       },
       onState: (state) => {
         catchUp.begin();

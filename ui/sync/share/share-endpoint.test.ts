@@ -535,6 +535,7 @@ it("keeps deleted notes for everybody while the server has room for them, and no
   core.fate.now += 2000;
   core.fate.freeBytes = 1.5 * 1024 ** 3;
   his.put("b.mp4", Array.from({ length: 999 }, (_, at) => at ** 7).join());
+  await his.endpoint.settled();
   await expect.poll(() => his.progress.blockedUploads).toEqual([{ path: "Work/Anna's/b.mp4", reason: "storage-full" }]);
   await his.fs.delete("Work/Anna's/a.md");
   his.endpoint.look(["Work/Anna's/a.md"]);
