@@ -112,6 +112,22 @@ it("takes back a change that was made while somebody typed, and leaves what they
   await data.shutdown();
 });
 
+it("doubles nothing when an action whose first try was refused is taken back", async () => {
+  const { data } = await openTestVault({ "Plan.md": "---\nid: plan\ntitle: Plan\n---\nDig in May\n" });
+  const assistant = createVaultAssistantData(data, () => []);
+  const refuse = () => {
+    throw new Error("changed meanwhile");
+  };
+  await expect(assistant.update("plan", { body: refuse }, "ai-x")).rejects.toThrow("changed meanwhile");
+  await assistant.update("plan", { body: () => "Dig in June\n" }, "ai-x");
+  await data.update("plan", {}, "Dig in June\n\nSow\n");
+  const notes = [{ id: "plan", title: "Plan", op: "update" as const }];
+  const ports = { ...data, deleteNote: data.delete_, removeProperties: async () => {} };
+  expect(await revertAiAction("x", notes, ports)).toEqual({ succeeded: 1, failed: [] });
+  expect((await data.get("plan"))?.content).toBe("Dig in May\n\nSow\n");
+  await data.shutdown();
+});
+
 it("leaves what the assistant wrote where somebody has changed it since, and says so", async () => {
   const { data } = await openTestVault({ "Plan.md": "---\nid: plan\ntitle: Plan\n---\nDig in May" });
   await createVaultAssistantData(data, () => []).update("plan", { body: () => "Dig in June" }, "ai-x");

@@ -44,11 +44,15 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
     madeOf: (before: string) => string | undefined = () => undefined,
   ): Promise<T> => {
     const before = await vault.keepPresentVersion(noteId, source);
+    let made: string | undefined;
     try {
-      return await write();
+      const written = await write();
+      // What was refused has made nothing.
+      made = madeOf(before);
+      return written;
     } finally {
       // Without it, undo brings the whole earlier text back.
-      await vault.keepPresentVersion(noteId, aiResultSource(source), madeOf(before)).catch(() => {});
+      await vault.keepPresentVersion(noteId, aiResultSource(source), made).catch(() => {});
     }
   };
   return {
