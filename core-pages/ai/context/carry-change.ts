@@ -36,11 +36,23 @@ function merge(parts: RegExp, base: string, next: string, current: string, confl
 
 /** Both added something at the same place, or something was typed right beside words that stand there as they were. */
 function joinAdditions(base: string, next: string, current: string): string {
-  if (next.startsWith(base) && current.startsWith(base)) return current + next.slice(base.length);
+  if (next.startsWith(base) && current.startsWith(base)) {
+    const [added, typed] = [next.slice(base.length), current.slice(base.length)];
+    // Somebody may have put the same there by hand, and gone on from it.
+    return holds(typed, added) ? current : current + added;
+  }
   const [start, end] = [current.length - base.length, base.length];
   if (current.startsWith(base) && !isWithinWord(current, end)) return next + current.slice(end);
   if (current.endsWith(base) && !isWithinWord(current, start)) return current.slice(0, start) + next;
   throw new ChangedMeanwhileError();
+}
+
+/** Whether a text begins or ends with all the words of another one. */
+function holds(text: string, part: string): boolean {
+  return (
+    (text.startsWith(part) && !isWithinWord(text, part.length)) ||
+    (text.endsWith(part) && !isWithinWord(text, text.length - part.length))
+  );
 }
 
 function isWithinWord(text: string, at: number): boolean {

@@ -16,6 +16,8 @@ it.each([
   ["a line typed behind one that goes", "one\ntwo", "one", "one\ntwo\n\nthree", "one\n\nthree"],
   ["a line typed before one that changes", "one\ntwo\n", "one\n2\n", "one\nmore\ntwo\n", "one\nmore\n2\n"],
   ["both add at the end", "one\n", "one\ntwo\n", "one\ntyped", "one\ntypedtwo\n"],
+  ["the same added by hand, and more", "one\n", "one\ntwo\n", "one\ntwo\nthree\n", "one\ntwo\nthree\n"],
+  ["another word with the same beginning", "in", "in May", "in Mayfair", "in Mayfair May"],
 ])("carries a change over: %s", (_, base, next, current, expected) => {
   expect(carryChange(base, next, current)).toBe(expected);
 });
