@@ -43,11 +43,11 @@ async function showBlock(render: Render) {
     return { element, mounted };
   };
   const { element, mounted } = await mountIn("a");
-  const properties = { text: { type: "string" } } as const;
-  const configSchema = { version: 1, type: "object", properties, additionalProperties: false } as const;
   return {
     ...{ data, element, mounted, mountIn },
-    turnOn(next: Render = render) {
+    turnOn(next: Render = render, required: readonly string[] = []) {
+      const properties = { text: { type: "string" }, size: { type: "string" } } as const;
+      const configSchema = { version: 1, type: "object", properties, required, additionalProperties: false } as const;
       record = { pluginId: "cards", globalId: "cards:card", title: "Card", configSchema, render: next };
       blocks.refresh();
     },
@@ -62,7 +62,7 @@ async function showBlock(render: Render) {
       }),
     press(label: string, config: BlockConfig | null = null) {
       edited = config;
-      const buttons = [...element.querySelectorAll("button")];
+      const buttons = [...element.querySelectorAll("button")].filter(({ hidden }) => !hidden);
       buttons.find((button) => (button.getAttribute("aria-label") ?? button.textContent) === label)!.click();
     },
   };
@@ -121,6 +121,16 @@ it("stores what somebody sets in a block, unless it was changed meanwhile", asyn
   block.press("Edit block", { text: "late" });
   await vi.waitFor(() => expect(block.element.textContent).toContain("changed while you were editing it"));
   await vi.waitFor(() => expect(block.element.textContent).toContain("Card: theirs"));
+});
+
+it("lets somebody set anew what no longer fits the plug-in", async () => {
+  const block = await showBlock(draws());
+  block.turnOn(draws(), ["size"]);
+  await vi.waitFor(() => expect(block.element.textContent).toContain("size"));
+  await block.change("two");
+  await vi.waitFor(() => expect(block.element.querySelector("pre")!.textContent).toContain('"text": "two"'));
+  block.press("Edit block", { text: "two", size: "large" });
+  await vi.waitFor(() => expect(block.element.textContent).toBe("Card: two"));
 });
 
 it("says so when a block can't be drawn, and destroys what comes too late", async () => {

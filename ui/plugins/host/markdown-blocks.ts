@@ -1,4 +1,4 @@
-import { jsonEqual } from "../../../shared/json/values";
+import { asPlainObject, jsonEqual } from "../../../shared/json/values";
 import type { MarkdownBlockHost, MarkdownBlockRequest, MountedBlock } from "../../editor/kit/preview/ports";
 import { readStoredBlock } from "../../editor/note-editor/stored-blocks/stored-block";
 import { readBlockAnchorBody } from "../../editor/records/block-anchors";
@@ -66,7 +66,13 @@ export class PluginMarkdownBlocks implements MarkdownBlockHost {
 /** What a block shows, as far as it can be told beforehand. */
 type Content =
   | { readonly kind: "waiting" }
-  | { readonly kind: "problem"; readonly problem: BlockProblem }
+  | {
+      readonly kind: "problem";
+      readonly problem: BlockProblem;
+      /** Of settings that don't fit, which may be of an earlier version of the plug-in. */
+      readonly record?: MarkdownBlockRecord;
+      readonly block: NoteBlock | null;
+    }
   | {
       readonly kind: "drawn";
       readonly record: MarkdownBlockRecord;
@@ -115,7 +121,8 @@ class ShownBlock {
     const before = this.content;
     if (isSameContent(before, content)) return;
     this.content = content;
-    this.tools?.offer(content.kind === "drawn" && Object.keys(content.record.configSchema.properties).length > 0);
+    const record = "record" in content && content.record;
+    this.tools?.offer(Boolean(record && Object.keys(record.configSchema.properties).length > 0));
     const { instance } = this.drawing ?? {};
     if (before?.kind === "drawn" && content.kind === "drawn" && before.record === content.record && instance?.update) {
       await this.guarded(content.record, "block-update", () => instance.update!(content.config));
@@ -137,8 +144,8 @@ class ShownBlock {
 
   private contentOf(block: NoteBlock | null): Content {
     const { ports, request, vault } = this;
-    const problem = (message: string, action?: BlockProblem["action"]): Content => ({
-      kind: "problem",
+    const problem = (message: string, action?: BlockProblem["action"]) => ({
+      ...({ kind: "problem", block } as const),
       problem: { message, action, source: request.rawBody, settings: block?.props },
     });
     if (!vault) return problem("Plugin blocks are shown only in your own vault.");
@@ -152,7 +159,7 @@ class ShownBlock {
       });
     }
     const result = validateMarkdownBlockConfig(record.configSchema, block.props["config"]);
-    return result.ok ? { kind: "drawn", record, block, config: result.config } : problem(result.message);
+    return result.ok ? { kind: "drawn", record, block, config: result.config } : { ...problem(result.message), record };
   }
 
   private async draw({ record, block, config }: Content & { readonly kind: "drawn" }): Promise<void> {
@@ -228,9 +235,10 @@ class ShownBlock {
   /** Gives what the person has to know when their change isn't stored. */
   private async edit(): Promise<string> {
     const { content, vault, ports, request } = this;
-    if (content?.kind !== "drawn" || !vault) return "";
-    const { record, block, config: current } = content;
+    if (!content || !("record" in content) || !content.record || !content.block || !vault) return "";
+    const { record, block } = content;
     const { title, globalId: type, configSchema: schema } = record;
+    const current = asPlainObject(block.props["config"]) as BlockConfig;
     const config = await ports.editBlockConfig({ title: title || type, schema, config: current });
     if (!config) return "";
     const edit = { blockId: block.id, type, expectedConfig: block.props["config"], config };
@@ -250,6 +258,8 @@ class ShownBlock {
 
 function isSameContent(a: Content | null, b: Content): boolean {
   if (a?.kind === "drawn" && b.kind === "drawn") return a.record === b.record && jsonEqual(a.block, b.block);
-  if (a?.kind === "problem" && b.kind === "problem") return a.problem.message === b.problem.message;
+  if (a?.kind === "problem" && b.kind === "problem") {
+    return a.problem.message === b.problem.message && a.record === b.record && jsonEqual(a.block, b.block);
+  }
   return a?.kind === b.kind;
 }
