@@ -1,6 +1,10 @@
 import type { CommandDeclaration, JobDeclaration, PluginStorageApi } from "@quimbel/plugin-api";
 import type { Disposable, PluginMethods } from "../../../../ui/plugins/plugin-api/records/method-types";
-import type { PluginJobRunContext } from "../../../../ui/plugins/plugin-api/records/method-values";
+import type {
+  PluginJobRunContext,
+  PluginSearchObservation,
+  PluginSearchPageDto,
+} from "../../../../ui/plugins/plugin-api/records/method-values";
 import { methodOf, PLUGIN_METHODS, type PluginMethodName } from "../../../../ui/plugins/plugin-api/records/methods";
 import type { JsonValue } from "../../../../ui/plugins/plugin-api/records/shapes";
 import type { SandboxRpcClient } from "../../../../ui/plugins/sandbox/protocol/rpc-client";
@@ -32,7 +36,16 @@ type Methods<Caller> = {
       PluginMethods[Name]
     >;
   };
-} & { readonly storage: { readonly synced: PluginStorageApi; readonly local: PluginStorageApi } };
+} & {
+  readonly storage: { readonly synced: PluginStorageApi; readonly local: PluginStorageApi };
+  readonly search: {
+    /** Hears the first page of what was found, and again whenever it changes. */
+    observe(
+      request: PluginSearchObservation,
+      listener: (page: PluginSearchPageDto) => void,
+    ): Promise<SandboxRegistration>;
+  };
+};
 
 /** What draws one view reaches of the application, as far as the manifest asks for it. */
 export type SandboxViewApiV1 = Methods<"page-view">;

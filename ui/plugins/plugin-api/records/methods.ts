@@ -322,7 +322,7 @@ export const PLUGIN_METHODS = Object.freeze({
     result: values.searchPage,
     preview: true,
     maxOpen: PLUGIN_LIMITS.searchControllersPerPluginScope,
-    help: "Searches the vault and keeps the result current.",
+    help: "Searches the vault and keeps the result current, but for properties that the plug-in itself changes.",
   }),
 
   "assets.list": method({
