@@ -48,6 +48,28 @@ it("draws its rows anew only once the menu of one has closed", async () => {
   host.destroy();
 });
 
+it("counts a property that comes from elsewhere also while they are folded away", () => {
+  const onRendered = vi.fn();
+  const ports = {
+    noteId: "a",
+    data: {},
+    isReadOnly: () => false,
+    getNoteType: () => "note",
+    onValues() {},
+    onRendered,
+  };
+  const properties = new PaneProperties(ports as unknown as PanePropertiesPorts);
+  let tell: (event: unknown) => void = () => {};
+  const subscribe = (listener: typeof tell) => {
+    tell = listener;
+    return () => {};
+  };
+  properties.attach({ snapshot: () => ({ values: {} }), subscribe } as never);
+  tell({ kind: "value", snapshot: { values: { room: "Blue" } } });
+  expect(onRendered).toHaveBeenCalledExactlyOnceWith(1);
+  properties.destroy();
+});
+
 it("says that an order of properties wasn't saved, since it is gone when the note is opened again", async () => {
   const host = createPropertyEditorHost();
   const properties = new PaneProperties({

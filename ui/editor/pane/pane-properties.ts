@@ -428,7 +428,13 @@ export class PaneProperties {
   /** Draws the rows anew if there are others now, but takes no field from under somebody's hands. */
   private takeNewFields(): void {
     const { container } = this;
-    if (this.isDestroyed || !container || signatureOf(this.fields()) === this.signature) return;
+    if (this.isDestroyed) return;
+    if (!container) {
+      // Folded away, they are counted all the same.
+      this.ports.onRendered(this.countFields());
+      return;
+    }
+    if (signatureOf(this.fields()) === this.signature) return;
     if (!isTypingIn(container)) {
       this.refresh();
       return;
