@@ -40,6 +40,7 @@ describe("a plug-in", () => {
     await whenShown();
     const input = find<HTMLInputElement>(".quimbel-dialog-input input");
     expect(input.value).toBe("me");
+    expect(document.body.textContent).toContain("goes to the plugin “Hello”");
     for (const [text, isAccepted] of [
       ["longer", false],
       [" ok ", true],

@@ -18,7 +18,7 @@ const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 export const dialogsService: PluginService = ({ activation, vault, questions, jobs }) => {
   // A dialog of a plug-in that ends closes without an answer.
   const { signal } = activation.scope;
-  const { id: pluginId } = activation.plugin;
+  const { id: pluginId, name: pluginName } = activation.plugin;
   /** Gives whether the question comes out of nowhere, from a job. Then it tears nobody out of a word. */
   const begin = async (): Promise<boolean> => {
     questions.take(pluginId);
@@ -84,6 +84,8 @@ export const dialogsService: PluginService = ({ activation, vault, questions, jo
       return showPromptDialog({
         ...{ heading: title, message, defaultValue, placeholder, signal },
         ...{ confirmText: confirmLabel, cancelText: cancelLabel },
+        // It could ask for a password as if the application did.
+        afterInputNode: buildElement("small", { text: `What you enter goes to the plugin “${pluginName}”.` }),
         validate: (value) =>
           isBoundedProse(value, maxLength) && !CONTROL_CHARACTER.test(value)
             ? null
