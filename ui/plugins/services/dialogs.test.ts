@@ -118,6 +118,13 @@ describe("a plug-in", () => {
     await Promise.all(answers);
   });
 
+  it("can't lead somebody away from where it is turned off, again and again", async () => {
+    const { methods } = await openDialogs();
+    for (let visit = 0; visit < 20; visit += 1) await methods["workspace.openView"]("panel");
+    await expect(methods["workspace.openNote"]("a")).rejects.toMatchObject({ code: "quota-exceeded" });
+    await expect(methods["settings.open"]()).rejects.toMatchObject({ code: "quota-exceeded" });
+  });
+
   it.each([
     ["dialogs.message", { title: "A", message: "B", tone: "loud" }, "Message tone is invalid."],
     ["dialogs.message", { title: "A", message: "x".repeat(2049) }, "Message text is too long."],

@@ -24,6 +24,9 @@ const SERVICES: readonly PluginService[] = [
   ...[searchService, assetsService, secretsService, networkService, dialogsService, componentsService],
 ];
 
+/** As many as somebody makes who goes through a plug-in's list. */
+const MAX_VISITS = 20;
+
 export interface ServicePorts extends Pick<ServiceContext, "host" | "secrets" | "network" | "approvals" | "jobs"> {
   readonly storage: PluginStorageService;
 }
@@ -32,12 +35,13 @@ export interface ServicePorts extends Pick<ServiceContext, "host" | "secrets" | 
 export function createOpenServices({ storage, ...ports }: ServicePorts): OpenServices {
   const cursors = new PluginCursorStore();
   const questions = new QuestionPace();
+  const visits = new QuestionPace(MAX_VISITS);
   return (activation: ActivationRequest): ActivationServices => {
     const { plugin, manifest, scope } = activation;
     const vault = ScopedVault.require();
     const session = storage.open(plugin.id, manifest.contributes.settings ?? null);
     scope.onDispose(() => cursors.clearOwner(scope.scopeId));
-    const context: ServiceContext = { activation, vault, storage: session, cursors, questions, ...ports };
+    const context: ServiceContext = { activation, vault, storage: session, cursors, questions, visits, ...ports };
     const methods = Object.assign({}, ...SERVICES.map((service) => service(context))) as Partial<PluginMethods>;
     const jobs = openJobs(context);
     return { methods: withPluginErrors({ ...methods, ...jobs.methods }), jobs: jobs.session };

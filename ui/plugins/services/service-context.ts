@@ -32,6 +32,8 @@ export interface ServiceContext {
   readonly host: PluginHostAdapter;
   readonly cursors: PluginCursorStore;
   readonly questions: QuestionPace;
+  /** Of what leads somebody away from where they are. */
+  readonly visits: QuestionPace;
   readonly secrets: PluginSecretController;
   readonly network: PluginNetworkController;
   readonly approvals: PluginNetworkApprovalController;

@@ -3,7 +3,7 @@ import { pluginError } from "./errors";
 import type { PluginService } from "./service-context";
 
 /** What a plug-in keeps for itself, and the settings that people give it. */
-export const storageService: PluginService = ({ activation, storage: session, host }) => {
+export const storageService: PluginService = ({ activation, storage: session, host, visits }) => {
   const { storage, settings } = session;
   /** The host's own keys would be a way around the checks of settings. */
   const own = (area: "synced" | "local", key: string): StorageArea => {
@@ -17,7 +17,10 @@ export const storageService: PluginService = ({ activation, storage: session, ho
     "settings.get": (key) => settings.get(key),
     "settings.set": (key, value) => settings.set(key, value),
     "settings.delete": (key) => settings.delete(key),
-    "settings.open": async (sectionId) => host.navigation.openSettings(activation.plugin.id, sectionId),
+    async "settings.open"(sectionId) {
+      visits.take(activation.plugin.id);
+      host.navigation.openSettings(activation.plugin.id, sectionId);
+    },
     "settings.subscribe": (listener) => settings.subscribe(listener),
   };
 };

@@ -2,15 +2,22 @@ import { pluginError } from "./errors";
 import type { PluginService } from "./service-context";
 
 /** Leads people to notes, files and the plug-in's own views, and tells how the application looks. */
-export const workspaceService: PluginService = ({ activation, vault, host }) => ({
-  "workspace.getTheme": async () => host.theme.get(),
-  "workspace.onThemeChange": (listener) => ({ dispose: host.theme.subscribe(listener) }),
-  async "workspace.openNote"(noteId, options) {
-    const isThere = await vault.run((data) => data.readablePluginNoteMeta(noteId) !== null);
-    if (!isThere) throw pluginError("not-found", "The requested note is unavailable.");
-    host.navigation.openNote(noteId, options);
-  },
-  "workspace.openAsset": (path, options) => vault.run(() => host.navigation.openAsset(path, options)),
-  "workspace.openView": (viewId, state) =>
-    vault.run(() => host.navigation.openView(activation.plugin.id, viewId, state)),
-});
+export const workspaceService: PluginService = ({ activation, vault, host, visits }) => {
+  const { id: pluginId } = activation.plugin;
+  const lead = (open: () => void) =>
+    vault.run(() => {
+      visits.take(pluginId);
+      open();
+    });
+  return {
+    "workspace.getTheme": async () => host.theme.get(),
+    "workspace.onThemeChange": (listener) => ({ dispose: host.theme.subscribe(listener) }),
+    async "workspace.openNote"(noteId, options) {
+      const isThere = await vault.run((data) => data.readablePluginNoteMeta(noteId) !== null);
+      if (!isThere) throw pluginError("not-found", "The requested note is unavailable.");
+      await lead(() => host.navigation.openNote(noteId, options));
+    },
+    "workspace.openAsset": (path, options) => lead(() => host.navigation.openAsset(path, options)),
+    "workspace.openView": (viewId, state) => lead(() => host.navigation.openView(pluginId, viewId, state)),
+  };
+};
