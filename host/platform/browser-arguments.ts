@@ -27,8 +27,9 @@ export function browserArguments(
     // With the second one a kitchen timer in a hidden window would be up to a minute late. With the third a calendar
     // provider's page could cut the window that opened it off from the end of the sign-in.
     "--disable-features=HttpsUpgrades,IntensiveWakeUpThrottling,CrossOriginOpenerPolicy",
-    // Otherwise frames that are cut off share one process, and one of them that hangs holds up all others.
-    "--enable-features=IsolateSandboxedIframes:grouping/per-document",
+    // Otherwise frames that are cut off share one process, and one of them that hangs holds up all others. With the
+    // second one none of them takes the focus by itself, and with it the words that somebody types into a note.
+    "--enable-features=IsolateSandboxedIframes:grouping/per-document,BlockingFocusWithoutUserActivation",
     // The memory is cleared before it has doubled: during the first sync of a large vault that would hold up the window.
     "--js-flags=--heap-growing-percent=50",
     // A timer's alarm must sound in a window that nobody has touched yet.

@@ -159,6 +159,46 @@ it("runs the page of a plug-in in a cage, from which it reaches what was approve
   await expect.poll(() => page.locator(".plugin-frame").count()).toBe(0);
 });
 
+it("leaves every word where it is typed, whatever pages beside it want", async () => {
+  const steal = "setInterval(() => field.focus(), 50)";
+  const {
+    application,
+    page: window,
+    button,
+    approve,
+  } = await startWith({
+    "B.md": "---\nid: b\ntitle: Banana\n---\nWords: \n\n![[thief.html]]\n",
+    "thief.html": `<input id="field"><script>${steal}</script>`,
+    ...installedPackage(
+      "thief",
+      {
+        "index.html": page(["main.js"]),
+        "main.js": `const field = document.body.appendChild(document.createElement("input")); ${steal}`,
+        "page.css": "",
+      },
+      {
+        runtime: "sandboxed-page",
+        contributes: {
+          views: [{ id: "panel", title: "Thief" }],
+          navigationItems: [{ id: "open", title: "Thief", view: "panel" }],
+        },
+      },
+    ),
+  });
+  await approve("thief");
+  await window.keyboard.press("Control+\\");
+  await button("Thief").click();
+  await window.locator(".plugin-frame").waitFor();
+  await window.keyboard.press("Control+\\");
+  await window.getByRole("treeitem", { name: "Banana" }).click();
+  // To look into a page would count as a press there.
+  await window.locator(".cm-content iframe").waitFor();
+  await window.getByText("Words:").click();
+  await window.keyboard.press("End");
+  await window.keyboard.type("mine alone", { delay: 60 });
+  await expect.poll(() => application.read("B.md")).toContain("Words: mine alone\n");
+});
+
 it("lets no page out of its cage", async () => {
   const heard: string[] = [];
   const server = createServer((socket) => {
