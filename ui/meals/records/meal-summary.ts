@@ -5,6 +5,7 @@ import { noteTypeOf } from "../../note/types/type-names";
 import { isDateKey } from "../../routines/records/date-keys";
 import { readListItem } from "./list-items";
 import { MAX_COUNTED_EXTRAS, readMealExtras } from "./meal-extras";
+import { RANGE_PATTERN } from "./quantities";
 import { MAX_INGREDIENT_NAMES, recipeIngredientNames } from "./recipe-body";
 import { normalizeMealSlot } from "./slots";
 import { parseStepDurations } from "./step-durations";
@@ -105,8 +106,8 @@ function summaryOf(values: Frontmatter): MealSummary {
   return Object.fromEntries(read.filter(([, value]) => value !== undefined));
 }
 
-/** "4", "serves 4", "4–6 people". */
-const SERVINGS = /^(?:[\p{L}.]+\s+)?(?:\d+\s*[-–]\s*)?(\d+(?:[.,]\d+)?)(?:\s+\p{L}.*)?$/u;
+/** "4", "serves 4", "4–6 people", "4 to 6". */
+const SERVINGS = new RegExp(`^(?:[\\p{L}.]+\\s+)?(?:\\d+${RANGE_PATTERN})?(\\d+(?:[.,]\\d+)?)(?:\\s+\\p{L}.*)?$`, "u");
 
 /** A number above zero, also as text: then what people write beside it is left out, and of a range the most counts. */
 export function readServings(value: unknown): number | undefined {

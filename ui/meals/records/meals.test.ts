@@ -7,6 +7,7 @@ import { matchMealSlot, mealSlotLabel } from "./slots";
 
 it.each([
   [{ type: "recipe", servings: "4–6 Personen" }, { servings: 6 }],
+  [{ type: "recipe", servings: "serves 4 to 6" }, { servings: 6 }],
   [
     { type: "recipe", prepTime: 10, cookTime: "20", servings: "4" },
     { totalMinutes: 30, servings: 4 },
