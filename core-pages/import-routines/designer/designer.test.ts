@@ -10,6 +10,7 @@ import { draftToRoutineInput } from "../draft/draft";
 import { applyTemplate } from "./creation-step";
 import { RoutineDesigner } from "./designer";
 import { createMappingStep } from "./mapping-step";
+import { createPropertySelect } from "./property-select";
 import type { ReferenceData } from "./reference-data";
 import { saveRoutine } from "./save-routine";
 import { DesignerState } from "./state";
@@ -97,4 +98,20 @@ it("gives each new note the date on which it is imported, where its template ask
   const { operations } = await planImportRoutinePreview("r1", { ...testPlannerPorts(routine, rows), templates });
   vi.useRealTimers();
   expect(operations).toMatchObject([{ destination: { body: "Ada, Ada, 2031" }, properties: { since: "2031-05-06" } }]);
+});
+
+it("makes a new property only once that is taken, and not while its entry is looked for by its letters", async () => {
+  const state = new DesignerState(data, null, ["Order"], null, () => {});
+  const select = createPropertySelect(state, { value: "", proposedName: "Order", choose() {} });
+  document.body.append(select);
+  const press = (key: string) => select.dispatchEvent(new KeyboardEvent("keydown", { key }));
+  const dialog = () => document.querySelector('[role="dialog"]');
+  press("N");
+  select.value = "new:";
+  select.dispatchEvent(new Event("change"));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(dialog()).toBeNull();
+  press("Enter");
+  await vi.waitFor(() => expect(dialog()?.textContent).toContain("New property"));
+  expect(select.value).toBe("");
 });

@@ -40,9 +40,28 @@ export function createPropertySelect(state: DesignerState, options: PropertySele
     value,
     onChoose(id) {
       if (id !== NEW) return choose(id, offered.find((property) => property.id === id)?.type ?? "text");
-      select.value = value;
-      void createProperty(state, proposedName).then((created) => created && choose(created.id, created.type));
+      // Letters and arrows on the closed list only go there, and Enter takes it.
+      if (!isKeyPressed) create();
     },
+  });
+  const create = () => {
+    select.value = value;
+    void createProperty(state, proposedName).then((created) => created && choose(created.id, created.type));
+  };
+  let isKeyPressed = false;
+  const followKey = (event: KeyboardEvent) => {
+    isKeyPressed = true;
+    setTimeout(() => {
+      isKeyPressed = false;
+    });
+    if (event.key !== "Enter" || select.value !== NEW) return;
+    event.preventDefault();
+    create();
+  };
+  select.addEventListener("keydown", followKey);
+  select.addEventListener("keypress", followKey);
+  select.addEventListener("blur", () => {
+    if (select.value === NEW) select.value = value;
   });
   return select;
 }
