@@ -13,6 +13,7 @@ const UNDO = "ai-undo";
 type ActionData = Pick<
   VaultDataLayer,
   | "listAiActions"
+  | "getFile"
   | "delete_"
   | "getVersions"
   | "readVersionText"
@@ -129,6 +130,7 @@ export class ActionPanel {
       revert.disabled = true;
       status.textContent = "Undoing…";
       const { succeeded, failed } = await revertAiAction(action.id, chosen(), {
+        getFile: (noteId) => this.data.getFile(noteId),
         deleteNote: (noteId) => this.data.delete_(noteId, UNDO),
         getVersions: (noteId) => this.data.getVersions(noteId),
         readVersionText: (...args) => this.data.readVersionText(...args),

@@ -22,6 +22,7 @@ it("gives each note back what it held before the action's first change of it", a
     "x",
     [note("new", "create"), note("twice"), note("purged"), note("board", "update", ["mood"])],
     {
+      getFile: () => ({}),
       deleteNote: async (id) => void done.push(`delete ${id}`),
       getVersions: async (id) => versions[id]!,
       restoreVersion: async (id, filename) => void done.push(`${id} ${filename}`),
@@ -137,6 +138,19 @@ it("leaves what the assistant wrote where somebody has changed it since, and say
   const { failed } = await revertAiAction("x", notes, ports);
   expect(failed).toMatchObject([{ error: expect.stringContaining("changed since") }]);
   expect((await data.get("plan"))?.content).toBe("Dig in July");
+  await data.shutdown();
+});
+
+it("says of a changed note that it was deleted since, and is content with a new one that is gone", async () => {
+  const { data } = await openTestVault({ "Plan.md": "---\nid: plan\ntitle: Plan\n---\nDig" });
+  await createVaultAssistantData(data, () => []).update("plan", { body: () => "Rest" }, "ai-x");
+  await data.delete_("plan");
+  const notes = [{ id: "plan", title: "Plan", op: "update" } as const, { id: "new", title: "", op: "create" } as const];
+  const ports = { ...data, deleteNote: data.delete_, removeProperties: async () => {} };
+  expect(await revertAiAction("x", notes, ports)).toMatchObject({
+    succeeded: 1,
+    failed: [{ id: "plan", error: expect.stringContaining("Trash") }],
+  });
   await data.shutdown();
 });
 

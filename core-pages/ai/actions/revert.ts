@@ -5,6 +5,8 @@ import { ChangedMeanwhileError, carryChange } from "../context/carry-change";
 import { carryCanvasChange, readStored } from "../tools/canvas-tool";
 
 export interface RevertData {
+  /** Nothing for a note that isn't there. */
+  getFile(noteId: string): unknown;
   deleteNote(noteId: string): Promise<void>;
   /** The newest first. */
   getVersions(noteId: string): Promise<readonly Pick<HistoryVersion, "source" | "filename">[]>;
@@ -37,13 +39,19 @@ export async function revertAiAction(
       else await restoreNote(actionId, id, added, data);
       succeeded += 1;
     } catch (error) {
+      const isGone = !data.getFile(id);
+      if (isGone && op === "create") {
+        succeeded += 1;
+        continue;
+      }
       const isWrittenIn = error instanceof ChangedMeanwhileError;
-      failed.push({ id, title: title || id, error: isWrittenIn ? WRITTEN_IN : messageOf(error) });
+      failed.push({ id, title: title || id, error: isWrittenIn ? WRITTEN_IN : isGone ? GONE : messageOf(error) });
     }
   }
   return { succeeded, failed };
 }
 
+const GONE = "This note is no longer there. If it was deleted, restore it from the Trash first.";
 const WRITTEN_IN =
   "What the assistant wrote was changed since, so it stays. The note's History has what was there before.";
 
