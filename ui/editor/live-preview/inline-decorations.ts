@@ -15,7 +15,7 @@ import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "../kit/markdown/footnot
 import { HIGHLIGHT_PATTERN, readHighlightColorMarker } from "../kit/markdown/highlight-markup";
 import { openLinkData, relativeAssetLinkPath } from "../kit/preview/asset-links";
 import { linkedTaskState } from "../kit/preview/task-links";
-import { linkDisplayName, linkDisplayText, linkedNoteName, parseWikilinkParts } from "../kit/preview/wikilinks";
+import { linkDisplayText, linkedNoteName, parseWikilinkParts } from "../kit/preview/wikilinks";
 import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
 import { linkAddress } from "../kit/structure/link-definitions";
 import type { TextInView } from "../kit/visible-lines";
@@ -227,13 +227,13 @@ class InlineDrawing {
     const kind = parts.block ? "block" : parts.heading ? "heading" : "note";
     const noteId = behavior?.state === "target" ? behavior.target.noteId : "";
     const task = noteId ? linkedTaskState(noteId) : null;
-    const name =
-      parts.alias || (kind === "note" ? linkedNoteName(parts.target, noteId, openLinkData()) : linkDisplayText(parts));
+    const noteName = linkedNoteName(parts.target, noteId, openLinkData());
+    const name = linkDisplayText(parts, noteName);
     const labelAt = raw.lastIndexOf(name);
     if (task || kind === "block" || labelAt < 0 || name === "") {
       const { block, heading } = parts;
       const unresolved = behavior?.state === "unresolved";
-      const label = kind === "block" && !parts.alias ? linkDisplayName(parts.target) : name;
+      const label = kind === "block" && !parts.alias ? noteName : name;
       const widget = new WikilinkLabelWidget({ target, label, kind, block, heading, noteId, unresolved, task });
       this.ranges.push(Decoration.replace({ widget }).range(from, to));
       return;

@@ -161,14 +161,15 @@ it("shows where links lead, and what became of those that lead nowhere", async (
 });
 
 it("shows a title with a slash whole, and leaves out folders", async () => {
-  const ids: Readonly<Record<string, string>> = { "Tea w/o milk": "tea", "Work/Plan": "plan" };
+  const ids: Readonly<Record<string, string>> = { "Tea w/o milk": "tea", "tea w/o milk": "tea", "Work/Plan": "plan" };
   const titles: Readonly<Record<string, string>> = { tea: "Tea w/o milk", plan: "Plan" };
   const dataModule: LinkData = {
     resolveTitle: (target) => ids[target],
     getFile: (id) => ({ id, type: "note", title: titles[id]! }),
   };
-  await renderMarkdown(element, "[[Tea w/o milk]], [[Work/Plan]], [[Tea w/o milk|tea]]", { dataModule });
-  expect(element.textContent?.trim()).toBe("Tea w/o milk, Plan, tea");
+  const links = "[[Tea w/o milk]], [[tea w/o milk]], [[Tea w/o milk^mint]], [[Work/Plan]], [[Tea w/o milk|tea]]";
+  await renderMarkdown(element, links, { dataModule });
+  expect(element.textContent?.trim()).toBe("Tea w/o milk, tea w/o milk, Tea w/o milk ¶, Plan, tea");
 });
 
 it("lets the keyboard press links where a note is there to be used", async () => {

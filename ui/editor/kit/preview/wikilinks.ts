@@ -3,6 +3,7 @@ import type { WikilinkTarget } from "../../../note/links/records";
 import type { LinkTargetResolution } from "../../../note/links/resolve-link-target";
 import { linkTargetSpec, parseWikilinkTarget, readTitleFirst } from "../../../note/links/wikilinks";
 import { headingPlainText } from "../../../note/text/heading-plain-text";
+import { noteTitleKey } from "../../../note/title-key";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { LinkBehavior, LinkPolicy } from "../contracts/link-policy";
 import { type AssetLink, linkStateTitle, lookupAssetLink, openLinkData, resolveLinkTitle } from "./asset-links";
@@ -44,13 +45,12 @@ export function linkDisplayName(target: string): string {
 /** The same for the note that a link leads to, whose title may hold a slash itself. */
 export function linkedNoteName(target: string, noteId: string | null, data: LinkData | null): string {
   const whole = target.trim();
-  const isTitle = noteId && whole.includes("/") && findNoteMeta(data, noteId)?.title === whole;
-  return isTitle ? whole : linkDisplayName(whole);
+  const title = noteId && whole.includes("/") ? findNoteMeta(data, noteId)?.title : null;
+  return title && noteTitleKey(title) === noteTitleKey(whole) ? whole : linkDisplayName(whole);
 }
 
-export function linkDisplayText({ alias, target, heading }: WikilinkTarget): string {
+export function linkDisplayText({ alias, target, heading }: WikilinkTarget, name = linkDisplayName(target)): string {
   if (alias) return alias;
-  const name = linkDisplayName(target);
   return heading ? [name, headingPlainText(heading)].filter(Boolean).join(" › ") : name;
 }
 
@@ -96,10 +96,11 @@ export function renderWikilink(inner: string, context: LinkContext): HTMLElement
   if (policyTarget) attributes.wikilinkPolicyTarget = "true";
   if (!asset && (kind === "note" ? !policy : policyTarget !== null || !policy)) attributes.wikilinkResolvable = "true";
 
+  const name = linkedNoteName(parts.target, policyTarget ?? titleTarget, data);
   if (parts.alias) link.append(parts.alias);
-  else if (kind === "block") link.append(...blockLabel(linkDisplayName(parts.target)));
+  else if (kind === "block") link.append(...blockLabel(name));
   else if (kind === "heading") link.append(headingPlainText(parts.heading!));
-  else link.append(linkedNoteName(parts.target, noteId, data) || "Untitled");
+  else link.append(name || "Untitled");
   showTask(link, noteId ? taskStateOfMeta(findNoteMeta(data, noteId)) : null, data);
   if (context.interactive) makeLinkReachable(link);
   return link;
