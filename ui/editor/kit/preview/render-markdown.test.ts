@@ -158,6 +158,10 @@ it("shows where links lead, and what became of those that lead nowhere", async (
     expect(reconnect).toHaveBeenLastCalledWith(expect.objectContaining(detail));
   }
   expect(reconnect).toHaveBeenCalledTimes(2);
+
+  // No note holds the link, so none can be written anew.
+  await renderMarkdown(element, "[[Nobody]]", { dataModule: data });
+  expect(element.textContent?.trim()).toBe("Nobody");
 });
 
 it("shows a title with a slash whole, and leaves out folders", async () => {

@@ -244,7 +244,7 @@ function previewText(text: string): string {
   return line.length > MAX_PREVIEW_LENGTH ? `${line.slice(0, MAX_PREVIEW_LENGTH - 1)}…` : line;
 }
 
-/** Shows that a link leads nowhere any more, with a button to mend it. */
+/** Shows that a link leads nowhere any more, with a button to mend it where a note holds it. */
 export function markWikilinkBroken(link: HTMLElement, reason: BrokenLinkReason = "target"): void {
   link.classList.add("md-wikilink--broken");
   link.classList.remove("md-wikilink--unresolved");
@@ -263,12 +263,14 @@ export function markWikilinkBroken(link: HTMLElement, reason: BrokenLinkReason =
   const parts = readWikilinkParts(link);
   const name = linkDisplayName(parts.target);
   const label = parts.alias || parts.heading || name || "Missing link";
+  link.replaceChildren(...(parts.block && !parts.alias ? blockLabel(name) : [label]));
+  if (!attributes.wikilinkSourceNoteId) return;
   const reconnect = buildElement("button", { type: "button", class: "md-wikilink-reconnect", text: "Reconnect" });
   const ask = (event: Event) => {
     event.preventDefault();
     event.stopPropagation();
     const { wikilinkTarget: target, wikilinkRaw: raw, wikilinkSourceNoteId: sourceNoteId } = attributes;
-    const detail = { target, raw, parts, reason, ...(sourceNoteId && { sourceNoteId }) };
+    const detail = { target, raw, parts, reason, sourceNoteId };
     link.dispatchEvent(new CustomEvent("wikilinkReconnect", { bubbles: true, detail }));
   };
   reconnect.addEventListener("mousedown", ask);
@@ -276,7 +278,7 @@ export function markWikilinkBroken(link: HTMLElement, reason: BrokenLinkReason =
   reconnect.addEventListener("click", (event) => {
     if (event.detail === 0) ask(event);
   });
-  link.replaceChildren(...(parts.block && !parts.alias ? blockLabel(name) : [label]), " ", reconnect);
+  link.append(" ", reconnect);
 }
 
 /** Reads a rendered link back. */
