@@ -10,6 +10,7 @@ import type {
 } from "../../../ui/vault/canvas/records/types";
 import type { CanvasViewStatePatch } from "../../../ui/vault/canvas/records/view-state";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { FileMove } from "../../../ui/vault/data-layer/operations/file-operations";
 import type { CanvasBoardNode, CanvasNodeCallbacks, CanvasPointerEvent } from "./node-data";
 import type { CanvasPatch } from "./patch";
 import type { CanvasBoardViewStore } from "./view";
@@ -151,6 +152,8 @@ export interface ConnectionOperations {
 export interface HistoryOperations {
   /** Takes in a saved change. Answers whether it can be undone. */
   recordCanvasChange(before: CanvasDocument, after: CanvasDocument): boolean;
+  /** Files have other paths now. */
+  followMovedFiles(moves: readonly FileMove[]): void;
   resetCanvasHistory(): void;
   applyCanvasUndoRedo(direction: "undo" | "redo"): Promise<void>;
 }

@@ -173,6 +173,7 @@ export class CanvasEditor implements CanvasEditorCore {
         stopWatching();
         stopWatching = watch();
       }),
+      data.onFilePathMoves((moves) => editor.followMovedFiles(moves)),
       ownReferences(data, canvasId, "canvas", canvasReferenceOwner(editor)),
     );
   }

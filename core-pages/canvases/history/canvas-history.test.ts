@@ -61,6 +61,10 @@ it("takes steps back and makes them again whatever the file of their card is cal
   expect(ids(applied(history.undo(back)))).toEqual([]);
   expect(applied(history.redo(canvasOf()))).toEqual(back);
   expect(applied(history.redo(canvasOf(file("newest.pdf", 0))))).toEqual(canvasOf(file("newest.pdf", 50)));
+
+  history.record(canvasOf(file("files/a.pdf", 0)), canvasOf());
+  history.followMoves([{ from: "files", to: "papers" }]);
+  expect(applied(history.undo(canvasOf()))).toEqual(canvasOf(file("papers/a.pdf", 0)));
 });
 
 it("refuses a step whose card has changed since, and goes on to the one before", () => {

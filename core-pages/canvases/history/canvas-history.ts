@@ -1,10 +1,13 @@
 import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
+import type { FileMove } from "../../../ui/vault/data-layer/operations/file-operations";
+import { pathAfterMoves } from "../../../ui/vault/references/repair-plan";
 import {
   applyCanvasNodeChanges,
   type CanvasNodeChange,
   diffCanvasNodes,
   isReroute,
   isSameNode,
+  withFilePaths,
   withRenamedFiles,
 } from "./node-changes";
 import { typedMember } from "./typing";
@@ -79,6 +82,15 @@ export class CanvasHistory {
 
   redo(canvas: CanvasDocument): CanvasHistoryStep {
     return this.step(canvas, "redo");
+  }
+
+  /** A card that was deleted comes back with the name that its file has by then. */
+  followMoves(moves: readonly FileMove[]): void {
+    const follow = ({ changes }: CanvasHistoryEntry) => ({
+      changes: withFilePaths(changes, (path) => pathAfterMoves(path, moves)),
+    });
+    this.undoSteps = this.undoSteps.map(follow);
+    this.redoSteps = this.redoSteps.map(follow);
   }
 
   reset(): CanvasHistoryState {

@@ -34,6 +34,7 @@ export function createHistoryOperations(editor: CanvasEditorInternals): HistoryO
       if (isRecorded) showState();
       return isRecorded;
     },
+    followMovedFiles: (moves) => history.followMoves(moves),
     resetCanvasHistory() {
       history.reset();
       showState();

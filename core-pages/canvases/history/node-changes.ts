@@ -52,10 +52,18 @@ export function withRenamedFiles(
       return before && now && before !== now ? [[before, now] as const] : [];
     }),
   );
-  if (names.size === 0) return changes;
+  return names.size === 0 ? changes : withFilePaths(changes, (path) => names.get(path) ?? path);
+}
+
+/** The changes by other names of the files of their cards. */
+export function withFilePaths(
+  changes: readonly CanvasNodeChange[],
+  pathOf: (path: string) => string,
+): readonly CanvasNodeChange[] {
   const follow = (node: CanvasNode | null) => {
-    const path = names.get(filePathOf(node) ?? "");
-    return node && path
+    const before = filePathOf(node);
+    const path = before && pathOf(before);
+    return node && path !== before
       ? { ...node, props: { ...node.props, target: { ...asPlainObject(node.props["target"]), path } } }
       : node;
   };
