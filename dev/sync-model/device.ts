@@ -60,6 +60,7 @@ export class ModelDevice {
   private process: Process | null = null;
   private line: ModelLine | null = null;
   private drawn = 0;
+  private createdIds = 0;
   /** How many steps of the storage are left before one fails. */
   private hadFault = false;
   private faultIn = Number.POSITIVE_INFINITY;
@@ -113,7 +114,9 @@ export class ModelDevice {
     };
     const fs = this.disk.restart();
     fs.beforeStep = step;
-    const application = this.options.isIndexed ? asProcess(life, () => new IndexedVault(fs, this.now)) : null;
+    const application = this.options.isIndexed
+      ? asProcess(life, () => new IndexedVault(fs, this.now, this.createId))
+      : null;
     const engine = createEngine({
       vaultId: server.vaultId,
       deviceId: name,
@@ -220,6 +223,11 @@ export class ModelDevice {
   }
 
   readonly now = (): number => Math.floor(this.options.scheduler.now() + this.options.clockError);
+
+  private readonly createId = (): string => {
+    this.createdIds += 1;
+    return `${this.name}-${this.createdIds}`;
+  };
 
   /** Each device draws others, and the same ones in each run. */
   private draw(count: number): Uint8Array {

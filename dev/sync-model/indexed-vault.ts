@@ -23,6 +23,8 @@ export class IndexedVault implements SyncedVault {
   constructor(
     readonly fs: MemoryVaultFs,
     private readonly now: () => number,
+    /** Gives no two notes the same, on whatever device. */
+    private readonly createId: () => string,
   ) {
     this.opened = this.open();
   }
@@ -85,7 +87,7 @@ export class IndexedVault implements SyncedVault {
   private async open(): Promise<OpenVault> {
     for (;;) {
       try {
-        const { fs, now } = this;
+        const { fs, now, createId } = this;
         const index = createVaultIndex({
           now,
           resolveWikilink: (source, target) => data._resolveLinkedFile(source, target),
@@ -97,7 +99,7 @@ export class IndexedVault implements SyncedVault {
           },
         };
         const observer = createWorkspaceWatcher({ fs, index, watcher, now });
-        const { data }: { data: DataLayerInternals } = await openTestVault(fs, { now, index, observer });
+        const { data }: { data: DataLayerInternals } = await openTestVault(fs, { now, index, observer, createId });
         this.data = data;
         return { data, editors: createNoteEditors(data, now) };
       } catch {

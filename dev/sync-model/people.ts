@@ -25,8 +25,18 @@ export class People {
   /** Where a program on each device keeps adding to a private note, whatever sync does meanwhile. */
   private readonly diaries = new Map<ModelDevice, string>();
 
-  isCopied(noteId: string): boolean {
-    return this.copiedIds.has(noteId);
+  /** The last move of each note from each place since all came to rest. */
+  private readonly moves = new Map<string, { readonly device: ModelDevice; readonly to: string }>();
+  /** Notes of which nobody can tell where they lie. */
+  private readonly scatteredIds = new Set<string>();
+
+  /**
+   * Whether a note may lie in several places. If two people move it at the same time, each of them looks for it where they
+   * put it: a vault and a shared folder know nothing of each other's order. And a file without an id that takes the place
+   * of a note is that note for everybody else, whose id got lost.
+   */
+  mayLieTwice(noteId: string): boolean {
+    return this.copiedIds.has(noteId) || this.scatteredIds.has(noteId);
   }
 
   hasPrivateNotes = false;
@@ -43,6 +53,7 @@ export class People {
   /** Everybody knows of all that was done. */
   rested(devices: readonly ModelDevice[]): void {
     this.removedFrom.clear();
+    this.moves.clear();
     this.isTyped = false;
     this.hidden.clear();
     for (const { disk, owner } of devices) {
@@ -69,6 +80,7 @@ export class People {
       const word = this.words.next();
       this.tell(device, `creates ${path}: ${word}`);
       device.disk.put(path, firstText(path, word, this.scheduler.random() < 0.7));
+      this.takePlace(device, path);
       this.words.write(word);
     },
     edit: async (device: ModelDevice) => {
@@ -114,8 +126,9 @@ export class People {
       if (!from || !to || endingOf(from) !== endingOf(to)) return;
       this.tell(device, `moves ${from} to ${to}`);
       this.endDiary(device);
-      this.moveWords(device, from);
+      this.moveWords(device, from, to);
       await device.disk.rename(from, to);
+      this.takePlace(device, to);
       await removeEmptyFolder(device, from);
     },
     swap: async (device: ModelDevice) => {
@@ -125,13 +138,15 @@ export class People {
       this.tell(device, `swaps ${from} and ${to}`);
       this.endDiary(device);
       const texts = device.disk.texts();
-      for (const path of [from, to]) this.moveWords(device, path);
+      this.moveWords(device, from, to);
+      this.moveWords(device, to, from);
       // Without two ids nobody can tell an exchange from changes of both.
       const [id, other] = [idIn(texts[from]!), idIn(texts[to]!)];
       if (!id || !other || id === other) this.words.copy(wordsIn(texts[from]! + texts[to]!));
       await device.disk.rename(from, "swap.tmp");
       await device.disk.rename(to, from);
       await device.disk.rename("swap.tmp", to);
+      for (const path of [from, to]) this.takePlace(device, path);
     },
     moveFolder: async (device: ModelDevice) => {
       const [from, to] = this.scheduler.random() < 0.5 ? ["F", "G"] : ["G", "F"];
@@ -140,8 +155,9 @@ export class People {
         if (!path.startsWith(`${from}/`) || !this.freeNames(device).includes(target)) continue;
         this.tell(device, `moves ${path} to ${target}`);
         this.endDiary(device);
-        this.moveWords(device, path);
+        this.moveWords(device, path, target);
         await device.disk.rename(path, target);
+        this.takePlace(device, target);
         await removeEmptyFolder(device, path);
       }
     },
@@ -223,10 +239,23 @@ export class People {
   }
 
   /** A file without an id that is changed right after its move is another one for everybody else. */
-  private moveWords({ disk }: ModelDevice, path: string): void {
-    const text = disk.texts()[path]!;
+  private moveWords(device: ModelDevice, path: string, to: string): void {
+    const text = device.disk.texts()[path]!;
+    const id = idIn(text);
     this.words.moveFile(text);
-    if (!idIn(text)) this.words.copy(wordsIn(text));
+    if (!id) this.words.copy(wordsIn(text));
+    const other = this.moves.get(`${id} ${path}`);
+    if (id && other && other.device !== device && other.to !== to) this.scatteredIds.add(id);
+    this.moves.set(`${id} ${path}`, { device, to });
+  }
+
+  /** Once somebody has put a file there. */
+  private takePlace(device: ModelDevice, path: string): void {
+    if (idIn(device.disk.texts()[path]!)) return;
+    for (const [move, { device: mover }] of this.moves) {
+      const [id, from] = move.split(" ");
+      if (mover === device && from === path) this.scatteredIds.add(id!);
+    }
   }
 
   private withWord(path: string, text: string, word: string): string {

@@ -274,7 +274,7 @@ class Run {
     const places = new Map<string, string>();
     for (const [path, text] of Object.entries(this.devices[0]!.files())) {
       const id = path.startsWith(".") || path.includes(".sync-conflict.") ? undefined : idIn(text);
-      if (id === undefined || this.people.isCopied(id)) continue;
+      if (id === undefined || this.people.mayLieTwice(id)) continue;
       if (places.has(id)) throw new Problem(`a note lies in two places: ${places.get(id)}, ${path}`);
       places.set(id, path);
     }
