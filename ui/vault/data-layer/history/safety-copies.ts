@@ -3,6 +3,7 @@ import { toHandOver } from "../../../../shared/fs/hand-over";
 import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { tempDestPath } from "../../../../shared/fs/temp-names";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
+import type { NoteFrontmatter } from "../../../note/text/records";
 import type { ReplacedFile } from "../../../sync/records/synced-vault";
 import { classifyVaultPath } from "../../fs/classification";
 import { DAY_MS, SYNC_TRASH_FOLDER } from "../../history/records/constants";
@@ -50,7 +51,7 @@ export function safetyCopyOperations(data: DataLayerInternals): SafetyOperations
   };
   return {
     keepLeftover: (path) => keepLeftover(data, path),
-    preserveSyncPreimage: (file) => preserve(data, { keptAt: ownTime(), ...file }, runs),
+    preserveSyncPreimage: (file) => preserve(data, file, ownTime, runs),
     async _moveToTrash(path) {
       data.workspace.policy.assertCanRead(path, "trash");
       await putIntoTrash(path, "user-delete", ownTime(), (trashPath) =>
@@ -73,7 +74,7 @@ export function safetyCopyOperations(data: DataLayerInternals): SafetyOperations
 async function keepLeftover(data: DataLayerInternals, path: string): Promise<boolean> {
   const target = tempDestPath(path);
   const text = target === null ? null : decodeMarkdown(target, await data.fs.read(path));
-  const noteId = text === null ? null : noteIdOf(text, path, "leftover");
+  const noteId = text === null ? null : noteIdIn(headerOf(text, path, "leftover"));
   if (text === null || noteId === null) return false;
   const wasThere = data.index.getNoteMeta(noteId) !== null || (await data.fs.stat(historyFolder(noteId))) !== null;
   if (wasThere) await data.keepNoteVersion(noteId, text, "leftover");
@@ -83,14 +84,18 @@ async function keepLeftover(data: DataLayerInternals, path: string): Promise<boo
 /** `runs` has the one in which each file got its last copy. */
 async function preserve(
   data: DataLayerInternals,
-  file: ReplacedFile & { readonly keptAt: number },
+  file: ReplacedFile,
+  ownTime: () => number,
   runs: Map<string, string>,
 ): Promise<void> {
-  const { path, bytes, source, retention, run, copyFromPath, keptAt } = file;
+  const { path, bytes, source, retention, run, copyFromPath } = file;
   data.workspace.policy.assertCanRead(path, "trash");
   const text = decodeMarkdown(path, bytes);
-  const noteId = text === null ? null : noteIdOf(text, path, source);
-  if (text !== null && noteId !== null) {
+  const header = text === null ? {} : headerOf(text, path, source);
+  const noteId = noteIdIn(header);
+  // Another program's file with an id alone is no note. The trash would take its History for that of a deleted one.
+  const isNote = noteId !== null && Object.hasOwn(header, "title");
+  if (text !== null && isNote) {
     const retentionDays = data._versionRetentionDays();
     if (run === undefined) {
       await data.history.writeHistorySnapshot(noteId, text, source, {
@@ -103,10 +108,12 @@ async function preserve(
       await data.history.snapshotOncePerSession(noteId, text, source, session, { filenameTag: session, retentionDays });
     }
   }
-  if (retention !== "safety-trash" || (run !== undefined && runs.get(path) === run)) return;
+  const isKept = retention === "history-only" && (isNote || noteId === null);
+  if (isKept || (run !== undefined && runs.get(path) === run)) return;
   // One of two devices had locked the note, and somebody has chosen that version.
   if (source !== USER_DELETE && text !== null && tellsOfLockedNote(data, text)) return;
-  await putIntoTrash(path, source, keptAt, async (trashPath) =>
+  // After the version: what History has from later on isn't in the copy.
+  await putIntoTrash(path, source, file.keptAt ?? ownTime(), async (trashPath) =>
     data.fs.writeNew(trashPath, ...(await toHandOver(bytes))),
   );
   if (run !== undefined) runs.set(path, run);
@@ -122,14 +129,17 @@ function decodeMarkdown(path: string, bytes: Uint8Array): string | null {
   }
 }
 
-function noteIdOf(text: string, path: string, source: string): string | null {
+function headerOf(text: string, path: string, source: string): NoteFrontmatter {
   try {
-    const { id } = parseFrontmatter(text.replace(/^\ufeff/, "")).data;
-    return typeof id === "string" && id !== "" ? id : null;
+    return parseFrontmatter(text.replace(/^\ufeff/, "")).data;
   } catch (error) {
     console.warn("could not parse sync preimage for version snapshot", path, source, error);
-    return null;
+    return {};
   }
+}
+
+function noteIdIn({ id }: NoteFrontmatter): string | null {
+  return typeof id === "string" && id !== "" ? id : null;
 }
 
 async function putIntoTrash(

@@ -27,12 +27,13 @@ export async function listTrash(data: DataLayerInternals): Promise<readonly Tras
   // A note that the index hasn't met yet must not look as if only its History were left.
   if (isPersonal) await data._runDeferredScan();
   const notes = await listNotes(data);
+  const copies = await listCopies(data, SYNC_TRASH_FOLDER, "sync-trash");
   const lists = await Promise.all([
     data.ink?.listTrash() ?? [],
-    listCopies(data, SYNC_TRASH_FOLDER, "sync-trash"),
+    copies,
     listCopies(data, DUPLICATE_TRASH_FOLDER, "duplicate-trash"),
     isPersonal ? listSavedViews(data) : [],
-    isPersonal ? listOrphans(data, new Set(notes.map(({ id = "" }) => noteFolderName(id)))) : [],
+    isPersonal ? listOrphans(data, await listedUntil(data, notes, copies)) : [],
   ]);
   const timeOf = ({ deletedAt, latestVersionAt }: TrashEntry) => deletedAt ?? latestVersionAt ?? 0;
   const isReplaced = ({ cause }: TrashEntry) => cause === "replaced";
@@ -110,8 +111,26 @@ async function listSavedViews(data: DataLayerInternals): Promise<TrashEntry[]> {
   });
 }
 
+/** Up to when the trash has the texts of deleted notes, by the names of their History's folders. */
+async function listedUntil(
+  data: DataLayerInternals,
+  notes: readonly TrashEntry[],
+  copies: readonly TrashEntry[],
+): Promise<ReadonlyMap<string, number>> {
+  const times = new Map<string, number>();
+  const deleted = copies.filter(({ cause, originalPath = "" }) => cause !== "replaced" && isMarkdownPath(originalPath));
+  await readEach(deleted, async ({ trashFilename, deletedAt = 0 }) => {
+    const { id } = parseNoteFile(await data.fs.read(`${SYNC_TRASH_FOLDER}/${trashFilename}`)).frontmatter;
+    const folder = typeof id === "string" && id !== "" ? noteFolderName(id) : "";
+    times.set(folder, Math.max(deletedAt, times.get(folder) ?? 0));
+    return null;
+  });
+  for (const { id = "" } of notes) times.set(noteFolderName(id), Number.POSITIVE_INFINITY);
+  return times;
+}
+
 /** Notes of which nothing is left but their History, as when another program deleted them. */
-async function listOrphans(data: DataLayerInternals, trashed: ReadonlySet<string>): Promise<TrashEntry[]> {
+async function listOrphans(data: DataLayerInternals, trashed: ReadonlyMap<string, number>): Promise<TrashEntry[]> {
   // Few ids can't name a folder. Those are looked for only where a folder stands for one: there may be many notes.
   let encoded: ReadonlySet<string> | null = null;
   const isKnown = (folder: string) => {
@@ -124,14 +143,14 @@ async function listOrphans(data: DataLayerInternals, trashed: ReadonlySet<string
   try {
     for await (const { kind, path } of data.fs.list(HISTORY_FOLDER)) {
       const folder = path.slice(HISTORY_FOLDER.length + 1);
-      if (kind === "dir" && !isKnown(folder) && !trashed.has(folder)) folders.push(folder);
+      if (kind === "dir" && !isKnown(folder) && trashed.get(folder) !== Number.POSITIVE_INFINITY) folders.push(folder);
     }
   } catch (error) {
     if (!isMissingEntryError(error)) throw error;
   }
   return readEach(folders, async (folder) => {
     const latest = await data._readLatestVersion(folder);
-    if (!latest || latest.type === "ink") return null;
+    if (!latest || latest.type === "ink" || latest.timestamp <= (trashed.get(folder) ?? 0)) return null;
     const { title, type, timestamp } = latest;
     const id = noteFolderName(latest.id) === folder ? latest.id : folder;
     return { kind: "orphan-version", id, title, type, latestVersionAt: timestamp };

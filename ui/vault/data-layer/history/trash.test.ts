@@ -235,6 +235,36 @@ it("knows the name of a note that was only given an id before another program de
   expect(await later.restoreTrashEntry(entry!)).toBe("Home/Shopping.md");
 });
 
+it("lists a file once that sync or a person deleted, and none that is still there", async () => {
+  const { data, fs, text } = await openTestVault({
+    "Work/Plan.md": PLAN,
+    "Work/Own.md": "---\nid: own\n---\nOf another program",
+    "Work/Linking.md": "---\nid: linking\n---\n[[Road]]",
+    "Road.md": noteText("r", "Road"),
+  });
+  await data.update("abc", {}, "Buy bread");
+  await data.trashSyncDeletedPath("Work/Plan.md");
+  await fs.delete("Work/Plan.md");
+  await data.discoverExternalChanges();
+  await data.deleteVaultFile("Work/Own.md");
+  await data.rename("r", "Street");
+  const replaced = { path: "Work/Linking.md", source: "sync-remote", reason: "", retention: "history-only" } as const;
+  await data.preserveSyncPreimage({ ...replaced, bytes: await fs.read("Work/Linking.md") });
+  const listed = async () => (await data.listTrash()).map(({ originalPath, cause }) => [originalPath, cause]);
+  const linking = ["Work/Linking.md", "replaced"];
+  expect(await listed()).toEqual([["Work/Own.md", "deleted"], ["Work/Plan.md", undefined], linking, linking]);
+  for (const entry of (await data.listTrash()).slice(0, 2)) await data.restoreTrashEntry(entry);
+  expect(await text("Work/Plan.md")).toContain("Buy bread");
+  expect(await listed()).toEqual([linking, linking]);
+
+  await data.trashSyncDeletedPath("Work/Plan.md");
+  await fs.delete("Work/Plan.md");
+  await data.discoverExternalChanges();
+  await data.keepNoteVersion("abc", noteText("abc", "Plan", "Typed after that"), "unsaved");
+  expect((await data.listTrash())[0]).toMatchObject({ kind: "orphan-version", id: "abc" });
+  await data.shutdown();
+});
+
 it("never restores a copy over the file that is there", async () => {
   const { data, text } = await openTestVault({ "a.txt": "one" });
   const copy = { path: "a.txt", source: "sync-delete", reason: "", retention: "safety-trash" } as const;
