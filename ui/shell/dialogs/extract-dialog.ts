@@ -51,6 +51,9 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
   const { getAllItems, excludeItemId, getHeadings } = options;
   return new Promise((resolve) => {
     const all = getAllItems();
+    const titles = new Set<string>();
+    const sharedTitles = new Set<string>();
+    for (const { title } of all) (titles.has(title) ? sharedTitles : titles).add(title);
     let candidates: readonly ExtractItem[] = [];
     let selected: ExtractItem | null = null;
     let heading: ExtractionHeading | null = null;
@@ -132,6 +135,9 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
         },
         buildElement("span", { class: "extract-type", text: item.type || "note" }),
         buildElement("span", { class: "extract-title", text: item.title }),
+        item.subdir &&
+          sharedTitles.has(item.title) &&
+          buildElement("span", { class: "extract-folder", text: item.subdir }),
       );
     }
 

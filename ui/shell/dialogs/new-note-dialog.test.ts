@@ -199,10 +199,11 @@ describe("the new-note dialog", () => {
   });
 });
 
-it("offers to create a note only under a title that no note has", async () => {
+it("offers to create a note only under a title that no note has, and tells two of one title apart", async () => {
   const items = [
     { id: "a", title: "Plan" },
     { id: "b", title: "Road" },
+    { id: "c", title: "Road", subdir: "Trips" },
   ];
   const answer = showExtractDialog({ getAllItems: () => items, excludeItemId: "a", getHeadings: async () => [] });
   const rows = () => [...document.querySelectorAll(".extract-row")].map(({ textContent }) => textContent);
@@ -212,7 +213,8 @@ it("offers to create a note only under a title that no note has", async () => {
     search.dispatchEvent(new Event("input"));
     return rows();
   });
-  expect(shown).toEqual([["noteRoad"], [], ["Create “ro”", "noteRoad"], ["noteRoad"]]);
+  const roads = ["noteRoad", "noteRoadTrips"];
+  expect(shown).toEqual([roads, [], ["Create “ro”", ...roads], roads]);
   document.querySelector<HTMLElement>('[data-note-id="b"]')?.click();
   await settle();
   expect(document.body.textContent).toContain("No headings in this note");
