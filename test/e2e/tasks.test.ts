@@ -25,3 +25,25 @@ it("goes on to the next date when a repeating task is done, whether in the task 
   await page.getByRole("checkbox", { name: "Mark task complete" }).click();
   await due(2092);
 });
+
+it("offers when to be reminded again above the message about the task that was done before", async () => {
+  const reminder = "status: todo\nremindAt: 2020-02-01T09:00";
+  const application = await Application.start({
+    files: {
+      "Bins.md": `---\ntype: task\n${reminder}\ndue: 2090-02-01\nrepeat: ${repeat}\n---\nOut\n`,
+      "Dentist.md": `---\ntype: task\n${reminder}\n---\nTeeth\n`,
+    },
+  });
+  const { page } = application;
+  await pickVault(page);
+  const card = (title: string) => page.locator(".reminder-card", { hasText: title });
+  const undo = page.getByRole("button", { name: "Undo" });
+  await card("Bins").getByRole("button", { name: "Done" }).click();
+  await undo.waitFor();
+  await card("Bins").waitFor({ state: "detached" });
+  await card("Dentist").getByRole("button", { name: "More postpone options" }).click();
+  await page.getByRole("menuitem", { name: /^Tomorrow/ }).click();
+  await expect.poll(() => application.read("Dentist.md")).not.toContain("remindAt: 2020");
+  await undo.click();
+  await expect.poll(() => application.read("Bins.md")).toContain("due: 2090-02-01");
+});
