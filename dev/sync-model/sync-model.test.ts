@@ -658,6 +658,19 @@ it.each<readonly [string, readonly Step[]]>([
       [2, "edit", 1689158098],
     ],
   ],
+  [
+    "has removed words from it, and hears of it late,",
+    [
+      [1, "create", 298638006],
+      [0, "rest", 2135025279],
+      [0, "disconnect", 1088627459],
+      [0, "remove", 1217386821],
+      [1, "move", 345491993],
+      [1, "pause", 850760602],
+      [1, "pause", 452408325],
+      [1, "pause", 1747068614],
+    ],
+  ],
 ])("a note that goes to a shared folder while another device %s is still one", async (_, steps) => {
   const { problem, log } = await play(folderSync, { devices: 3 }, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -1,6 +1,7 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileRevision, FileSyncSubscribe, VaultServerFrame } from "../../../shared/account/vault-frames";
 import { messageOf } from "../../../shared/error-message";
+import { hashOf } from "../../../shared/json/digest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
@@ -180,9 +181,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const path = entry?.path ?? null;
       const isElsewhere = path !== null && path !== to && !engine.isShared(path) && entry!.noteId === noteId;
       if (!isElsewhere || incoming.concerns(path, file) || (await vault.fs.stat(to))) return false;
-      const bytes = await acceptedContent(engine, file, entry!.serverRevId);
+      const deleted = await versionBeforeDeletion(engine, entry!);
+      const bytes = deleted ?? (await acceptedContent(engine, file, entry!.serverRevId));
       if (!(await outbox.withdraw([file])) || !(await moveHere(engine, path, to))) return false;
-      this.brought.set(file, { entry: { ...entry!, path: to }, bytes });
+      const agreed = deleted && { serverPath: path, baseHash: await hashOf(deleted), conflict: null };
+      this.brought.set(file, { entry: { ...entry!, ...agreed, path: to }, bytes });
       // The other device takes it off the server. What lies at its old path from now on is another file.
       const files = new Map([[file, null]]);
       await settleForgotten(engine, files);
@@ -660,6 +663,19 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     item.opening = openRevision(engine, item);
     void item.opening.then(() => loop.wake());
   }
+}
+
+/**
+ * What both sides began with if a note changed here that another device has taken away from its place, maybe to a shared
+ * folder. Null for all else.
+ */
+async function versionBeforeDeletion(
+  { revisions }: EngineInternals,
+  { conflict }: ManifestEntry,
+): Promise<Uint8Array | null> {
+  const ref = conflict?.remote === null ? conflict.evidenceRefs?.ancestorBytesRef : undefined;
+  const base = ref === undefined ? null : await revisions.getBaseBytes(ref);
+  return base?.kind === "known" ? base.bytes : null;
 }
 
 function secureRandomBytes(count: number): Uint8Array {
