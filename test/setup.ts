@@ -4,8 +4,9 @@ import { afterAll, expect, vi } from "vitest";
 import { PATIENCE_MS } from "./patience";
 
 // Its own limit is one second, and no setting changes that.
-const { waitFor } = vi;
+const { waitFor, waitUntil } = vi;
 vi.waitFor = (check, options = PATIENCE_MS) => waitFor(check, options);
+vi.waitUntil = (check, options = PATIENCE_MS) => waitUntil(check, options);
 
 // The same code gets the same verdict. Another seed looks for further counterexamples.
 fc.configureGlobal({ seed: Number(process.env["QUIMBEL_TEST_SEED"] ?? 1) });
