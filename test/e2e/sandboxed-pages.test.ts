@@ -247,6 +247,10 @@ it("lets no page out of its cage", async () => {
       };
       write("![](${address}/words)\\n").then(() => write("Written. "))`,
     flood: `__QUIMBEL_SANDBOX__.port.postMessage("x".repeat(1e7))`,
+    questions: `handshake.then(() => setInterval(() => {
+        for (let count = 0; count < 2000; count += 1) ask("notes.get", { id: "a" });
+      }))`,
+    calls: `setInterval(() => { for (let count = 0; count < 500; count += 1) top.postMessage(count, "*"); })`,
     parent: `top.document.body.remove()`,
     loop: `setTimeout(() => { for (;;); })`,
   };

@@ -30,6 +30,12 @@ export interface SandboxFrameOptions {
   onFailure(error: PluginHostError): void;
 }
 
+/** Pages that wait for their answers say far less before the window gets to anything else. */
+const MAX_MESSAGES_AT_ONCE = 5000;
+const TURN_MS = 100;
+/** What a page says past its port holds up more than the window, and no page needs it. */
+const MESSAGE_TO_WINDOW = 25;
+
 /** One page of a plug-in in its cage, which ends with the frame. */
 export class SandboxFrame {
   /** Settles once the page has started, or never will. */
@@ -45,6 +51,8 @@ export class SandboxFrame {
   private readonly end = new AbortController();
   private readonly session: Disposable;
   private settle: { readonly resolve: () => void; readonly reject: (error: Error) => void } | null = null;
+  /** Messages since the window last had time for a timer. */
+  private heard = 0;
 
   constructor(private readonly options: SandboxFrameOptions) {
     const { signal } = this.end;
@@ -65,12 +73,37 @@ export class SandboxFrame {
   }
 
   /** Looks at who speaks before it looks at what is said. */
-  private hearFrame({ source, data }: MessageEvent): void {
-    if (source === null || source !== this.frame.contentWindow) return;
+  private hearFrame(event: MessageEvent): void {
+    const { source } = event;
+    if (!this.holds(source)) return;
+    this.count(MESSAGE_TO_WINDOW);
+    if (source !== this.frame.contentWindow) return;
+    const { data } = event;
     if (data?.type === PLUGIN_FRAME_READY) this.deliver();
     else if (data?.type === PLUGIN_FRAME_LEFT) {
       this.fail("unexpected-navigation", "The sandbox page left its approved bootstrap and was terminated.");
     }
+  }
+
+  /** Whether a page is the frame's, or stands in it at any depth. One that has gone stands nowhere. */
+  private holds(page: MessageEventSource | null): boolean {
+    const { contentWindow } = this.frame;
+    let outer = page as Window | null;
+    while (outer && outer !== contentWindow && outer !== outer.parent) outer = outer.parent;
+    return Boolean(outer) && outer === contentWindow;
+  }
+
+  /** Ends a page that says so much that nobody could turn it off. In a window out of sight, timers are late anyway. */
+  private count(weight: number): void {
+    if (this.heard === 0) {
+      setTimeout(() => {
+        this.heard = 0;
+      }, TURN_MS);
+    }
+    this.heard += weight;
+    if (this.heard < MAX_MESSAGES_AT_ONCE) return;
+    this.heard = 0;
+    if (!document.hidden) this.fail("flood", "The sandbox page held up the window with messages and was terminated.");
   }
 
   private deliver(): void {
@@ -92,6 +125,7 @@ export class SandboxFrame {
   }
 
   private hearReport(event: MessageEvent): void {
+    this.count(1);
     const { data } = event;
     const isReport =
       isPlainObject(data) && data["type"] === SANDBOX_REPORT && data["nonce"] === this.options.bootstrap.bootstrapNonce;

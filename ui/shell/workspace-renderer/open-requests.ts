@@ -62,9 +62,12 @@ export function listenForOpenRequests(workspace: Workspace, ports: WorkspacePort
 }
 
 /** Frames show foreign pages too: only the application's own are heard. */
-function passOnFrameMessage({ data, origin, source }: MessageEvent): void {
+function passOnFrameMessage(event: MessageEvent): void {
+  const { origin, source } = event;
+  if (origin !== window.location.origin) return;
   const ownFrame = [...document.querySelectorAll("iframe")].some((frame) => frame.contentWindow === source);
-  if (origin !== window.location.origin || !ownFrame || typeof data !== "object" || data === null) return;
+  const { data } = event;
+  if (!ownFrame || typeof data !== "object" || data === null) return;
   const { type, ...detail } = data as { type?: unknown };
   const name = typeof type === "string" && Object.hasOwn(FRAME_MESSAGES, type) ? FRAME_MESSAGES[type] : undefined;
   if (name) window.dispatchEvent(new CustomEvent(name, { detail }));
