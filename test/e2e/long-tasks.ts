@@ -85,8 +85,9 @@ export class LongTasks {
   }
 }
 
-function millisecondsOf({ tdur = 0 }: TraceEvent): number {
-  return Math.round(tdur / 1000);
+/** Some machines count more computing time than has passed. */
+function millisecondsOf({ tdur = 0, dur = tdur }: TraceEvent): number {
+  return Math.round(Math.min(tdur, dur) / 1000);
 }
 
 /** How often everything is visited in the first hour, and how often from then on. */

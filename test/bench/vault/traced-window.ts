@@ -13,6 +13,8 @@ interface TraceEvent {
   readonly tid: number;
   /** How long it computed, in microseconds: what it waited for a busy machine doesn't count. */
   readonly tdur?: number;
+  /** How long it took. Some machines count more computing time than that. */
+  readonly dur?: number;
 }
 
 const MARK = "measured page";
@@ -91,7 +93,7 @@ export class TracedWindow {
     const mark = this.trace.find(({ name }) => name === MARK);
     return this.trace
       .filter(({ name, pid, tid }) => name === "RunTask" && pid === mark?.pid && tid === mark.tid)
-      .map(({ tdur = 0 }) => tdur / 1000)
+      .map(({ tdur = 0, dur = tdur }) => Math.min(tdur, dur) / 1000)
       .sort((a, b) => b - a);
   }
 
