@@ -380,8 +380,8 @@ export class PanelActions {
     const canCancel = items.length > 1;
     const showDeletion = (signal: AbortSignal) => this.ports.tree.showAhead({ gone }, () => deleteAll(signal));
     await withDeletionProgress(showDeletion, { message, canCancel });
+    const deleted = items.length - rest.length - failures.length;
     if (rest.length > 0) {
-      const deleted = items.length - rest.length - failures.length;
       showToast({ message: `Deleted ${deleted.toLocaleString()} of ${countOf(items.length, "file")}, then stopped.` });
     }
     if (failures.length === 0) return;
@@ -390,7 +390,7 @@ export class PanelActions {
       message:
         items.length === 1
           ? `Could not delete file: ${messageOf(failure)}`
-          : `Deleted ${items.length - rest.length - failures.length}/${items.length} files (${failures.length} failed)`,
+          : `Deleted ${deleted}/${items.length} files (${failures.length} failed)`,
       ...(items.length > 1 && { detail: { label: "Show details", text: failures.map(messageOf).join("\n") } }),
     });
   }

@@ -33,7 +33,7 @@ export async function listTrash(data: DataLayerInternals): Promise<readonly Tras
     copies,
     listCopies(data, DUPLICATE_TRASH_FOLDER, "duplicate-trash"),
     isPersonal ? listSavedViews(data) : [],
-    isPersonal ? listOrphans(data, await listedUntil(data, notes, copies)) : [],
+    isPersonal ? listOrphans(data, notes, copies) : [],
   ]);
   const timeOf = ({ deletedAt, latestVersionAt }: TrashEntry) => deletedAt ?? latestVersionAt ?? 0;
   const isReplaced = ({ cause }: TrashEntry) => cause === "replaced";
@@ -111,10 +111,9 @@ async function listSavedViews(data: DataLayerInternals): Promise<TrashEntry[]> {
   });
 }
 
-/** Up to when the trash has the texts of deleted notes, by the names of their History's folders. */
-async function listedUntil(
+/** Up to when copies in the trash have the texts of deleted notes, by the names of their History's folders. */
+async function copiedUntil(
   data: DataLayerInternals,
-  notes: readonly TrashEntry[],
   copies: readonly TrashEntry[],
 ): Promise<ReadonlyMap<string, number>> {
   const times = new Map<string, number>();
@@ -125,12 +124,16 @@ async function listedUntil(
     times.set(folder, Math.max(deletedAt, times.get(folder) ?? 0));
     return null;
   });
-  for (const { id = "" } of notes) times.set(noteFolderName(id), Number.POSITIVE_INFINITY);
   return times;
 }
 
 /** Notes of which nothing is left but their History, as when another program deleted them. */
-async function listOrphans(data: DataLayerInternals, trashed: ReadonlyMap<string, number>): Promise<TrashEntry[]> {
+async function listOrphans(
+  data: DataLayerInternals,
+  notes: readonly TrashEntry[],
+  copies: readonly TrashEntry[],
+): Promise<TrashEntry[]> {
+  const trashed = new Set(notes.map(({ id = "" }) => noteFolderName(id)));
   // Few ids can't name a folder. Those are looked for only where a folder stands for one: there may be many notes.
   let encoded: ReadonlySet<string> | null = null;
   const isKnown = (folder: string) => {
@@ -143,14 +146,16 @@ async function listOrphans(data: DataLayerInternals, trashed: ReadonlyMap<string
   try {
     for await (const { kind, path } of data.fs.list(HISTORY_FOLDER)) {
       const folder = path.slice(HISTORY_FOLDER.length + 1);
-      if (kind === "dir" && !isKnown(folder) && trashed.get(folder) !== Number.POSITIVE_INFINITY) folders.push(folder);
+      if (kind === "dir" && !isKnown(folder) && !trashed.has(folder)) folders.push(folder);
     }
   } catch (error) {
     if (!isMissingEntryError(error)) throw error;
   }
+  // Each copy has to be read for that, and mostly there is nothing to compare it with.
+  const copied = folders.length > 0 ? await copiedUntil(data, copies) : new Map<string, number>();
   return readEach(folders, async (folder) => {
     const latest = await data._readLatestVersion(folder);
-    if (!latest || latest.type === "ink" || latest.timestamp <= (trashed.get(folder) ?? 0)) return null;
+    if (!latest || latest.type === "ink" || latest.timestamp <= (copied.get(folder) ?? 0)) return null;
     const { title, type, timestamp } = latest;
     const id = noteFolderName(latest.id) === folder ? latest.id : folder;
     return { kind: "orphan-version", id, title, type, latestVersionAt: timestamp };
