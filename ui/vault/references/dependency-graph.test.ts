@@ -17,14 +17,15 @@ function recordOf(source: ReferenceSource, links: readonly string[]) {
   return buildReferenceRecord(source, found, "0".repeat(64), testContext(new Set(FILES)));
 }
 
-it("knows after an edit of a source with many references what it would know from taking it in anew", () => {
+it("knows after an edit of a source with many references what it would know from taking it in anew", async () => {
   const place = fc.record({ at: fc.nat(MANY.length), link: fc.constantFrom(...LINKS), replaces: fc.boolean() });
-  fc.assert(
-    fc.property(fc.array(fc.array(place, { maxLength: 4 }), { minLength: 1, maxLength: 4 }), (edits) => {
+  await fc.assert(
+    fc.asyncProperty(fc.array(fc.array(place, { maxLength: 4 }), { minLength: 1, maxLength: 4 }), async (edits) => {
       const graph = new ReferenceDependencyGraph();
       const links = [...MANY];
       graph.replace(recordOf(OTHER, LINKS));
-      graph.replace(recordOf(LONG, links));
+      const first = recordOf(LONG, links);
+      graph.replace(first, await graph.prepare(first));
       for (const edit of edits) {
         for (const { at, link, replaces } of edit) links.splice(at, replaces ? 1 : 0, link);
         graph.replace(recordOf(LONG, links));

@@ -1,6 +1,7 @@
 import { jsonEqual } from "../../../shared/json/values";
+import { inSlices } from "../../../shared/slices";
 import { IdBuckets } from "../../note/id-buckets";
-import { dependencyKeys, nameKeys, unusedKeys } from "./dependency-keys";
+import { dependencyKeys, dependencyKeysInSteps, nameKeys, unusedKeys } from "./dependency-keys";
 import { keepSame } from "./kept-items";
 import { DEFAULT_PAGE_SIZE, MANY_REFERENCES, MAX_PAGE_SIZE } from "./limits";
 import { PathSets } from "./path-sets";
@@ -56,10 +57,16 @@ export class ReferenceDependencyGraph {
     return this.sources.keys();
   }
 
-  replace(record: ReferenceSourceRecord): void {
+  /** Finds out ahead what takes `replace` the longest with a new source of many references, and holds up nobody. */
+  async prepare(record: ReferenceSourceRecord): Promise<PreparedKeys | undefined> {
+    const isChange = hasMany(this.sources.get(record.source.path));
+    return hasMany(record) && !isChange ? inSlices(dependencyKeysInSteps(record)) : undefined;
+  }
+
+  replace(record: ReferenceSourceRecord, prepared?: PreparedKeys): void {
     const { path } = record.source;
     const before = this.sources.get(path);
-    if (before && before.references.length + (before.specifications?.length ?? 0) > MANY_REFERENCES) {
+    if (before && hasMany(before)) {
       this.change(before, record);
       return;
     }
@@ -76,7 +83,7 @@ export class ReferenceDependencyGraph {
     this.edgeCount += references.length;
     this.sources.set(path, stored);
     for (const folder of foldersOf(path)) this.sourcesBelow.add(folder, path);
-    for (const key of dependencyKeys(stored)) this.shorthandSources.append(key, path);
+    for (const key of prepared ?? dependencyKeys(stored)) this.shorthandSources.append(key, path);
     this.generation += 1;
   }
 
@@ -238,11 +245,18 @@ export class ReferenceDependencyGraph {
   }
 }
 
+/** Of a record, from `dependencyKeys`. */
+export type PreparedKeys = ReadonlySet<string>;
+
 interface Incoming {
   /** The same object in every entry: there are far fewer targets than references. */
   readonly target: ReferenceTarget;
   /** Nearly all sources name a target once, which needs no list. */
   readonly bySource: Map<string, ReferenceEntry | ReferenceEntry[]>;
+}
+
+function hasMany(record: ReferenceSourceRecord | undefined): boolean {
+  return record !== undefined && record.references.length + (record.specifications?.length ?? 0) > MANY_REFERENCES;
 }
 
 function entriesOf(found: ReferenceEntry | ReferenceEntry[]): readonly ReferenceEntry[] {

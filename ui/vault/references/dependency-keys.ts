@@ -1,15 +1,28 @@
 import { fileNameOf, folderOf, normalizePathSegments } from "../../../shared/fs/paths";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { canonicalPath } from "../index/path-rules";
+import { REFERENCES_PER_STEP } from "./limits";
 import type { ReferenceEntry, ReferenceSourceRecord } from "./records";
 import { wholePaths } from "./written-path";
 
 /** The names under which a record asks to hear of files that come and go. */
-export function dependencyKeys(record: ReferenceSourceRecord): Set<string> {
-  const keys = new Set<string>();
+export function dependencyKeys(record: ReferenceSourceRecord, keys = new Set<string>()): Set<string> {
   const folder = folderOf(record.source.path);
   for (const { raw } of record.specifications ?? []) addKeysOfLink(keys, raw, folder);
   for (const entry of record.references) addKeyOfEntry(keys, entry);
+  return keys;
+}
+
+/** The steps to the same, for a record with many references. */
+export function* dependencyKeysInSteps(record: ReferenceSourceRecord): Generator<void, Set<string>> {
+  const { references, specifications = [] } = record;
+  const keys = new Set<string>();
+  for (let from = 0; from < Math.max(references.length, specifications.length); from += REFERENCES_PER_STEP) {
+    const to = from + REFERENCES_PER_STEP;
+    const part = { references: references.slice(from, to), specifications: specifications.slice(from, to) };
+    dependencyKeys({ ...record, ...part }, keys);
+    yield;
+  }
   return keys;
 }
 

@@ -3,7 +3,7 @@ import { folderOf } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
 import { prepareAhead } from "../index/prepare-ahead";
 import { loadCanvasDetail } from "./canvas-detail";
-import type { ReferenceDependencyGraph } from "./dependency-graph";
+import type { PreparedKeys, ReferenceDependencyGraph } from "./dependency-graph";
 import { isComplete, isFresh } from "./freshness";
 import { ReferenceIndexSaver } from "./index-saver";
 import { BACKGROUND_DELAY_MS, DEFAULT_PAGE_SIZE, MAX_PENDING_PATHS, MAX_SOURCE_BYTES } from "./limits";
@@ -31,6 +31,12 @@ import type {
 import { refersByProperty } from "./resolve-target";
 import { absentRecord, SourceReader, type SourceReading } from "./source-reader";
 import { ReferenceSourceTable } from "./source-table";
+
+type PreparedReading = SourceReading & {
+  /** Of the index's changes, from when the reading began. */
+  readonly generation: number;
+  readonly prepared: PreparedKeys | undefined;
+};
 
 const SOURCES_PER_REPORT = 16;
 /** So many files are read while one is analysed. */
@@ -221,8 +227,9 @@ export class ReferenceIndex {
     try {
       const text = new TextDecoder().decode(bytes);
       const record = await this.reader.analyse(source, text, { file: entry, hash: entry.contentHash, context });
+      const prepared = await table.index.prepare(record);
       if (!isCurrent()) return;
-      table.takeIn(record);
+      table.takeIn(record, prepared);
       table.coverage.add(path);
       this.serial += 1;
       this.saver.markDirty(path);
@@ -586,7 +593,7 @@ export class ReferenceIndex {
 
   private async takeReading(
     [path, serial]: readonly [string, number],
-    result: Promise<SourceReading & { readonly generation: number }>,
+    result: Promise<PreparedReading>,
     isCancelled: () => boolean | undefined,
   ): Promise<void> {
     const { table } = this;
@@ -597,7 +604,7 @@ export class ReferenceIndex {
       if (isOutdated()) return;
       const isKnown = reading.source && table.get(path) === reading.record;
       if (!reading.source) table.forget(path);
-      else if (!isKnown) table.takeIn(reading.record);
+      else if (!isKnown) table.takeIn(reading.record, reading.prepared);
       if (reading.source) table.coverage.add(path);
       if (!isKnown) this.saver.markDirty(path);
       if (reading.source && !isKnown && reading.generation !== this.invalidationGeneration) {
@@ -619,13 +626,16 @@ export class ReferenceIndex {
     this.pending.delete(path);
   }
 
-  private async readSource(path: string): Promise<SourceReading & { readonly generation: number }> {
+  private async readSource(path: string): Promise<PreparedReading> {
     const generation = this.invalidationGeneration;
-    const reading = await this.reader.read(path, this.table.get(path), {
+    const known = this.table.get(path);
+    const reading = await this.reader.read(path, known, {
       mayKeepText: this.resolutionPending.has(path),
       mayKeepFile: this.confirmationPending.has(path),
     });
-    return { ...reading, generation };
+    const isNew = reading.source && reading.record !== known;
+    const prepared = isNew ? await this.index.prepare(reading.record) : undefined;
+    return { ...reading, generation, prepared };
   }
 
   private async giveWay(slices: Slices): Promise<void> {

@@ -1,4 +1,4 @@
-import { ReferenceDependencyGraph } from "./dependency-graph";
+import { type PreparedKeys, ReferenceDependencyGraph } from "./dependency-graph";
 import { MAX_REFERENCE_ENTRIES, MAX_REFERENCE_SOURCES } from "./limits";
 import type { ReferenceSourceRecord } from "./records";
 
@@ -18,7 +18,7 @@ export class ReferenceSourceTable {
   }
 
   /** Throws, with everything as it was, when the references of the vault are more than fit. */
-  replace(record: ReferenceSourceRecord): void {
+  replace(record: ReferenceSourceRecord, prepared?: PreparedKeys): void {
     const { index, absentRecords } = this;
     const { path } = record.source;
     if (record.absent) {
@@ -32,13 +32,13 @@ export class ReferenceSourceTable {
       throw new Error("Reference analysis exceeds its resource limit");
     }
     absentRecords.delete(path);
-    index.replace(record);
+    index.replace(record, prepared);
   }
 
   /** Puts the record in place of what was known, and notes what it says about its source. */
-  takeIn(record: ReferenceSourceRecord): void {
+  takeIn(record: ReferenceSourceRecord, prepared?: PreparedKeys): void {
     const { path } = record.source;
-    this.replace(record);
+    this.replace(record, prepared);
     this.clearMarks(path);
     if (record.unsupported) this.unsupported.add(path);
     if (record.references.some(({ resolution }) => resolution === "ambiguous")) this.ambiguous.add(path);
