@@ -1,7 +1,16 @@
 // What the application needs on this machine, found or installed with nothing but Node's own modules.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { accessSync, constants, existsSync, lstatSync, readFileSync, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  existsSync,
+  lstatSync,
+  readFileSync,
+  realpathSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -132,6 +141,15 @@ function usualPlaces() {
   return ["/usr/bin/chromium", "/snap/bin/chromium", "/opt/google/chrome/chrome"];
 }
 
+/** A snap may see less of the disk than other browsers. Some systems have a small script in the place of one. */
+function isSnap(file) {
+  if (process.platform !== "linux") return false;
+  const isScript = statSync(file).size < 32 * 1024;
+  return (
+    path.basename(realpathSync(file)) === "snap" || (isScript && readFileSync(file, "utf8").includes("/snap/bin/"))
+  );
+}
+
 /** The Chromium-based browser that shows the window: a setting, then PATH, then the usual places. */
 export function ensureBrowser() {
   const chosen = process.env.QUIMBEL_BROWSER;
@@ -139,7 +157,10 @@ export function ensureBrowser() {
     if (existsSync(chosen)) return chosen;
     throw new SetupError(`QUIMBEL_BROWSER names ${chosen}, which does not exist.`);
   }
-  const find = () => BROWSER_NAMES.map(onPath).find(Boolean) ?? usualPlaces().find((file) => existsSync(file));
+  const find = () => {
+    const files = [...BROWSER_NAMES.map(onPath), ...usualPlaces()].filter((file) => file && existsSync(file));
+    return files.find((file) => !isSnap(file)) ?? files[0];
+  };
   const found = find() ?? (installFromDebian(["chromium"], "it shows the window") ? find() : undefined);
   if (found) return found;
   throw new SetupError(

@@ -1,11 +1,10 @@
 import { readFileSync } from "node:fs";
-import path from "node:path";
 import { browserArguments } from "./browser-arguments";
 import { BrowserPipe } from "./browser-pipe";
 import { preparePreferences } from "./browser-preferences";
 import { BrowserWindow, type HeaderRule } from "./browser-window";
 import { ChannelRegistry } from "./channels";
-import { findBrowser } from "./find-browser";
+import { browserProfile, findBrowser } from "./find-browser";
 import { endLeftoverBrowser } from "./leftover-browser";
 import { createApplicationMenu } from "./menu";
 import { createNotifier } from "./notifier";
@@ -42,7 +41,6 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
   const { userData, bridgeScript, env, firstWindow, hasLocalModels = false, standIn = null } = settings;
   const claim = await claimInstance(userData);
   if (!claim) return null;
-  const profile = path.join(userData, "browser");
   const channels = new ChannelRegistry();
   const server = await startPageServer();
   const power = createPowerEvents();
@@ -57,6 +55,7 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
     if (!executable) {
       throw new Error("No Chromium-based browser was found. Install one, or name its path in QUIMBEL_BROWSER.");
     }
+    const profile = browserProfile(executable, userData);
     await endLeftoverBrowser(profile);
     preparePreferences(profile);
     server.closeEntry();

@@ -1,4 +1,6 @@
-import { accessSync, constants, statSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { accessSync, constants, readFileSync, realpathSync, statSync } from "node:fs";
+import os from "node:os";
 import path from "node:path";
 
 const NAMES = [
@@ -10,9 +12,12 @@ const NAMES = [
   "brave-browser",
 ];
 
+const MAX_SCRIPT_BYTES = 32 * 1024;
+
 /**
  * The path of a Chromium-based browser: the one the setting `QUIMBEL_BROWSER` names, else the first on PATH,
- * else the first in the places where the systems keep applications. `null` when there is none.
+ * else the first in the places where the systems keep applications. `null` when there is none. One from a snap is
+ * taken only where there is no other.
  */
 export function findBrowser(env: NodeJS.ProcessEnv = process.env, platform: string = process.platform): string | null {
   const chosen = env["QUIMBEL_BROWSER"];
@@ -20,7 +25,28 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env, platform: stri
   const folders = (env["PATH"] ?? "").split(path.delimiter).filter((folder) => folder !== "");
   const extension = platform === "win32" ? ".exe" : "";
   const onPath = folders.flatMap((folder) => NAMES.map((name) => path.join(folder, name + extension)));
-  return [...onPath, ...usualPlaces(env, platform)].find(isProgram) ?? null;
+  const places = [...onPath, ...usualPlaces(env, platform)];
+  return places.find((file) => isProgram(file) && !snapOf(file)) ?? places.find(isProgram) ?? null;
+}
+
+/** Where the browser keeps what it knows of this application. */
+export function browserProfile(executable: string, userData: string, home: string = os.homedir()): string {
+  const snap = snapOf(executable);
+  if (!snap) return path.join(userData, "browser");
+  // The system keeps snaps out of hidden folders, but for their own.
+  const name = createHash("sha256").update(userData).digest("hex").slice(0, 16);
+  return path.join(home, "snap", snap, "common", "quimbel", name);
+}
+
+/** The snap that the program starts, if it is one. Some systems have a small script in the place of a browser. */
+function snapOf(program: string): string | null {
+  try {
+    if (path.basename(realpathSync(program)) === "snap") return path.basename(program);
+    const isScript = statSync(program).size < MAX_SCRIPT_BYTES;
+    return (isScript && /\/snap\/bin\/([\w-]+)/.exec(readFileSync(program, "utf8"))?.[1]) || null;
+  } catch {
+    return null;
+  }
 }
 
 function usualPlaces(env: NodeJS.ProcessEnv, platform: string): string[] {
