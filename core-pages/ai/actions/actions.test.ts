@@ -113,6 +113,24 @@ it("takes back a change that was made while somebody typed, and leaves what they
   await data.shutdown();
 });
 
+it("takes back that a repeating task is done, and leaves what was typed into it meanwhile", async () => {
+  const repeat = { version: 1, enabled: true, frequency: "daily", interval: 1, start: "2999-05-01" };
+  const header = `id: a\ntitle: Water\ntype: task\nstatus: todo\ndue: 2999-05-01\nrepeat: ${JSON.stringify(repeat)}\n`;
+  const { data } = await openTestVault({ "Water.md": `---\n${header}---\nThe roses\n` });
+  const completeTaskOccurrence: typeof data.completeTaskOccurrence = async (...args) => {
+    const done = await data.completeTaskOccurrence(...args);
+    await data.update("a", {}, "The roses\n\nNot the cactus\n");
+    return done;
+  };
+  const assistant = createVaultAssistantData({ ...data, completeTaskOccurrence }, () => []);
+  expect(await assistant.completeTaskOccurrence("a", "ai-x")).toMatchObject({ nextDue: "2999-05-02" });
+  const notes = [{ id: "a", title: "Water", op: "update" as const }];
+  const ports = { ...data, deleteNote: data.delete_, removeProperties: async () => {} };
+  expect(await revertAiAction("x", notes, ports)).toEqual({ succeeded: 1, failed: [] });
+  expect(await data.get("a")).toMatchObject({ due: "2999-05-01", content: "The roses\n\nNot the cactus\n" });
+  await data.shutdown();
+});
+
 it("doubles nothing when an action whose first try was refused is taken back", async () => {
   const { data } = await openTestVault({ "Plan.md": "---\nid: plan\ntitle: Plan\n---\nDig in May\n" });
   const assistant = createVaultAssistantData(data, () => []);

@@ -119,7 +119,9 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
     },
     async completeTaskOccurrence(noteId, source) {
       assertReadable(noteId);
-      return change(noteId, source, () => vault.completeTaskOccurrence(noteId, { source }));
+      const write = () => vault.completeTaskOccurrence(noteId, { source });
+      // Only the header changes: whatever the text has besides was typed meanwhile.
+      return change(noteId, source, write, (before) => before);
     },
     createFolder: (folder) => vault.createFolder(folder),
     async moveFiles(noteIds, folder) {
