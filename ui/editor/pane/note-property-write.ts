@@ -1,11 +1,10 @@
-import { asPlainObject, jsonEqual } from "../../../shared/json/values";
-import { readMealStatus } from "../../meals/records/meal-summary";
+import { jsonEqual } from "../../../shared/json/values";
+import { writtenMealStatus } from "../../meals/records/meal-summary";
 import { inHeldKind } from "../../note/properties/held-kind";
 import { itemsOf, joinLists } from "../../note/properties/join-lists";
 import { propertyValueText } from "../../note/properties/value-text";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
-import { noteTypeOf } from "../../note/types/type-names";
 import { completesRepeatingTask } from "../../routines/records/task-repeat";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { BY_HAND } from "../../vault/index/changed-by";
@@ -104,10 +103,8 @@ export async function writeNoteProperty(
     await data.completeTaskOccurrence(noteId, BY_HAND);
     return { ...written, occurrence: true, ...(data.get && { note: await data.get(noteId) }) };
   }
-  const mealStatus =
-    key === "mealStatus" && noteTypeOf(asPlainObject(task)) === "meal" ? readMealStatus(value) : undefined;
+  const mealStatus = writtenMealStatus(task, key, value);
   try {
-    // The recipe counts how often it was cooked.
     if (mealStatus && data.setMealStatus) await data.setMealStatus(noteId, mealStatus, BY_HAND.origin);
     else await writeValue(noteId, key, value, context);
   } catch (error) {

@@ -1,4 +1,4 @@
-import { isPlainObject } from "../../../shared/json/values";
+import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import { FencedCodeTracker } from "../../note/text/code-blocks";
 import { MEAL_STATUSES } from "../../note/types/builtins";
 import { noteTypeOf } from "../../note/types/type-names";
@@ -128,6 +128,14 @@ export function readMinutes(value: unknown): number | undefined {
 export function readMealStatus(value: unknown): MealStatus | undefined {
   const name = typeof value === "string" ? value.trim().toLowerCase() : "";
   return MEAL_STATUSES.find((status) => status === name);
+}
+
+/**
+ * The status that a meal gets when a property of a note is written; undefined where the write gives none. Its recipe
+ * counts by it how often it was cooked, so it is written with `setMealStatus`.
+ */
+export function writtenMealStatus(note: unknown, property: string, value: unknown): MealStatus | undefined {
+  return property === "mealStatus" && noteTypeOf(asPlainObject(note)) === "meal" ? readMealStatus(value) : undefined;
 }
 
 function readCount(value: unknown): number | undefined {

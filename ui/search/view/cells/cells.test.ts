@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { openTestVault } from "../../../vault/data-layer/test-vault";
 import type { ViewRow } from "../contract/columns";
 import { patchRowValue, withRowValue } from "./patch-row";
@@ -27,6 +27,26 @@ it("adds no empty property to a note that is cleared of one it doesn't have", as
   expect(await text("Plan.md")).toBe(plan);
   await clear("area", "");
   expect(await text("Plan.md")).toContain('area: ""');
+  await data.shutdown();
+});
+
+it("counts a meal that a cell marks as cooked for its recipe, until that is undone", async () => {
+  const { data } = await openTestVault({
+    "Soup.md": "---\nid: soup\ntype: recipe\ntitle: Soup\n---\n",
+    "Dinner.md": "---\nid: dinner\ntype: meal\ntitle: Dinner\ndate: 2026-05-04\nrecipe: soup\n---\n",
+  });
+  const write = { noteId: "dinner", name: "mealStatus", origin: "view" };
+  const replaced: unknown[] = [];
+  await writeCellValue(data, { ...write, value: "cooked", onReplace: (old) => replaced.push(old) });
+  expect(data.getFile("dinner")?.mealPlanning?.mealStatus).toBe("cooked");
+  expect(data.getFile("soup")?.mealPlanning).toMatchObject({ timesCooked: 1, lastCooked: "2026-05-04" });
+  const onKeep = vi.fn();
+  await writeCellValue(data, { ...write, value: "skipped", undoes: { written: "planned", onKeep } });
+  expect(onKeep).toHaveBeenCalledOnce();
+  expect(data.getFile("soup")?.mealPlanning?.timesCooked).toBe(1);
+  await writeCellValue(data, { ...write, value: replaced[0], undoes: { written: "cooked", onKeep } });
+  expect(data.getFile("soup")?.mealPlanning?.timesCooked).toBeUndefined();
+  expect(onKeep).toHaveBeenCalledOnce();
   await data.shutdown();
 });
 

@@ -47,7 +47,7 @@ class Editing implements EditingPart {
   /** The last write of each cell: what earlier ones come to doesn't matter any more. */
   private readonly lastWrites = new Map<string, number>();
   private writes = 0;
-  /** A status that is "done" has to read the task first, and the next one must not overtake it. */
+  /** What has to read the note first, such as a status that is "done", must not be overtaken by the next one. */
   private readonly statusWrites = new WriteQueues();
   private stopAttachments: (() => void)[] = [];
 
@@ -306,7 +306,7 @@ class Editing implements EditingPart {
       const { origin, before, known, undoes, onReplace } = options;
       const writeCell = () =>
         writeCellValue(view.data, { noteId: id, name, value, origin, before, known, undoes, onReplace });
-      await (name === "status" ? this.statusWrites.run(id, writeCell) : writeCell());
+      await (name === "status" || name === "mealStatus" ? this.statusWrites.run(id, writeCell) : writeCell());
       if (this.lastWrites.get(cell) !== number) return undefined;
       this.lastWrites.delete(cell);
       this.settle(id, key, options.isOneOfMany);

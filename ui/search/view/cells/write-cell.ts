@@ -2,6 +2,7 @@ import { parseTagListText } from "../../../editor/kit/tag-list";
 import { tellUnreadableRepeat } from "../../../editor/kit/unreadable-repeat";
 import { refuseUnknown, valueTakenBack } from "../../../editor/pane/note-property-write";
 import { createNoteRename } from "../../../editor/pane/vault-pane-data";
+import { type MealStatus, writtenMealStatus } from "../../../meals/records/meal-summary";
 import { itemsOf, joinLists } from "../../../note/properties/join-lists";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { completesRepeatingTask } from "../../../routines/records/task-repeat";
@@ -62,7 +63,9 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
     if (name === "tags") return mergeTags(held, before, value);
     return Array.isArray(before) ? joinLists(itemsOf(held), before, value) : value;
   };
+  const isLocked = data.getFile(noteId)?.locked;
   let isKept = false;
+  let meal: { readonly status: MealStatus; readonly old: FrontmatterValue | undefined } | undefined;
   const takeBack = (held: FrontmatterValue | undefined, written: unknown) => {
     const old = name === "tags" && typeof value === "string" ? parseTagListText(value) : value;
     const next = valueTakenBack(held, written as FrontmatterValue, old as FrontmatterValue);
@@ -73,12 +76,17 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
     refuse?.(held);
     const next = undoes ? takeBack(held[name], undoes.written) : join(held[name]);
     if (isKept) return {};
+    // A meal that had no status was planned.
+    const status = isLocked ? undefined : writtenMealStatus(held, name, undoes ? (next ?? "planned") : next);
+    meal = status && { status, old: held[name] };
+    if (meal) return {};
     // Many notes may be cleared at once, also some that never had the property.
     const isEmpty = next === "" || (Array.isArray(next) && next.length === 0);
     return isEmpty && held[name] === undefined ? {} : { [name]: next as FrontmatterValue };
   };
   const replaced = await data.setValues(noteId, revise, options);
-  onReplace?.(replaced[name]);
+  if (meal) await data.setMealStatus(noteId, meal.status, typeof origin === "string" ? origin : origin.origin);
+  onReplace?.(meal ? meal.old : replaced[name]);
   if (isKept) undoes?.onKeep();
   if (task) tellUnreadableRepeat(task, value);
 }
