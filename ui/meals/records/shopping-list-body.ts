@@ -136,17 +136,18 @@ export interface RenewedList {
 /**
  * Puts new lines in place of the generated ones. Ticks stay, and so does everything that somebody wrote: remarks behind
  * a line, lines below it, and under "Extra" whatever has no other place any more. `aisles` are the headings that nobody
- * wrote by hand.
+ * wrote by hand. No line of a list that `isByHand` was generated.
  */
 export function renewShoppingList(
   body: string,
   sections: readonly ShoppingLineSection[],
   aisles: readonly string[],
+  isByHand = false,
 ): RenewedList {
   const stored = readSections(body);
   const storedItems = itemsOf(stored);
   const found = new Set<StoredItem>();
-  const isOwn = ownLinesOf(storedItems);
+  const isOwn = ownLinesOf(storedItems, isByHand);
   let added = 0;
   const renewed = sections.map(({ heading, items }) => ({
     heading,
@@ -186,14 +187,16 @@ export function renewShoppingList(
 }
 
 /**
- * Tells which lines somebody wants besides what a recipe needs: where lines name their recipes, those with an amount that
- * name none. Taken for the recipe's, the amount would be lost when the list is made again.
+ * Tells which lines somebody wants besides what a recipe needs: where lines name their recipes, or all were written by
+ * hand, those with an amount that name none. Taken for the recipe's, the amount would be lost when the list is made again.
  */
-function ownLinesOf(items: readonly StoredItem[]): (stored: StoredItem, item: ShoppingLine) => boolean {
+function ownLinesOf(
+  items: readonly StoredItem[],
+  isByHand = false,
+): (stored: StoredItem, item: ShoppingLine) => boolean {
   const namesRecipes = items.some(({ sources }) => sources.length > 0);
   return (stored, item) =>
-    namesRecipes &&
-    item.sources.length > 0 &&
+    (isByHand || (namesRecipes && item.sources.length > 0)) &&
     stored.sources.length === 0 &&
     stored.text !== item.text &&
     parseIngredientLine(stored.text).quantity !== null;

@@ -204,6 +204,23 @@ it("lets nobody forget what is needed after some of it was bought", async () => 
   expect(await items()).toEqual(["- [ ] 700 g flour"]);
 });
 
+it("leaves the amounts of a list that was written by hand, when it is made anew for the first time", async () => {
+  vault = await openTestVault({
+    ...recipe("p", "Pancakes", ["200 g flour", "salt"]),
+    "List.md": `---\nid: l\ntype: shopping-list\ntitle: List\nfrom: ${week.from}\nto: ${week.to}\n---\n- [ ] 2 kg flour\n- [x] salt\n`,
+  });
+  const { data } = vault;
+  await data.planMeal({ date: "2026-05-04", recipeId: "p" });
+  for (const moved of [1, 0]) {
+    expect(await data.regenerateShoppingList("l")).toMatchObject({ moved });
+    expect((await data.get("l"))!.content.match(/^- .*/gm)).toEqual([
+      "- [ ] 200 g flour · *Pancakes*",
+      "- [x] salt · *Pancakes*",
+      "- [ ] 2 kg flour",
+    ]);
+  }
+});
+
 it("names a list after its days", () => {
   expect(defaultShoppingListTitle("2026-09-14", "2026-09-20")).toBe("Shopping 14–20 Sep");
   expect(defaultShoppingListTitle("2026-09-28", "2026-10-04")).toBe("Shopping 28 Sep–4 Oct");

@@ -167,8 +167,8 @@ export async function regenerateShoppingList(
   const { aisles, shoppingProvenance } = mealPlanningSettings(port);
   const sections = withSources(content.sections, shoppingProvenance);
   let changes: ShoppingListChanges = { added: 0, removed: 0, moved: 0 };
-  await port.reviseNote(listId, { source: "shopping-regenerate", origin }, (before) => {
-    const { body, added, moved } = renewShoppingList(before, sections, aisles);
+  await port.reviseNote(listId, { source: "shopping-regenerate", origin }, (before, { generatedAt }) => {
+    const { body, added, moved } = renewShoppingList(before, sections, aisles, generatedAt === undefined);
     changes = { added, removed: 0, moved };
     return { body, fields: { generatedAt: new Date(port.now()).toISOString() } };
   });
