@@ -168,11 +168,14 @@ export function showHabitScheduleDialog(
     }
 
     function readSchedule(): Readonly<Record<string, unknown>> {
+      const { pausedFrom, earlierPauses } = before;
       const head = {
         version: 1,
         kind: kind.value,
         timezone: timezone.value.trim(),
         pausedUntil: readPause(),
+        pausedFrom,
+        earlierPauses,
       };
       switch (kind.value as HabitScheduleKind) {
         case "daily":

@@ -35,16 +35,19 @@ export function isHabitDueOn(schedule: HabitSchedule, date: DateKey): boolean {
   }
 }
 
-/**
- * Whether a habit's pause covers a day. A schedule knows only when its pause ends, not when it began, so a day with a
- * check-in never counts as paused: what someone did stays visible.
- */
+/** Whether a habit rests on a day. One with a check-in never counts as paused: what someone did stays visible. */
 export function isHabitPausedOn(
   schedule: HabitSchedule,
   date: DateKey,
   occurrences: HabitOccurrencesByDate = NO_OCCURRENCES,
 ): boolean {
-  return schedule.pausedUntil !== null && date <= schedule.pausedUntil && !occurrences.has(date);
+  if (occurrences.has(date)) return false;
+  const { pausedFrom = "", pausedUntil, earlierPauses = [] } = schedule;
+  if (pausedUntil !== null && pausedFrom <= date && date <= pausedUntil) return true;
+  return earlierPauses.some((pause) => {
+    const [first, last] = pause.split("/") as [DateKey, DateKey];
+    return first <= date && date <= last;
+  });
 }
 
 /** The days whose check-ins are judged together. */

@@ -33,31 +33,34 @@ export function normalizeHabitSchedule(input: unknown): NormalizedHabitSchedule 
     errors.push("pausedUntil must be null or YYYY-MM-DD");
   }
   if (!kind || errors.length > 0) return { schedule: null, errors };
+  const pausedFrom = validHabitDate(stored["pausedFrom"]);
+  const earlierPauses = readPauses(stored["earlierPauses"]);
+  const pauses = { pausedUntil, ...(pausedFrom && { pausedFrom }), ...(earlierPauses.length > 0 && { earlierPauses }) };
 
   const dateOf = (field: "start" | "anchorDate") =>
     need(validHabitDate(stored[field]), `${field} must be a date in the form YYYY-MM-DD`);
   const readKind = (): HabitSchedule => {
     switch (kind) {
       case "daily":
-        return { version: 1, kind, timezone, start: dateOf("start"), pausedUntil };
+        return { version: 1, kind, timezone, start: dateOf("start"), ...pauses };
       case "weekdays": {
         const start = dateOf("start");
         const isList = Array.isArray(stored["weekdays"]) && stored["weekdays"].length > 0;
         const problem = isList ? "weekdays contains an invalid weekday" : "weekdays must be a non-empty array";
         const weekdays = need(readWeekdays(stored["weekdays"]), problem);
-        return { version: 1, kind, timezone, start, weekdays, pausedUntil };
+        return { version: 1, kind, timezone, start, weekdays, ...pauses };
       }
       case "interval": {
         const anchorDate = dateOf("anchorDate");
         const problem = `everyDays must be an integer between 1 and ${MAX_HABIT_INTERVAL_DAYS}`;
         const everyDays = need(readWholeNumber(stored["everyDays"], 1, MAX_HABIT_INTERVAL_DAYS), problem);
-        return { version: 1, kind, timezone, anchorDate, everyDays, pausedUntil };
+        return { version: 1, kind, timezone, anchorDate, everyDays, ...pauses };
       }
       case "timesPerWeek": {
         const start = dateOf("start");
         const count = need(readWholeNumber(stored["count"], 1, 7), "count must be an integer between 1 and 7");
         const weekStart = need(readWeekday(stored["weekStart"]), "weekStart must be a weekday token");
-        return { version: 1, kind, timezone, start, count, weekStart, pausedUntil };
+        return { version: 1, kind, timezone, start, count, weekStart, ...pauses };
       }
       case "monthDays": {
         const start = dateOf("start");
@@ -66,12 +69,21 @@ export function normalizeHabitSchedule(input: unknown): NormalizedHabitSchedule 
           ? "monthDays must contain integers between 1 and 31"
           : "monthDays must be a non-empty array";
         const monthDays = need(readMonthDays(stored["monthDays"]), problem);
-        return { version: 1, kind, timezone, start, monthDays, pausedUntil };
+        return { version: 1, kind, timezone, start, monthDays, ...pauses };
       }
     }
   };
   const schedule = readKind();
   return { schedule: errors.length > 0 ? null : schedule, errors };
+}
+
+/** The pauses of a list that are written as one day, a stroke and another day. */
+function readPauses(value: unknown): readonly string[] {
+  const listed = Array.isArray(value) ? value.filter((pause) => typeof pause === "string") : [];
+  return listed.filter((pause) => {
+    const days = pause.split("/");
+    return days.length === 2 && days.every(validHabitDate);
+  });
 }
 
 /** The days of a list, each once and in order, or null when it holds anything else or nothing. */

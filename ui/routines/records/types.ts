@@ -56,9 +56,13 @@ interface ScheduleHead<Kind extends string> {
   readonly timezone: string;
 }
 
-interface SchedulePause {
+export interface SchedulePause {
   /** The last day of the habit's pause. */
   readonly pausedUntil: DateKey | null;
+  /** Its first day. Where earlier versions wrote the pause there is none, and it covers all days before it, too. */
+  readonly pausedFrom?: DateKey;
+  /** The first and the last day of each pause that is over: "2026-03-01/2026-03-07". */
+  readonly earlierPauses?: readonly string[];
 }
 
 export type HabitTargetMode = "doneOnly" | "atLeast" | "exact" | "atMost";

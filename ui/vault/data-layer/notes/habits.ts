@@ -12,8 +12,10 @@ import {
   latestOfEachDay,
   readHabitLogItems,
 } from "../../../routines/records/habit-log";
+import { pausesAfter } from "../../../routines/records/habit-pauses";
 import { normalizeHabitSchedule, parseHabitSchedule } from "../../../routines/records/habit-schedule";
 import { normalizeHabitTarget } from "../../../routines/records/habit-target";
+import { habitToday } from "../../../routines/records/habit-today";
 import { readStoredMap } from "../../../routines/records/read-values";
 import { normalizeTaskRepeatRule } from "../../../routines/records/task-repeat";
 import { habitDateKey } from "../../../routines/records/time-zones";
@@ -44,8 +46,8 @@ export function habitOperations(data: DataLayerInternals): HabitOperations {
     async updateHabitSchedule(noteId, given, options) {
       const { schedule, errors } = normalizeHabitSchedule(given);
       if (!schedule) throw new TypeError(`Habit schedule is invalid: ${errors.join(", ")}`);
-      await changeFields(data, noteId, "habit-schedule-update", options, ({ habitSchedule }) => ({
-        habitSchedule: storedSchedule(habitSchedule, schedule),
+      await changeFields(data, noteId, "habit-schedule-update", options, (habit) => ({
+        habitSchedule: storedSchedule(habit, schedule, data.now()),
       }));
     },
     async updateHabitTarget(noteId, given, options) {
@@ -60,10 +62,10 @@ export function habitOperations(data: DataLayerInternals): HabitOperations {
     },
     async pauseHabitUntil(noteId, date, options) {
       const pausedUntil = habitDateKey(date, "pausedUntil");
-      await changeFields(data, noteId, "habit-pause", options, ({ habitSchedule }) => {
-        const schedule = parseHabitSchedule(habitSchedule);
+      await changeFields(data, noteId, "habit-pause", options, (habit) => {
+        const schedule = parseHabitSchedule(habit["habitSchedule"]);
         if (!schedule) throw new Error("pauseHabitUntil requires a valid canonical habitSchedule");
-        return { status: "active", habitSchedule: storedSchedule(habitSchedule, { ...schedule, pausedUntil }) };
+        return { status: "active", habitSchedule: storedSchedule(habit, { ...schedule, pausedUntil }, data.now()) };
       });
     },
     resumeHabit: (noteId, options) => resume(data, noteId, options),
@@ -159,10 +161,10 @@ async function changeLog(
 }
 
 function resume(data: DataLayerInternals, noteId: string, options?: HabitChangeOptions): Promise<void> {
-  return changeFields(data, noteId, "habit-resume", options, ({ habitSchedule }) => {
-    const schedule = parseHabitSchedule(habitSchedule);
+  return changeFields(data, noteId, "habit-resume", options, (habit) => {
+    const schedule = parseHabitSchedule(habit["habitSchedule"]);
     if (!schedule) return { status: "active" };
-    return { status: "active", habitSchedule: storedSchedule(habitSchedule, { ...schedule, pausedUntil: null }) };
+    return { status: "active", habitSchedule: storedSchedule(habit, { ...schedule, pausedUntil: null }, data.now()) };
   });
 }
 
@@ -197,12 +199,24 @@ function assertHabit(frontmatter: NoteFrontmatter, refusal = NOT_A_HABIT): void 
   if (declaredNoteType(frontmatter) !== "habit") throw new Error(refusal);
 }
 
-/** A schedule as the header holds it, with what a later version added to the one before. */
-function storedSchedule(before: unknown, schedule: HabitSchedule): FrontmatterValue {
-  const added = Object.entries(readStoredMap(before) ?? {}).filter(([name]) => !SCHEDULE_MEMBERS.has(name));
+/**
+ * A schedule as a habit's header is to hold it: with the pauses that the one before knew, and what a later version added
+ * to it.
+ */
+function storedSchedule(
+  { habitSchedule, status }: NoteFrontmatter,
+  given: HabitSchedule,
+  now: number,
+): FrontmatterValue {
+  const added = Object.entries(readStoredMap(habitSchedule) ?? {}).filter(([name]) => !SCHEDULE_MEMBERS.has(name));
+  const before = parseHabitSchedule(habitSchedule) ?? { pausedUntil: null };
+  const today = habitToday(given.timezone, now);
+  const pauses = pausesAfter(before, given.pausedUntil, today, status === "paused");
+  const schedule = parseHabitSchedule({ ...given, ...pauses });
   return { ...schedule, ...Object.fromEntries(added) } as unknown as FrontmatterValue;
 }
 
-const SCHEDULE_MEMBERS = new Set(
-  "version kind timezone start weekdays anchorDate everyDays count weekStart monthDays pausedUntil".split(" "),
-);
+const SCHEDULE_MEMBERS = new Set([
+  ..."version kind timezone start weekdays anchorDate everyDays count weekStart monthDays".split(" "),
+  ...["pausedUntil", "pausedFrom", "earlierPauses"],
+]);

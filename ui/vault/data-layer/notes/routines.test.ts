@@ -71,6 +71,44 @@ it("changes schedule, target and rest, and refuses a pause without an end", asyn
   expect(await text("Read.md")).not.toContain('"start"');
 });
 
+it("pauses only the days of a pause, also once it is over or another one comes", async () => {
+  let day = "";
+  vault = await openTestVault({ "Read.md": habit }, { now: () => Date.parse(`${day}T12:00:00Z`) });
+  const { data, text } = vault;
+  const on = async (today: string, change: () => Promise<void>) => {
+    day = today;
+    await change();
+    const { pausedFrom, pausedUntil, earlierPauses } = data.getFile("h")!.habitSchedule!;
+    return [pausedFrom, pausedUntil, earlierPauses];
+  };
+  const pause = (date: string) => () => data.pauseHabitUntil("h", date);
+  const resume = () => data.resumeHabit("h");
+  const first = "2026-05-10/2026-05-17";
+  expect(await on("2026-05-10", pause("2026-05-20"))).toEqual(["2026-05-10", "2026-05-20", undefined]);
+  expect(await on("2026-05-15", pause("2026-05-25"))).toEqual(["2026-05-10", "2026-05-25", undefined]);
+  expect(await on("2026-05-18", resume)).toEqual([undefined, null, [first]]);
+  expect(await on("2026-06-01", pause("2026-06-05"))).toEqual(["2026-06-01", "2026-06-05", [first]]);
+  // An editor of schedules knows nothing of pauses that are over.
+  const edit = () => data.updateHabitSchedule("h", { ...schedule, pausedUntil: "2026-07-05" });
+  const both = [first, "2026-06-01/2026-06-05"];
+  expect(await on("2026-07-01", edit)).toEqual(["2026-07-01", "2026-07-05", both]);
+  expect(await on("2026-07-01", resume)).toEqual([undefined, null, both]);
+  expect(await text("Read.md")).toContain('"later":"kept"');
+});
+
+it("leaves a pause whose first day nobody noted as it is", async () => {
+  const resting = habit.replace('pausedUntil":null', 'pausedUntil":"2026-05-01"');
+  const endless = habit.replace("status: active", "status: paused").replace("id: h", "id: e");
+  vault = await openTestVault(
+    { "Read.md": resting, "Run.md": endless },
+    { now: () => Date.parse("2026-05-10T12:00:00Z") },
+  );
+  for (const id of ["h", "e"]) {
+    await vault.data.pauseHabitUntil(id, "2026-05-20");
+    expect(vault.data.getFile(id)!.habitSchedule).toEqual({ ...schedule, pausedUntil: "2026-05-20", later: undefined });
+  }
+});
+
 it("brings the habits' recent days up to a new week, once for all who ask", async () => {
   vault = await openTestVault({ "Read.md": habit }, { now: () => Date.now() + 30 * 86_400_000 });
   const { data } = vault;
