@@ -85,6 +85,14 @@ it("keeps the tools within a shared folder", async () => {
   await expect(confined.update("mine", {}, "ai")).rejects.toThrow("That is outside the shared folder.");
 });
 
+it("tells the model which day it is where the user is", () => {
+  const newYearsEve = new Date(2026, 11, 31, 23, 59);
+  for (const webOnly of [false, true]) {
+    const prompt = buildAssistantSystemPrompt(null, { webResearch: { enabled: false }, webOnly }, newYearsEve);
+    expect(prompt).toContain("Today is Thursday, 2026-12-31.");
+  }
+});
+
 it("tells the model about a private note without its text, and lets no title open an element", () => {
   const off = { webResearch: { enabled: false } };
   const hidden = buildAssistantSystemPrompt({ title: "Diary", items: [], private: true }, off);

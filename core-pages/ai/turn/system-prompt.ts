@@ -1,6 +1,7 @@
 import { escapeMarkup } from "../../../shared/escape-markup";
 import type { AssistantContext } from "../../../ui/ai/assistant/contracts";
 import type { WebResearchOptions } from "../../../ui/ai/records/chat";
+import { formatDatePattern } from "../../../ui/search/records/date-display";
 
 const BASE =
   "You are the assistant in Quimbel, an application in which people keep their notes, tasks, canvases and recipes as " +
@@ -46,9 +47,12 @@ const NO_CONTEXT =
 export function buildAssistantSystemPrompt(
   context: AssistantContext | null,
   { webResearch, webOnly = false }: { readonly webResearch: WebResearchOptions; readonly webOnly?: boolean },
+  now = new Date(),
 ): string {
-  if (webOnly) return BASE + WEB_ONLY + WEB;
-  return BASE + VAULT + (webResearch.enabled ? WEB : "") + contextPart(context);
+  // A model takes the days of its training for the present, and "tomorrow" would be years ago.
+  const base = `${BASE}\n\nToday is ${formatDatePattern(now, "dddd")}, ${formatDatePattern(now, "YYYY-MM-DD")}.`;
+  if (webOnly) return base + WEB_ONLY + WEB;
+  return base + VAULT + (webResearch.enabled ? WEB : "") + contextPart(context);
 }
 
 function contextPart(context: AssistantContext | null): string {
