@@ -43,7 +43,9 @@ it("keeps how it is arranged: the sort for all devices, widths for this one", as
 });
 
 it("writes, dates, moves and finishes tasks without the mouse", async () => {
-  const application = await openTasks({ "Tax.md": task("t", "Tax", `status: todo\ndue: 2090-02-01\n${repeat}`) });
+  const application = await openTasks({
+    "Tax.md": task("t", "Tax", `status: todo\ndue: 2090-02-01\ntags: [home]\n${repeat}`),
+  });
   const { page } = application;
   const { keyboard } = page;
   const focused = (selector: string) => page.locator(`${selector}:focus`).waitFor();
@@ -54,6 +56,15 @@ it("writes, dates, moves and finishes tasks without the mouse", async () => {
   await keyboard.press("Enter");
   await expect.poll(() => application.read("Tax.md")).toContain("due: 2090-03-15");
 
+  await focused('tr[data-id="t"] [data-col-key="due"]');
+  for (const key of ["ArrowRight", "Enter"]) await keyboard.press(key);
+  await focused('tr[data-id="t"] .cm-content');
+  await keyboard.type("money ");
+  await keyboard.press("Enter");
+  await expect.poll(() => application.read("Tax.md")).toMatch(/tags: \[home, money\]/);
+
+  await focused('tr[data-id="t"] [data-col-key="tags"]');
+  await keyboard.press("ArrowLeft");
   await focused('tr[data-id="t"] [data-col-key="due"]');
   await keyboard.press("Shift+Tab");
   await focused('[aria-label="Done: Tax"]');

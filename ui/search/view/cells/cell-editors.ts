@@ -329,9 +329,9 @@ function editTags(request: CellEditRequest): CellEditor {
   const before = Array.isArray(request.value) ? request.value.map(textOf) : [];
   // The tags are offered while one is typed.
   void editorServices().tags?.()?.loadTagRegistry();
-  return attachEditor(request, formatTagListText(before), (text) => reparseTagListText(text, before), {
-    tagInputMode: true,
-  });
+  // Whoever types at once writes the next tag, and not on in the last one.
+  const text = before.map((tag) => `${formatTagListText([tag])} `).join("");
+  return attachEditor(request, text, (typed) => reparseTagListText(typed, before), { tagInputMode: true });
 }
 
 function editText(request: CellEditRequest): CellEditor {
