@@ -93,6 +93,21 @@ it("leaves notes as they are whose title would be gone", async () => {
   expect(answer).toContain("- a: A note can't be without a title.");
 });
 
+it.each([
+  ["due", "2026-12-31", true],
+  ["due", "tomorrow", false],
+  ["remindAt", "2026-12-31T17:00", true],
+  ["remindAt", "Friday 5", false],
+  ["repeat", '{"enabled":true,"frequency":"weekly","start":"2026-12-31"}', true],
+  ["repeat", "weekly", false],
+])("gives a task only what it will keep to: %s %s", async (field, value, isKept) => {
+  const { data } = vaultOf({ a: "words" });
+  const { get } = data;
+  const tasks = { ...data, get: async (id: string) => ({ ...(await get(id))!, type: "task" }) };
+  const { changes, errors } = await planVaultAction("", [{ op: "frontmatter_set", field, value }], tasks);
+  expect([changes.length, errors.length]).toEqual(isKept ? [1, 0] : [0, 1]);
+});
+
 it("refuses a filter that finds too much", async () => {
   const { data } = vaultOf(Object.fromEntries(Array.from({ length: 501 }, (_, index) => [`n${index}`, ""])));
   await expect(planVaultAction("", [], data)).rejects.toThrow("Filter matched 501 files (limit is 500).");

@@ -1,7 +1,10 @@
+import { dayKeyOfValue } from "../../../../shared/day-keys";
 import { messageOf } from "../../../../shared/error-message";
 import { joinPath } from "../../../../shared/fs/paths";
 import type { AssistantData, AssistantNote, NoteLines } from "../../../../ui/ai/assistant/contracts";
-import { completesRepeatingTask } from "../../../../ui/routines/records/task-repeat";
+import { readStoredMap } from "../../../../ui/routines/records/read-values";
+import { remindAtKey, reminderTime } from "../../../../ui/routines/records/task-reminder";
+import { completesRepeatingTask, normalizeTaskRepeatRule } from "../../../../ui/routines/records/task-repeat";
 import { getSearchDateContext } from "../../../../ui/search/dates/context";
 import type { SearchDateContext } from "../../../../ui/search/records/date-groups";
 import { describeSearchError } from "../read-tools";
@@ -123,6 +126,7 @@ async function planChange(note: AssistantNote, runner: OperationRunner): Promise
   if (fieldChanges.length === 0 && !bodyChanged) return null;
   const newTitle = fieldChanges.find(({ field }) => field === "title");
   if (newTitle && String(newTitle.new ?? "").trim() === "") throw new Error("A note can't be without a title.");
+  if (type === "task") for (const change of fieldChanges) assertPlannable(change);
   const status = fieldChanges.find(({ field }) => field === "status")?.new;
   return {
     id,
@@ -135,6 +139,19 @@ async function planChange(note: AssistantNote, runner: OperationRunner): Promise
     ...(bodyChanged && { newBody: edited.body }),
     completesOccurrence: completesRepeatingTask({ type, repeat: frontmatter["repeat"] }, status),
   };
+}
+
+/** "due: tomorrow" or "repeat: weekly" would look done to the model, and nobody would ever be told of the task. */
+function assertPlannable({ field, new: value }: FieldChange): void {
+  if (value === undefined || value === "") return;
+  const isTime = dayKeyOfValue(value, "UTC") !== null && reminderTime(value) !== null;
+  if ((field === "due" || field === remindAtKey) && !isTime) {
+    throw new Error(`"${field}" must be a day such as 2026-12-31, or a time such as 2026-12-31T17:00.`);
+  }
+  if (field === "repeat" && readStoredMap(value)?.["enabled"] !== false && !normalizeTaskRepeatRule(value)) {
+    const example = '{"enabled":true,"frequency":"weekly","start":"2026-12-31"}';
+    throw new Error(`"repeat" must be a rule such as ${example}. The frequency is daily, weekly, monthly or yearly.`);
+  }
 }
 
 export function formatVaultActionSummary(plan: VaultActionPlan, isDryRun: boolean): readonly (string | NoteLines)[] {
