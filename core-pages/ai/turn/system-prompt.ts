@@ -23,8 +23,8 @@ const VAULT =
   "priority (critical, high, medium, low), due, remindAt and repeat; an event has start and end. Write days as 2026-12-31, " +
   'times as 2026-12-31T17:00, and a repeat as {"enabled":true,"frequency":"weekly","start":"2026-12-31"}, or daily, ' +
   "monthly, yearly.\n\n" +
-  "To show notes as a live list, write a fenced code block in the language quimbel-search that holds JSON such as " +
-  '{"query": "type:task status:todo"}.';
+  "To show notes as a live list in an answer, write a fenced code block in the language quimbel-search that holds JSON " +
+  'such as {"query": "type:task status:todo"}. In the text of a note it shows nothing: write links there.';
 
 const WEB =
   "\n\nWeb research is on for this answer. Search for what may have changed or what you aren't sure of, prefer first-hand " +
