@@ -19,5 +19,7 @@ it("undoes only in what has the focus", () => {
   expect(undo(note)).toBe(true);
   cell.focus();
   expect(undo(note)).toBe(true);
+  cell.dataset["otherNotes"] = "";
+  expect([undo(note), undo(cell)]).toEqual([false, true]);
   stop();
 });

@@ -1,6 +1,7 @@
 /**
  * Undo belongs to what has the focus. The browser has one history for the whole page: in a list, or in a field with
- * nothing left to undo, its key would take back what was last typed in a note, unseen.
+ * nothing left to undo, its key would take back what was last typed in a note, unseen. So would it in what a note shows
+ * of other notes: that has the attribute `data-other-notes`.
  */
 export function keepUndoInPlace(root: Window = window): () => void {
   const refuse = (event: InputEvent) => {
@@ -8,7 +9,8 @@ export function keepUndoInPlace(root: Window = window): () => void {
     const { activeElement, body } = root.document;
     const target = event.target as Node;
     const isNowhere = !activeElement || activeElement === body;
-    if (isNowhere || activeElement.contains(target) || target.contains(activeElement)) return;
+    if (isNowhere || activeElement.contains(target)) return;
+    if (target.contains(activeElement) && !activeElement.closest("[data-other-notes]")) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };

@@ -17,7 +17,7 @@ export class SearchBlockWidget extends StoredBlockWidget {
     }
     if (block.props["unavailable"] === true) return host.showProblem("Search unavailable in shared workspaces");
     host.showView(block.props, (store) => {
-      const element = buildElement("div", { class: "cm-quimbel-search-host" });
+      const element = buildElement("div", { class: "cm-quimbel-search-host", "data-other-notes": "" });
       // The view measures itself as it is mounted, so it has to stand in the page by then.
       host.show(element);
       return mount(element, block.props, host.view.state, (props) =>
