@@ -71,6 +71,12 @@ it("writes, dates, moves and finishes tasks without the mouse", async () => {
   await keyboard.press("Space");
   await expect.poll(() => application.read("Tax.md")).toMatch(/status: todo\ndue: 2091-/);
 
+  // A long list may have it on another page.
+  await page.locator('[data-search-control="new"]').click();
+  await page.getByRole("dialog").getByPlaceholder("Title").fill("Sweep");
+  await keyboard.press("Enter");
+  await page.getByText("“Sweep” was created.").waitFor();
+
   await keyboard.press("ControlOrMeta+T");
   await page.getByRole("dialog").getByPlaceholder("Title").waitFor();
   await keyboard.type("Buy bread");

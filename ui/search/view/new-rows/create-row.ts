@@ -1,6 +1,6 @@
 import { currentPropertyDefinitions } from "../../../note/properties/services";
 import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
-import { createRequestedNote } from "../../../note-actions/create-note";
+import { type CreatedNote, createRequestedNote } from "../../../note-actions/create-note";
 import { newNoteDialogOptions } from "../../../note-actions/new-note-options";
 import { type NewNotePlan, planNewNote } from "../../../note-actions/new-note-plan";
 import { createTemplates } from "../../../note-actions/templates";
@@ -50,7 +50,7 @@ export async function confirmFolder(view: SearchView, type: string, folder: stri
 export async function askForNewNote(
   view: SearchView,
   groupDefaults: FieldValues = {},
-): Promise<(() => Promise<unknown>) | null> {
+): Promise<(() => Promise<CreatedNote>) | null> {
   // A group of a folder says where the note goes, and one of a type what it is: neither is a property of it.
   const { folder: groupFolder, type: groupType, ...groupValues } = groupDefaults;
   const context = newRowContext(view, groupType);

@@ -1,6 +1,7 @@
 import { messageOf } from "../../../../shared/error-message";
 import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
 import { keepTyping } from "../../../shell/kit/keep-typing";
+import { requestOpenNewTab } from "../../../shell/kit/note-open-button";
 import { showToast } from "../../../shell/kit/toast";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { TableColumn } from "../contract/columns";
@@ -48,9 +49,9 @@ class NewRows implements NewRowPart {
     }
   }
 
-  private async create(create: () => Promise<unknown>): Promise<void> {
+  private async create(create: () => Promise<{ readonly id: string }>): Promise<void> {
     try {
-      await create();
+      this.tellOf((await create()).id);
     } catch (error) {
       showToast({
         message: `Create failed: ${messageOf(error)}`,
@@ -59,6 +60,14 @@ class NewRows implements NewRowPart {
         action: { label: "Try again", onClick: () => void this.create(create) },
       });
     }
+  }
+
+  /** It may stand on a later page, or be left out by a filter: then nothing here would show that it was made. */
+  private tellOf(id: string): void {
+    const { data, options } = this.view;
+    const title = data.getFile(id)?.title ?? "";
+    const open = () => (options.openNote ? options.openNote(id) : requestOpenNewTab(id, title));
+    showToast({ message: `“${title}” was created.`, action: { label: "Open", onClick: open } });
   }
 
   /** Once there is an answer, the next note can be asked for. */
@@ -133,6 +142,7 @@ class NewRows implements NewRowPart {
       const { values, editedKeys } = pending;
       const outcome = await createFromEntryLine(view, { title, values, editedKeys });
       if (outcome.status === "invalid") view.showToast(outcome.message, TOAST_FAILURE_MS);
+      if (outcome.status === "created") this.tellOf(outcome.id);
       if (outcome.status === "created" && !view.isDestroyed) this.close();
     } catch (error) {
       view.showToast(`Create failed: ${messageOf(error)}`, TOAST_FAILURE_MS);
