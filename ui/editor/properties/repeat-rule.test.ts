@@ -15,6 +15,7 @@ it.each([
   [rule({ frequency: "weekly", interval: 2, weekdays: ["WE", "MO"] }), "Every 2 weeks on Mon, Wed"],
   [rule({ frequency: "weekly" }), "Weekly"],
   [rule({ frequency: "monthly", monthDay: 31 }), "Monthly (day 31)"],
+  [rule({ frequency: "monthly" }), "Monthly (day 29)"],
   [
     rule({ frequency: "monthly", interval: 3, ordinalWeekday: { ordinal: -1, weekday: "FR" } }),
     "Every 3 months (Last Fri)",

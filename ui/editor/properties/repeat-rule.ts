@@ -94,7 +94,11 @@ export function summarizeRepeatRule(value: unknown): string {
 
 function monthPlaceOf(rule: StoredRule): string {
   const place = rule["ordinalWeekday"];
-  if (!isPlainObject(place)) return `day ${wholeNumber(rule["monthDay"], 1, 1, 31)}`;
+  if (!isPlainObject(place)) {
+    // A rule that names no day falls on that of its start.
+    const start = normalizeIsoDate(rule["start"]);
+    return `day ${wholeNumber(rule["monthDay"], start === null ? 1 : dayOfMonth(start), 1, 31)}`;
+  }
   const ordinal = ORDINAL_LABELS.get(Math.trunc(Number(place["ordinal"] ?? 1))) ?? "First";
   return `${ordinal} ${WEEKDAY_LABELS[asWeekday(place["weekday"]) ?? "MO"]}`;
 }
