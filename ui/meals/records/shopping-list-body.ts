@@ -259,7 +259,9 @@ export function addToShoppingList(
       const at = section.parts.findIndex(isPlace);
       const before = section.parts[at] as StoredItem;
       const text = withRemarks(join(before.text, item), before.text);
-      const sources = [...new Set([...before.sources, ...item.sources])];
+      // The line holds all its recipes as one text.
+      const named = `, ${before.sources.join(", ")}, `;
+      const sources = [...before.sources, ...item.sources.filter((name) => !named.includes(`, ${name}, `))];
       section.parts[at] = { ...before, line: before.prefix + textWithSources({ text, sources }) };
     }
   }
@@ -276,7 +278,8 @@ function isItemOf(part: StoredItem | string, { key, checked }: ShoppingLine): pa
 }
 
 function addItem({ parts }: StoredSection, line: string): void {
-  const last = parts.findLastIndex((part) => typeof part === "object");
+  // Those that were just added are lines.
+  const last = parts.findLastIndex((part) => typeof part === "object" || readStoredItem(part));
   if (last >= 0) parts.splice(last + 1, 0, line);
   else parts.unshift("", line, "");
 }

@@ -154,6 +154,17 @@ it("adds a recipe to a list and leaves all other lines where they are", async ()
   await expect(data.regenerateShoppingList("p")).rejects.toThrow("Shopping list not found: p");
 });
 
+it("writes what a recipe adds as one list in its order, and names the recipe once", async () => {
+  vault = await openTestVault({
+    ...recipe("s", "Soup", ["1 onion", "2 carrots", "1 leek"]),
+    "List.md": "---\nid: l\ntype: shopping-list\ntitle: List\n---\n",
+  });
+  const { data, text } = vault;
+  for (let time = 0; time < 2; time += 1) await data.addRecipeToShoppingList("l", "s");
+  const lines = ["2 onions", "4 carrots", "2 leeks"].map((item) => `- [ ] ${item} · *Soup*`);
+  expect(await text("List.md")).toContain(`## Produce\n\n${lines.join("\n")}\n`);
+});
+
 it("keeps the recipes that were added to a list when it is made again", async () => {
   vault = await openTestVault({
     ...recipe("p", "Pancakes", ["200 g flour", "2 eggs"]),
