@@ -80,11 +80,17 @@ class TasksPage {
     if (!Array.isArray(taskIds) || taskIds.length === 0) return;
     const ids = taskIds.map(String);
     this.stopRevealing();
-    this.stopRevealing = tryUntilListed(
-      this.results,
-      () => revealRows(this.results, ids),
-      () => showToast({ message: NOT_VISIBLE }),
-    );
+    let hasTurned = false;
+    const reveal = () => {
+      if (revealRows(this.results, ids)) return true;
+      // Once there are rows, the wanted ones may be on another page.
+      if (!hasTurned && this.results.querySelector("[data-id]")) {
+        hasTurned = true;
+        this.view?.showPageOf(ids).catch((error) => console.warn("The page of the tasks was not found", error));
+      }
+      return false;
+    };
+    this.stopRevealing = tryUntilListed(this.results, reveal, () => showToast({ message: NOT_VISIBLE }));
   }
 
   destroy(): void {

@@ -27,6 +27,13 @@ it("shows tasks and dated notes in a month, and moves them to another day by mou
   const application = await Application.start({
     files: {
       "Tax.md": `---\nid: t\ntype: task\ntitle: Tax\nstatus: todo\ndue: ${day(0)}\n---\nForms\n`,
+      // They come first in the list of tasks, and fill its first page.
+      ...Object.fromEntries(
+        Array.from({ length: 50 }, (_, n) => [
+          `Chores/${n}.md`,
+          "---\ntype: task\nstatus: todo\npriority: critical\n---\n",
+        ]),
+      ),
       "Fair.md": event("Fair", week[0]!, week[2]),
       "Visit.md": event("Visit", monday!),
       "Tour.md": event("Tour", day(4), day(5)),

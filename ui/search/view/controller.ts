@@ -304,6 +304,14 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     return this.rows;
   }
 
+  async showPageOf(ids: readonly string[]): Promise<void> {
+    const page = this.page();
+    const place = page ? await this.source?.placeOf?.(ids) : undefined;
+    if (page && place !== undefined && place >= 0 && !this.isDestroyed) {
+      this.showPage(Math.floor(place / page.pageSize));
+    }
+  }
+
   effectiveQuery({ includeQuickSearch = true }: { readonly includeQuickSearch?: boolean } = {}): string {
     const own = combineQueryWithExpression(this.config.query, this.active.filterQuery);
     if (!includeQuickSearch || this.quickSearch === "") return own;

@@ -103,9 +103,8 @@ class LiveSession implements ViewRowSource {
     if (this.isStopped || !this.isVisible) return [...this.rows];
     this.live.cancel();
     const generation = getSearchSourceGeneration();
-    const { pageSize: _, offset: __, ...options } = this.options.getPageOptions();
     const { asked } = this;
-    const result = await runPagedSearch(this.query, { ...options, matchLines: false }).catch((error: unknown) => {
+    const result = await this.searchAll().catch((error: unknown) => {
       // The search that was called off for this one may have had something new to show.
       this.live.refresh();
       throw error;
@@ -116,6 +115,16 @@ class LiveSession implements ViewRowSource {
     // What has changed in the vault since follows. Until then, older rows are better than one page of them.
     if (generation !== getSearchSourceGeneration()) this.live.refresh();
     return all;
+  }
+
+  async placeOf(ids: readonly string[]): Promise<number> {
+    const { rows } = await this.searchAll();
+    return rows.findIndex(({ id }) => ids.includes(id));
+  }
+
+  private searchAll() {
+    const { pageSize: _, offset: __, ...options } = this.options.getPageOptions();
+    return runPagedSearch(this.query, { ...options, matchLines: false });
   }
 
   private show(isVisible: boolean): void {

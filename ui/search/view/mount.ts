@@ -22,6 +22,7 @@ export function mountSearchView(
   return {
     update: (next, serialized) => view.update(next, serialized),
     openNewRow: () => view.openNewRow(),
+    showPageOf: (ids) => view.showPageOf(ids),
     destroy: () => view.destroy(),
   };
 }

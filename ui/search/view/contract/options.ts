@@ -122,6 +122,8 @@ export interface SearchViewHandle {
   update(config: unknown, serializedConfig?: string | null): void;
   /** Opens the line for a new row, where the view may create notes. */
   openNewRow(): void;
+  /** Turns a long table to the page that has one of these rows. */
+  showPageOf(ids: readonly string[]): Promise<void>;
   destroy(): void;
 }
 

@@ -54,6 +54,8 @@ export interface ViewRowSource {
   updateQuery(text: string): void;
   /** The rows of all pages. */
   loadAll?(): Promise<readonly ViewRow[]>;
+  /** Where the first of some rows stands among those of all pages, or -1. */
+  placeOf?(ids: readonly string[]): Promise<number>;
   loadMore?(): Promise<unknown>;
   readonly hasNextPage?: boolean;
 }
