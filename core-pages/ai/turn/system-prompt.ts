@@ -19,10 +19,10 @@ const VAULT =
   "happens and may decline it: then accept that, and don't try another way. Read a note before you change it, and give " +
   '"update_note" its whole new text. For the same change in many notes use "vault_action". Private and locked notes ' +
   "don't exist for your tools.\n\n" +
-  'Properties are set with "vault_action", also those of one note. A task has status (todo, in-progress, done, cancelled), ' +
-  "priority (critical, high, medium, low), due, remindAt and repeat; an event has start and end. Write days as 2026-12-31, " +
-  'times as 2026-12-31T17:00, and a repeat as {"enabled":true,"frequency":"weekly","start":"2026-12-31"}, or daily, ' +
-  "monthly, yearly.\n\n" +
+  'Properties are set with "vault_action", also those of one note: see with "dry_run" that the filter finds no other. ' +
+  "A task has status (todo, in-progress, done, cancelled), priority (critical, high, medium, low), due, remindAt and " +
+  "repeat; an event has start and end. Write days as 2026-12-31, times as 2026-12-31T17:00, and a repeat as " +
+  '{"enabled":true,"frequency":"weekly","start":"2026-12-31"}, or daily, monthly, yearly.\n\n' +
   "To show notes as a live list in an answer, write a fenced code block in the language quimbel-search that holds JSON " +
   'such as {"query": "type:task status:todo"}. In the text of a note it shows nothing: write links there.';
 
