@@ -121,3 +121,30 @@ it("keeps a date that somebody begins to change and leaves", async () => {
   await day.blur();
   await expect.poll(() => application.read("Plan.md")).toContain("day: 2026-06-18");
 });
+
+it("takes digits for a date that was clicked, and a day from the month beside it", async () => {
+  const application = await Application.start({
+    files: {
+      "Plan.md": "---\nid: plan\ntitle: Plan\nday: 2026-05-17\n---\n",
+      ".quimbel/property-defs.json": '{"day":{"type":"date"}}',
+    },
+  });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  const day = page.locator('[data-property-key="day"] input');
+  // The end of its words.
+  await day.click({ position: { x: 75, y: 10 } });
+  const month = page.getByRole("dialog", { name: "Choose a day" });
+  await month.waitFor();
+  // Whichever of the two comes first here.
+  await page.keyboard.type("0808");
+  await month.getByRole("button", { name: "8 August 2026", pressed: true }).waitFor();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read("Plan.md")).toContain("day: 2026-08-08");
+  expect(await month.isVisible()).toBe(false);
+
+  await day.click();
+  await month.getByRole("button", { name: "21 August 2026" }).click();
+  await expect.poll(() => application.read("Plan.md")).toContain("day: 2026-08-21");
+});

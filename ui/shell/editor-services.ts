@@ -51,6 +51,8 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
         openWhenLoaded(import("./navigation-drawer/placement-picker"), ({ showFolderPickerDialog }) =>
           showFolderPickerDialog({ ...request, getFolderTree: () => vault.listFolderTree() }),
         ),
+      showMonth: async (input, onPick) =>
+        (await import("../calendar/views/month-beside-input")).showMonthBesideInput(input, onPick),
       listSharedFolders: () => new OwnerShares(vault).folders(),
       slashActions: {
         "lock-note": async (view) => {

@@ -109,11 +109,19 @@ export function createCalendarWindowNavigation(options: CalendarWindowNavigation
 interface DatePickerOptions
   extends Pick<CalendarWindowNavigationOptions, "anchorDate" | "todayDate" | "weekStart" | "onSelectDate"> {
   readonly anchor: Element;
+  /** Stands below the days. */
+  readonly footer?: HTMLElement;
+  /** Leaves the keyboard where it is. */
+  readonly keepsFocus?: boolean;
+  readonly onKey?: (event: KeyboardEvent) => boolean;
+  readonly onClose?: () => void;
 }
 
 /** A month to choose a day from. Arrows move by days and weeks, Page Up and Page Down by months. */
-function openDatePicker({ anchor, anchorDate, todayDate, weekStart = "monday", onSelectDate }: DatePickerOptions) {
-  let focused = anchorDate;
+export function openDatePicker(options: DatePickerOptions): PopoverHandle & { select(date: DateKey): void } {
+  const { todayDate, weekStart = "monday", footer, keepsFocus = false, onSelectDate, ...surface } = options;
+  let { anchorDate: selected } = options;
+  let focused = selected;
   const month = buildElement("strong", { class: `${PICKER}-month`, "aria-live": "polite" });
   const grid = buildElement("div", { class: `${PICKER}-grid` });
   const arrow = (name: string, icon: IconName, months: number) =>
@@ -143,14 +151,14 @@ function openDatePicker({ anchor, anchorDate, todayDate, weekStart = "monday", o
   };
   const dateButton = (date: DateKey) => {
     const { full, number } = formatCalendarDayLabels(date);
-    const marks = [date === todayDate && "is-today", date === anchorDate && "is-selected"].filter(Boolean);
+    const marks = [date === todayDate && "is-today", date === selected && "is-selected"].filter(Boolean);
     return buildElement("button", {
       type: "button",
       class: [`${PICKER}-date`, ...marks].join(" "),
       text: number,
       "aria-label": full,
       "aria-current": date === todayDate ? "date" : undefined,
-      "aria-pressed": String(date === anchorDate),
+      "aria-pressed": String(date === selected),
       tabindex: date === focused ? "0" : "-1",
       onClick: () => onSelectDate(date),
     });
@@ -177,7 +185,14 @@ function openDatePicker({ anchor, anchorDate, todayDate, weekStart = "monday", o
     month,
     arrow("Next month", "chevron-right", 1),
   );
-  popover = openPopover({ anchor, label: "Choose a day", class: PICKER }, head, grid);
-  show(anchorDate, true);
-  return popover;
+  popover = openPopover({ ...surface, label: "Choose a day", class: PICKER }, head, grid, ...(footer ? [footer] : []));
+  if (keepsFocus) popover.element.addEventListener("mousedown", (event) => event.preventDefault());
+  show(selected, !keepsFocus);
+  return {
+    ...popover,
+    select(date) {
+      selected = date;
+      show(date);
+    },
+  };
 }

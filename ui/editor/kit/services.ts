@@ -58,6 +58,8 @@ export interface EditorServices extends SlashServices {
   readonly pickFolder?: (request: { readonly heading: string; readonly confirmText: string }) => Promise<string | null>;
   /** The folders of the vault that others have, too. */
   readonly listSharedFolders?: () => Promise<readonly string[]>;
+  /** Shows a month beside a date's input, which keeps the keyboard. `onPick` hears of a day once it stands there. */
+  readonly showMonth?: (input: HTMLInputElement, onPick: () => void) => Promise<void>;
   /** Translates and explains words of other languages. */
   readonly languageTools?: () => Promise<LanguageTools>;
 }

@@ -1,6 +1,7 @@
 import { buildElement } from "../../../shell/kit/build-element";
 import { whenDayChanges } from "../../../shell/kit/day-change";
 import { getSettings } from "../../../vault/settings/settings";
+import { editorServices } from "../../kit/services";
 import { formatDateTime, isHalfTyped, toInputDateTime, toStoredDateTime, toStoredDay } from "../date-times";
 import { formatFieldDate } from "../field-values";
 import { type ControlRequest, type CreateControl, type PropertyControl, textOf } from "./control";
@@ -82,13 +83,13 @@ function createWordedDate(request: ControlRequest, kind: WordedDate): PropertyCo
     "div",
     {
       class: kind.className,
+      onMousedown: (event: Event) => {
+        // Unseen under the words lie the date's parts. The first one is meant, not the year that happens to be there.
+        if (document.activeElement !== input) event.preventDefault();
+      },
       onClick: () => {
         input.focus();
-        try {
-          input.showPicker();
-        } catch {
-          // Without a picker the date is typed.
-        }
+        void editorServices().showMonth?.(input, () => commit());
       },
     },
     display,

@@ -185,7 +185,11 @@ function editDate(request: CellEditRequest, type: "date" | "datetime-local"): Ce
     if (!isTyping && isDay) editor.finish();
   });
   input.focus({ preventScroll: true });
-  if (press) showPicker(input);
+  const showMonth = () =>
+    // A time may still be wanted behind the day.
+    void editorServices().showMonth?.(input, () => isDay && editor.finish());
+  if (press) showMonth();
+  input.addEventListener("click", showMonth);
   return editor;
 }
 
@@ -224,7 +228,7 @@ function editChoice(request: CellEditRequest): CellEditor {
   return editor;
 }
 
-function showPicker(input: HTMLInputElement | HTMLSelectElement): void {
+function showPicker(input: HTMLSelectElement): void {
   try {
     input.showPicker();
   } catch {
