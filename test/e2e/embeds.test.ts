@@ -90,3 +90,42 @@ it("shows a file from elsewhere as it is, and makes it a note when somebody writ
   await page.keyboard.type(" and jam");
   await expect.poll(() => application.read("Old list.md")).toMatch(/\nbread and jam\n$/);
 });
+
+it("plays embedded sounds in the note, and links to what it can't show", async () => {
+  const application = await Application.start({
+    files: {
+      "Talk.md":
+        "---\nid: talk\ntitle: Talk\n---\nFirst\n\n![[clip.wav]]\n\n![[gone.mp3]]\n\nRead ![[paper.pdf|the paper]] too\n",
+      "clip.wav": silence(8000),
+      "paper.pdf": "%PDF-1.4",
+    },
+  });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Talk" }).click();
+  await page.getByRole("button", { name: "Play clip.wav" }).click();
+  const player = page.locator(".cm-content audio");
+  await expect.poll(() => player.evaluate((audio: HTMLAudioElement) => audio.duration)).toBe(1);
+  await page.getByRole("button", { name: "Play gone.mp3" }).click();
+  await page.getByText("Embedded file not found: gone.mp3").waitFor();
+  await page.getByText("Read the paper too", { exact: true }).waitFor();
+});
+
+/** A sound file of 8000 samples a second. */
+function silence(samples: number): Uint8Array {
+  const bytes = Buffer.alloc(44 + samples, 128);
+  bytes.write("RIFF    WAVEfmt ", "latin1");
+  bytes.writeUInt32LE(36 + samples, 4);
+  for (const [at, value] of [
+    [16, 16],
+    [20, 0x10001],
+    [24, 8000],
+    [28, 8000],
+    [32, 0x80001],
+    [40, samples],
+  ] as const) {
+    bytes.writeUInt32LE(value, at);
+  }
+  bytes.write("data", 36, "latin1");
+  return bytes;
+}

@@ -10,6 +10,7 @@ import { listGuides } from "./list-guides";
 import { mathPreview } from "./math";
 import { mediaEmbeds } from "./media-embeds";
 import { mermaidBlocks } from "./mermaid-blocks";
+import { playerEmbeds } from "./player-embeds";
 import { readOnlySelection } from "./read-only-selection";
 import { textDirection } from "./text-direction";
 import "./live-preview.css";
@@ -25,5 +26,5 @@ export const kitEntries: KitEntries = {
 
 export const noteEntries: NoteEditorEntries = {
   livePreview: lineDecorations,
-  diagrams: [mermaidBlocks, habitLogs, htmlEmbeds, mediaEmbeds, readOnlySelection],
+  diagrams: [mermaidBlocks, habitLogs, htmlEmbeds, mediaEmbeds, playerEmbeds, readOnlySelection],
 };

@@ -13,7 +13,7 @@ import type { TextRange } from "../kit/contracts/view-modes";
 import { DrawnLines } from "../kit/drawn-lines";
 import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "../kit/markdown/footnotes";
 import { HIGHLIGHT_PATTERN, readHighlightColorMarker } from "../kit/markdown/highlight-markup";
-import { openLinkData, relativeAssetLinkPath } from "../kit/preview/asset-links";
+import { isAssetLinkTarget, isImageTarget, openLinkData, relativeAssetLinkPath } from "../kit/preview/asset-links";
 import { linkedTaskState } from "../kit/preview/task-links";
 import { linkDisplayText, linkedNoteName, parseWikilinkParts } from "../kit/preview/wikilinks";
 import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
@@ -84,6 +84,12 @@ export const inlineDecorations = ViewPlugin.fromClass(
 /** Highlights tell those who change their colour where they stand. */
 function isHighlight({ spec }: Decoration): boolean {
   return spec.attributes?.["data-highlight-from"] !== undefined;
+}
+
+/** Whether an embed names a file that only a page of its own can show. */
+function isLinkedFile(raw: string): boolean {
+  const { target } = parseWikilinkParts(raw);
+  return isAssetLinkTarget(target) && !isImageTarget(target);
 }
 
 function buildInlineDecorations({ state, visibleRanges }: TextInView): DecorationSet {
@@ -201,8 +207,12 @@ class InlineDrawing {
         // Code and formulas between the brackets are part of the link.
         if (this.isVerbatim(from, from + 1) || this.isVerbatim(to - 1, to)) continue;
         this.taken.push({ from, to });
-        // Embeds are drawn by those who know what they show.
+        // Embeds are drawn by those who know what they show. Of other files, a link leads to what shows them.
         if (!link.isTransclusion) this.drawWikilink(link.raw, from, to);
+        else if (isLinkedFile(link.raw)) {
+          if (!this.isEdited(from, to)) this.hide(from, from + 1);
+          this.drawWikilink(link.raw, from + 1, to);
+        }
       }
       at += line.length + 1;
     }

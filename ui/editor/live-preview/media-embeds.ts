@@ -158,7 +158,7 @@ function watchPostHeight(
   }, POST_ANSWER_MS);
 }
 
-function createEmbedEditButton(view: EditorView, label: string): HTMLElement {
+export function createEmbedEditButton(view: EditorView, label: string): HTMLElement {
   const button = buildElement(
     "button",
     {

@@ -1,0 +1,118 @@
+import type { Extension } from "@codemirror/state";
+import { type EditorView, WidgetType } from "@codemirror/view";
+import { lookupAssetViewers } from "../../../shared/asset-viewer-registry/built-in";
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton } from "../../shell/kit/controls";
+import { selectionTouches } from "../kit/caret";
+import { openLinkData } from "../kit/preview/asset-links";
+import { editorSourceNoteId } from "../kit/state-values";
+import { blockReplacements } from "./block-replacements";
+import { lineEntries } from "./line-entries";
+import { createEmbedEditButton } from "./media-embeds";
+import "./media-embeds.css";
+
+interface Recording {
+  readonly file: string;
+  readonly isVideo: boolean;
+}
+
+/** A sound or film of the vault that a note embeds on a line alone, as `![[talk.mp3]]`. */
+const recordingLines = lineEntries((line): Recording | null => {
+  const file = line.includes("![[") ? /^\s*!\[\[([^[\]|#^]+)(?:\|[^[\]]*)?\]\]\s*$/.exec(line)?.[1]?.trim() : undefined;
+  const id = file && viewerOf(file)?.id;
+  return id === "audio" || id === "video" ? { file, isVideo: id === "video" } : null;
+});
+
+function viewerOf(file: string) {
+  return lookupAssetViewers({ path: file }).viewers[0];
+}
+
+/** Addresses of what was read of files, to be let go with their players. */
+const addresses = new WeakMap<HTMLElement, string>();
+
+class PlayerWidget extends WidgetType {
+  constructor(private readonly recording: Recording) {
+    super();
+  }
+
+  override eq({ recording }: PlayerWidget): boolean {
+    return this.recording.file === recording.file;
+  }
+
+  override get estimatedHeight(): number {
+    return 72;
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const { file } = this.recording;
+    const frame = buildElement("div", { class: "cm-media-embed-frame" });
+    const element = buildElement(
+      "div",
+      { class: "cm-media-embed cm-media-file", contenteditable: "false" },
+      frame,
+      createEmbedEditButton(view, `Edit ${file} embed markdown`),
+    );
+    // A note may hold hours of sound. They are read once somebody wants to hear them.
+    const play = createButton({ label: "Play", small: true, onClick: () => void this.play(view, element, frame) });
+    play.setAttribute("aria-label", `Play ${file}`);
+    const name = buildElement("span", { class: "cm-media-embed-address", text: file });
+    frame.append(buildElement("div", { class: "cm-media-embed-offer" }, play, name));
+    return element;
+  }
+
+  override destroy(element: HTMLElement): void {
+    element.querySelector<HTMLMediaElement>("audio, video")?.pause();
+    URL.revokeObjectURL(addresses.get(element) ?? "");
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+
+  private async play(view: EditorView, element: HTMLElement, frame: HTMLElement): Promise<void> {
+    const { file, isVideo } = this.recording;
+    const tell = (text: string) => {
+      frame.replaceChildren(buildElement("p", { class: "cm-media-embed-fallback", role: "status", text }));
+      view.requestMeasure();
+    };
+    const recording = await readRecording(file, view.state.facet(editorSourceNoteId) ?? "");
+    if (!element.isConnected) return;
+    if (typeof recording === "string") return tell(recording);
+    const address = URL.createObjectURL(recording);
+    addresses.set(element, address);
+    const player = buildElement(isVideo ? "video" : "audio", {
+      controls: true,
+      autoplay: true,
+      playsinline: isVideo,
+      src: address,
+      "aria-label": file,
+    });
+    player.addEventListener("error", () => tell(`This device cannot play ${file}.`));
+    player.addEventListener("loadedmetadata", () => view.requestMeasure());
+    frame.replaceChildren(player);
+    player.focus({ preventScroll: true });
+    view.requestMeasure();
+  }
+}
+
+/** What a file holds, or why it can't be played. */
+async function readRecording(file: string, sourceNoteId: string): Promise<Blob | string> {
+  const data = openLinkData();
+  const viewer = viewerOf(file);
+  try {
+    const path = await data?.resolveAssetPath?.(file, { sourceNoteId });
+    if (!path || !data?.readFile || !viewer?.maxBytes) return `Embedded file not found: ${file}`;
+    const bytes = await data.readFile(path, { maxBytes: viewer.maxBytes });
+    return new Blob([bytes as Uint8Array<ArrayBuffer>], { type: viewer.mimeTypes[0] ?? "" });
+  } catch (error) {
+    const isTooLarge = (error as { code?: unknown } | null)?.code === "size-limit";
+    return `${isTooLarge ? "Too large to be played here" : "Couldn't load embedded file"}: ${file}`;
+  }
+}
+
+/** Plays sounds and films where a note embeds them. */
+export const playerEmbeds: Extension = blockReplacements({
+  ...recordingLines,
+  isRevealed: (state, { from, to }) => selectionTouches(state, from, to),
+  createWidget: (_, recording) => new PlayerWidget(recording),
+});
