@@ -257,6 +257,7 @@ async function createMainWindow(services: Services): Promise<void> {
 
   // The page that held the vault's writer grants is gone, whatever comes after it.
   const releaseWriterGrants = () => {
+    writeLastWords(logger);
     vaultHost.resetWriterGrants().catch(() => logger.error("vault_writer_release_failed"));
   };
   window.on("navigated", () => {
@@ -300,9 +301,18 @@ function showMainWindow(): void {
 
 let quitting = false;
 
-async function quit({ desktop, vaultHost, reminders, updates, localLlm }: Services, code: number): Promise<void> {
+/** The vault closes only after them, as with every write that it has accepted. */
+function writeLastWords(logger: Services["logger"]): void {
+  vaultIpcController?.writeLastWords().catch(() => logger.error("last_words_not_written"));
+}
+
+async function quit(
+  { desktop, logger, vaultHost, reminders, updates, localLlm }: Services,
+  code: number,
+): Promise<void> {
   if (quitting) return;
   quitting = true;
+  writeLastWords(logger);
   vaultIpcController?.dispose();
   nativeFetchIpc?.dispose();
   pluginNetworkIpc?.dispose();

@@ -101,6 +101,7 @@ function vaultBridge(transport: BridgeTransport): VaultBridge {
     delete: (identity, path, condition) =>
       call<void>(VAULT_IPC.delete, condition?.replaces ? 3 : 2)(identity, path, condition?.replaces),
     allowWriting: call(VAULT_IPC.allowWriting, 2),
+    keepLastWords: call(VAULT_IPC.keepLastWords, 3),
     mkdir: call(VAULT_IPC.mkdir, 2),
     deleteDir: call(VAULT_IPC.deleteDir, 3),
     supportsNativeDirectoryMove: call(VAULT_IPC.supportsNativeDirectoryMove, 1),

@@ -7,6 +7,7 @@ import type { OpenReply, VaultBridge, VaultSelection } from "../../shared/bridge
 import { PLUGIN_FOLDER } from "../../shared/plugin-folder";
 import type { ChannelEvent, FolderPicker, HostChannels, Shell, WindowContents } from "../platform/ports";
 import { toChannelError } from "./error-record";
+import { LastWordsKeeper } from "./last-words";
 import { SetupFolder } from "./setup-folder";
 import { type ShareFolderStore, shareFolderStore } from "./share-folder-store";
 import type { VaultFiles } from "./vault-files";
@@ -14,6 +15,8 @@ import type { VaultHost } from "./vault-host";
 import { WatchSubscriptions } from "./watch-subscriptions";
 
 export interface VaultIpcController {
+  /** Saves what a page had no time to save that is gone. */
+  writeLastWords(): Promise<void>;
   /** The page that watched the vault is gone, and can't end its watches any more. */
   endWatches(): void;
   /** Ends what the window has asked for and removes the handlers. */
@@ -86,6 +89,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
   const hostOf = (identity: unknown) => setup.hostOf(identity) ?? host;
   const on = <T>(identity: unknown, operation: (files: VaultFiles) => Promise<T>) =>
     hostOf(identity).withIdentity(identity, operation);
+  const lastWords = new LastWordsKeeper(on);
   const placeOf = (identity: unknown, file: unknown) =>
     on(identity, (files) => files.resolveExternallyOpenableFile(file));
 
@@ -118,6 +122,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     write: (identity, file, bytes, replaced) => on(identity, (files) => files.write(file, bytes, replaced)),
     writeNew: (identity, file, bytes) => on(identity, (files) => files.writeNew(file, bytes)),
     allowWriting: (identity, file) => on(identity, (files) => files.allowWriting(file)),
+    keepLastWords: (identity, file, words) => lastWords.keep(identity, file, words),
     delete: (identity, file, replaced) => on(identity, (files) => files.delete(file, replaced)),
     mkdir: (identity, folder) => on(identity, (files) => files.mkdir(folder)),
     deleteDir: (identity, folder, deleteOptions) =>
@@ -159,6 +164,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     });
   }
   return {
+    writeLastWords: () => lastWords.write(),
     endWatches: () => watches.endAll(),
     dispose() {
       for (const key of keys) channels.removeHandler(VAULT_IPC[key]);

@@ -23,6 +23,7 @@ export const VAULT_IPC = Object.freeze({
   summarizeMany: "quimbel:vault:summarize-many",
   writeNew: "quimbel:vault:write-new",
   allowWriting: "quimbel:vault:allow-writing",
+  keepLastWords: "quimbel:vault:keep-last-words",
   delete: "quimbel:vault:delete",
   mkdir: "quimbel:vault:mkdir",
   deleteDir: "quimbel:vault:delete-dir",

@@ -1,3 +1,5 @@
+import type { LastWords } from "./last-words";
+
 /**
  * The one road to the files of a vault. Every path is relative to the vault's root, with "/" between its
  * components; the empty path names the root where an operation allows it. Times are milliseconds since
@@ -54,6 +56,8 @@ export interface IVaultFs {
 
   /** Takes the protection off a file that refuses to be written, which only its owner may ask for. */
   allowWriting?(path: string): Promise<void>;
+  /** Has a note's newest text written should this window end before it saves that itself. Null takes it back. */
+  keepLastWords?(path: string, words: LastWords | null): Promise<void>;
 
   /** The storage's own atomic replace. */
   writeAtomicDirect?(path: string, bytes: Uint8Array): Promise<void>;

@@ -1,6 +1,7 @@
 import { appendFile, mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { browserOn } from "../../host/platform/leftover-browser";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
@@ -30,6 +31,17 @@ it("joins what is typed with what another program appends at the same time", asy
   const wanted = `${words}The first line\noutside 2\noutside 7\noutside 12\noutside 17\n`;
   await expect.poll(() => application.read("Plan.md")).toContain(wanted);
   expect((await noteText(application).innerText()).replace(/\n+/g, "\n")).toContain(wanted.trimEnd());
+});
+
+it("saves the last words of a window that the system ends in the middle of the typing", async () => {
+  const application = await openPlan();
+  const { page } = application;
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("Last words. ");
+  // Less than a save waits for.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
+  process.kill(browserOn(path.join(application.userData, "browser"))!, "SIGKILL");
+  await expect.poll(() => application.read("Plan.md")).toContain("\nLast words. The first line\n");
 });
 
 it("keeps a closed note that can't be saved, says so, and saves it when asked", async () => {

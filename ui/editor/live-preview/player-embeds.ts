@@ -19,7 +19,8 @@ interface Recording {
 /** A sound or film of the vault that a note embeds on a line alone, as `![[talk.mp3]]`. */
 const recordingLines = lineEntries((line): Recording | null => {
   const file = line.includes("![[") ? /^\s*!\[\[([^[\]|#^]+)(?:\|[^[\]]*)?\]\]\s*$/.exec(line)?.[1]?.trim() : undefined;
-  const id = file && viewerOf(file)?.id;
+  if (!file) return null;
+  const id = viewerOf(file)?.id;
   return id === "audio" || id === "video" ? { file, isVideo: id === "video" } : null;
 });
 

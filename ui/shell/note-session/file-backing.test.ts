@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { type LastWords, lastWordsOf } from "../../../shared/fs/last-words";
 import { TestWorld } from "./test-world";
 
 describe("saving", () => {
@@ -19,6 +20,24 @@ describe("saving", () => {
       await world.advance(500);
     }
     expect(world.writes).toBeGreaterThan(1);
+  });
+
+  it("has the host keep what isn't saved yet, and nothing else", async () => {
+    const kept: (LastWords | null)[] = [];
+    const world = new TestWorld("a", { keepLastWords: (words) => kept.push(words) });
+    const lease = await world.open();
+    lease.replaceBody("ab");
+    await world.advance(100);
+    expect(kept.splice(0)).toEqual([lastWordsOf("ab", ["a"])]);
+    world.stepwise = true;
+    await world.advance(900);
+    lease.replaceBody("abc");
+    await world.advance(100);
+    // The save of "ab" may have reached the file or not.
+    expect(kept.splice(0).at(-1)).toEqual(lastWordsOf("abc", ["a", "ab"]));
+    await world.advance(900);
+    await world.rest();
+    expect([world.file, kept.at(-1)]).toEqual(["abc", null]);
   });
 
   it("never has two writes at once, and tells how it goes", async () => {

@@ -1,9 +1,11 @@
+import { lastWordsOf } from "../../../shared/fs/last-words";
 import { diffTextToEdits } from "../../note/text/diff-text";
 import type { FileBackedBodySession } from "../../vault/data-layer/notes/body-sessions";
 import { liveBodyText } from "../../vault/live/file-bytes";
 import { TRANSACTION_ORIGINS } from "../../vault/live/transaction-origins";
 import { classifyAcquisitionError } from "./classify-error";
 import { NoteFileChangedError, NoteSessionAcquisitionError, type NoteSessionAcquisitionKind } from "./errors";
+import { LAST_WORDS_DELAY_MS } from "./limits";
 import { Listeners } from "./listeners";
 import { mergeBodies } from "./merge-bodies";
 import type { FileBackedNote, LostText, NoteSessionPorts } from "./ports";
@@ -52,6 +54,9 @@ export class FileBacking {
   private fileEpoch = 0;
   private mustConfirm = false;
   private shown: NotePersistenceView;
+  /** Runs until the host has the newest text. */
+  private handOver: unknown = null;
+  private hasHandedOver = false;
   private disposed = false;
   /** Saves without waiting for more, as for a note that is about to be closed. */
   savesAtOnce = false;
@@ -109,6 +114,10 @@ export class FileBacking {
         this.startWrite();
       }, delay);
     }
+    this.handOver ??= this.ports.setTimer(
+      () => this.keepLastWords(this.write ? [this.saved, this.writing] : [this.saved]),
+      LAST_WORDS_DELAY_MS,
+    );
     this.publishView();
   }
 
@@ -189,6 +198,7 @@ export class FileBacking {
   dispose(): void {
     this.disposed = true;
     this.clearTimer();
+    this.keepLastWords(null);
   }
 
   private get noteIsGone(): boolean {
@@ -213,6 +223,8 @@ export class FileBacking {
       return;
     }
     this.writing = text;
+    // Whether this write arrives is not known before its answer.
+    this.keepLastWords([this.saved, text]);
     this.write = this.save(text, revision, kind).then(() => {
       this.write = null;
       if (this.disposed) return;
@@ -256,6 +268,8 @@ export class FileBacking {
       this.pending ??= kind;
       if (kind === "retry") this.pending = kind;
       await this.keepUnsaved(text, base);
+      // What History has, the next start offers. The file may refuse it for good reasons.
+      this.keepLastWords(null);
     }
   }
 
@@ -414,8 +428,18 @@ export class FileBacking {
     });
   }
 
+  /** Hands the text to the host, for a window that ends before it is in the file. Null once it is there. */
+  private keepLastWords(saved: readonly string[] | null): void {
+    if (this.handOver !== null) this.ports.clearTimer(this.handOver);
+    this.handOver = null;
+    if (!saved && !this.hasHandedOver) return;
+    this.hasHandedOver = saved !== null;
+    this.ports.keepLastWords(saved && lastWordsOf(this.owner.body.text, saved), this.owner.identity);
+  }
+
   private publishView(): void {
     const next = this.makeView();
+    if (!next.dirty) this.keepLastWords(null);
     const { status, dirty, revision, error } = this.shown;
     if (
       this.disposed ||

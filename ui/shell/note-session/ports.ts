@@ -1,3 +1,4 @@
+import type { LastWords } from "../../../shared/fs/last-words";
 import type { NoteFrontmatter } from "../../note/text/records";
 import type { FileBackedBodySession } from "../../vault/data-layer/notes/body-sessions";
 import type { NoteSessionAuthority, NoteSessionCapabilities, NoteSessionIdentity } from "./records";
@@ -41,6 +42,8 @@ export interface NoteSessionPorts {
     run: object,
     base: string | null,
   ): Promise<void>;
+  /** Has the newest text written should this window end before the next save. Null once it is saved. */
+  keepLastWords(words: LastWords | null, identity: NoteSessionIdentity): void;
   /** Tells the person that a closed note has text that isn't saved. The answer takes the message back. */
   reportUnsavedNote(note: UnsavedNote): () => void;
   /** Tells that the last text of a closed note is in its History, as its file may not or can't be written. */

@@ -192,6 +192,7 @@ export class TestWorld {
         };
         return { wait, stop };
       },
+      keepLastWords: () => {},
       persistenceDebounceMs: 1000,
       persistenceMaxWaitMs: 1500,
       now: () => this.time,

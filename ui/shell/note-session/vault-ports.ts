@@ -41,6 +41,8 @@ export function createVaultPorts(
   /** What is known of a note, to create it again should another program delete it. */
   const lastSeen = new WeakMap<NoteSessionIdentity, SeenNote>();
 
+  /** The files whose last words the host keeps. */
+  const lastWordsAt = new WeakMap<NoteSessionIdentity, string>();
   const historyIds = new WeakMap<NoteSessionIdentity, string>();
   const unsaved = new JoinedToast(describeUnsaved);
   const kept = new JoinedToast(describeKept);
@@ -201,6 +203,22 @@ export function createVaultPorts(
       // The words come first: a disk may have room for one of the two.
       const before = await textToKeep(data, identity, { text: base });
       await data.keepUnsavedText(noteId, before, run, UNSAVED_BASE_SOURCE);
+    },
+    async keepLastWords(words, identity) {
+      try {
+        const data = ownDataLayerOf(identity);
+        const meta = data.getFile(identity.noteId);
+        const before = lastWordsAt.get(identity);
+        // Nothing of a locked note leaves this window unsealed.
+        const path = words && meta && !meta.locked ? notePath(meta) : null;
+        if (path === null) lastWordsAt.delete(identity);
+        else lastWordsAt.set(identity, path);
+        // In this order: the note may have been moved.
+        const taken = before !== undefined && before !== path && data.keepLastWords(before, null);
+        await Promise.all([taken, path !== null && data.keepLastWords(path, words)]);
+      } catch {
+        // The save that follows tells of its own failures.
+      }
     },
     reportUnsavedNote: (note) => unsaved.add(note.noteId, note),
     reportKeptInHistory: (noteId, error) => void kept.add(noteId, { noteId, error }),

@@ -1,6 +1,7 @@
 import { unpackReadings } from "../../../shared/bridge/packed-readings";
 import type { VaultFileBridge } from "../../../shared/bridge/vault";
 import { isVaultFolderGoneError, readCancelledError } from "../../../shared/fs/errors";
+import type { LastWords } from "../../../shared/fs/last-words";
 import { fileOfStub, isHiddenVaultPath, isPortableVaultPath } from "../../../shared/fs/paths";
 import type {
   FileReading,
@@ -119,6 +120,10 @@ export class DesktopVaultFs implements IVaultFs {
 
   allowWriting(path: string): Promise<void> {
     return this.bridge.allowWriting(this.session.identity, path);
+  }
+
+  keepLastWords(path: string, words: LastWords | null): Promise<void> {
+    return this.bridge.keepLastWords(this.session.identity, path, words);
   }
 
   delete(path: string, condition?: VaultCondition): Promise<void> {

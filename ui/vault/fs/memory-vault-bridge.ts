@@ -77,6 +77,7 @@ export function createMemoryVaultBridge(fs: IVaultFs, identity: string): MemoryV
     writeNew: served("writeNew", (path, bytes) => fs.writeNew(path, bytes)),
     write: served("write", (path, bytes, options) => writeAndLook(fs, path, bytes, options)),
     allowWriting: served("allowWriting", async () => {}),
+    keepLastWords: served("keepLastWords", async () => {}),
     delete: served("delete", (path, condition) => fs.delete(path, condition)),
     mkdir: served("mkdir", (path) => fs.mkdir(path)),
     deleteDir: served("deleteDir", (path, options) => fs.deleteDir(path, options)),

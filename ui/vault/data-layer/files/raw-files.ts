@@ -39,6 +39,10 @@ export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
       data.workspace.policy.assertCanMutate(path, "update");
       await data.fs.allowWriting?.(path);
     },
+    async keepLastWords(path, words) {
+      if (words) data.workspace.policy.assertCanMutate(path, "update");
+      await data.fs.keepLastWords?.(path, words);
+    },
     async writeFileNew(path, bytes) {
       data.workspace.policy.assertCanMutate(path, "create");
       data._assertRawInkFileMutation(path, bytes);

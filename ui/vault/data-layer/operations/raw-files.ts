@@ -1,3 +1,4 @@
+import type { LastWords } from "../../../../shared/fs/last-words";
 import type { VaultFsStat } from "../../../../shared/fs/types";
 
 /** Bytes of any file, for features that keep files of their own. */
@@ -11,6 +12,8 @@ export interface RawFileOperations {
   writeFile(path: string, bytes: Uint8Array): Promise<void>;
   /** Lets a file be written that is set to read-only. To be called only when its owner says so. */
   allowWriting(path: string): Promise<void>;
+  /** Has a note's newest text written should this window end before it saves that itself. Null takes it back. */
+  keepLastWords(path: string, words: LastWords | null): Promise<void>;
   /** Fails where something is already. */
   writeFileNew(path: string, bytes: Uint8Array): Promise<void>;
   /** Calls whenever the file at the path changes, also by sync. */
