@@ -221,6 +221,19 @@ it.each([
   expect(readMarked(view)).toBe(after);
 });
 
+it.each([
+  ["```js\n{\n    a\n    ``|", "```js\n{\n    a\n```|"],
+  ["- item\n  ```\n      a\n      ``|", "- item\n  ```\n      a\n  ```|"],
+  ["````md\n    ``|", "````md\n    ``|"],
+  ["text\n  ``|", "text\n  ``|"],
+])("ends code with the fence that is typed below it, however far that is set in: %j", (before, after) => {
+  view = openMarkedEditor(before, caretInText);
+  const { head } = view.state.selection.main;
+  const insert = () => view.state.update(view.state.replaceSelection("`"));
+  view.state.facet(EditorView.inputHandler).some((type) => type(view, head, head, "`", insert));
+  expect(readMarked(view)).toBe(after);
+});
+
 it("leaves a letter that is typed at several carets to the editor, also behind a callout", () => {
   view = openMarkedEditor("> [!note]|\ntext", caretInText, EditorState.allowMultipleSelections.of(true));
   const { head } = view.state.selection.main;

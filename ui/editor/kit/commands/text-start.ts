@@ -111,10 +111,29 @@ const typeCalloutTitle = EditorView.inputHandler.of((view, from, to, text) => {
   return true;
 });
 
+/** Below code that is set in, the fence that ends it would be set in as well, and be a part of the code. */
+const typeClosingFence = EditorView.inputHandler.of((view, from, to, text) => {
+  const { state } = view;
+  const line = state.doc.lineAt(from);
+  const [, indent = "", mark = ""] = /^([ \t]+)(```+|~~~+)$/.exec(line.text + text) ?? [];
+  if (mark === "" || from !== to || from !== line.to || state.selection.ranges.length > 1 || view.composing)
+    return false;
+  const { fences } = getStructureIndex(state);
+  const code = fences.find(({ lineStart, lineEnd }) => line.number > lineStart + 1 && line.number <= lineEnd);
+  if (!code || code.fence.char !== mark[0] || code.fence.length !== mark.length) return false;
+  const [, own = "", opens] = /^([ \t]*)([`~])?/.exec(state.doc.line(code.lineStart + 1).text) ?? [];
+  if (!opens || own.length >= indent.length) return false;
+  const changes = { from: line.from, to, insert: own + mark };
+  const selection = { anchor: line.from + own.length + mark.length };
+  view.dispatch({ changes, selection, userEvent: "input.type", scrollIntoView: true });
+  return true;
+});
+
 /** Leads the caret to the text of a line, past the signs before it. */
 export const caretInText: Extension = [
   arriveInText,
   typeCalloutTitle,
+  typeClosingFence,
   keymap.of([
     { key: "Home", run: moveTo(homeOf, 1, false), shift: moveTo(homeOf, 1, true), preventDefault: true },
     { key: "End", run: moveTo(endOf, -1, false), shift: moveTo(endOf, -1, true), preventDefault: true },
