@@ -208,11 +208,7 @@ class InlineDrawing {
         if (this.isVerbatim(from, from + 1) || this.isVerbatim(to - 1, to)) continue;
         this.taken.push({ from, to });
         // Embeds are drawn by those who know what they show. Of other files, a link leads to what shows them.
-        if (!link.isTransclusion) this.drawWikilink(link.raw, from, to);
-        else if (isLinkedFile(link.raw)) {
-          if (!this.isEdited(from, to)) this.hide(from, from + 1);
-          this.drawWikilink(link.raw, from + 1, to);
-        }
+        if (!link.isTransclusion || isLinkedFile(link.raw)) this.drawWikilink(link.raw, from, to);
       }
       at += line.length + 1;
     }
@@ -249,7 +245,7 @@ class InlineDrawing {
       return;
     }
     // The label stands in the text itself, so the text stays and the rest goes.
-    const labelFrom = from + 2 + labelAt;
+    const labelFrom = to - 2 - raw.length + labelAt;
     const labelTo = labelFrom + name.length;
     const mark = Decoration.mark({
       class: `cm-wikilink${className}`,
