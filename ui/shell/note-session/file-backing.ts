@@ -5,7 +5,7 @@ import { liveBodyText } from "../../vault/live/file-bytes";
 import { TRANSACTION_ORIGINS } from "../../vault/live/transaction-origins";
 import { classifyAcquisitionError } from "./classify-error";
 import { NoteFileChangedError, NoteSessionAcquisitionError, type NoteSessionAcquisitionKind } from "./errors";
-import { LAST_WORDS_DELAY_MS } from "./limits";
+import { LAST_WORDS_DELAY_MS, MAX_LAST_WORDS_LENGTH } from "./limits";
 import { Listeners } from "./listeners";
 import { mergeBodies } from "./merge-bodies";
 import type { FileBackedNote, LostText, NoteSessionPorts } from "./ports";
@@ -432,9 +432,10 @@ export class FileBacking {
   private keepLastWords(saved: readonly string[] | null): void {
     if (this.handOver !== null) this.ports.clearTimer(this.handOver);
     this.handOver = null;
-    if (!saved && !this.hasHandedOver) return;
-    this.hasHandedOver = saved !== null;
-    this.ports.keepLastWords(saved && lastWordsOf(this.owner.body.text, saved), this.owner.identity);
+    const words = saved && this.saved.length <= MAX_LAST_WORDS_LENGTH ? lastWordsOf(this.owner.body.text, saved) : null;
+    if (!words && !this.hasHandedOver) return;
+    this.hasHandedOver = words !== null;
+    this.ports.keepLastWords(words, this.owner.identity);
   }
 
   private publishView(): void {
