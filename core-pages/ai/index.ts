@@ -1,3 +1,4 @@
+import { offerVault } from "../../ui/shell/vault-page";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import { type AssistantPage, openAssistantPage } from "./assistant-page";
@@ -7,13 +8,14 @@ import "./ai.css";
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   ctx.setTitle("Assistant");
   let page: AssistantPage | null = null;
+  offerVault(container, "Assistant");
   // Each vault has conversations of its own.
   const stop = whenVaultOpens((vault) => {
     page?.leave();
     page = openAssistantPage(container, ctx, vault);
   });
   return {
-    focus: () => page?.focus(),
+    focus: () => (page ? page.focus() : container.querySelector("button")?.focus()),
     destroy() {
       stop();
       page?.leave();

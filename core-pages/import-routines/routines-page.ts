@@ -6,6 +6,7 @@ import { buildElement } from "../../ui/shell/kit/build-element";
 import { createEmptyState } from "../../ui/shell/kit/controls";
 import { showConfirmDialog, showPromptDialog } from "../../ui/shell/kit/dialogs";
 import { showToast } from "../../ui/shell/kit/toast";
+import { offerVault } from "../../ui/shell/vault-page";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
@@ -38,6 +39,7 @@ export class RoutinesPage {
     private readonly ctx: PageContext,
   ) {
     container.replaceChildren(buildElement("div", { class: "import-scroll" }, this.element));
+    offerVault(this.element, "Import routines");
     let params: PageParams = ctx.initialParams ?? {};
     this.stopWaiting = whenVaultOpens((data) => {
       this.stopListening();

@@ -8,6 +8,7 @@ import {
 } from "../../ui/search/index/installed";
 import type { SearchIndexStatus } from "../../ui/search/index/records";
 import { buildElement } from "../../ui/shell/kit/build-element";
+import { openVaultData } from "../../ui/shell/workspace-vault";
 
 /** Tells how far the index of the vault's texts is, and lets people pause and mend it. Hidden while all is well. */
 export function mountIndexStatus(parent: HTMLElement): { dispose(): void } {
@@ -37,7 +38,8 @@ export function mountIndexStatus(parent: HTMLElement): { dispose(): void } {
   const show = (status: SearchIndexStatus) => {
     const { state } = status;
     isPaused = state === "paused";
-    element.hidden = state === "ready";
+    // Without a vault, nothing is on its way.
+    element.hidden = state === "ready" || !openVaultData();
     message.textContent = messageOf(status);
     pause.textContent = isPaused ? "Resume indexing" : "Pause indexing";
     pause.hidden = state === "ready" || state === "error";

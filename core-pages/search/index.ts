@@ -337,7 +337,9 @@ class SearchPage {
     const { rows, total } = this;
     this.say(`${total.toLocaleString()} result${total === 1 ? "" : "s"}`);
     if (rows.length === 0) {
-      const text = "Nothing in this vault matches. Try fewer words.";
+      const text = openVaultData()
+        ? "Nothing in this vault matches. Try fewer words."
+        : "No vault is open. “Notes” in the sidebar leads to one.";
       this.results.replaceChildren(createEmptyState({ icon: "search", title: "No results", text }));
       return;
     }
