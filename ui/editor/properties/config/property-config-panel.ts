@@ -63,6 +63,9 @@ const VALUE_TYPES: readonly (readonly [string, string])[] = [
 ];
 const WITH_CONDITIONS: readonly string[] = ["text", "wikitext", "number", "date", "checkbox", "calculated"];
 
+/** A tick makes a note a template. A text, which new properties are unless somebody chooses otherwise, never would. */
+const TEMPLATE_MARK: PropertyDefinition = { type: "checkbox" };
+
 interface Candidate extends KnownProperty {
   readonly builtin: boolean;
   readonly def: PropertyDefinition;
@@ -457,7 +460,8 @@ function candidatesFor(
   { builtins = [] }: Extract<PropertyConfigOptions, { initialName?: string }>,
   existingKeys: ReadonlySet<string>,
 ): Candidate[] {
-  const custom = Object.entries(getPropertyDefinitionStore().getPropertyDefinitionsSnapshot());
+  const defined = getPropertyDefinitionStore().getPropertyDefinitionsSnapshot();
+  const custom = Object.entries({ template: TEMPLATE_MARK, ...defined });
   return [
     ...builtins.map(({ key, def }) => ({
       key,
