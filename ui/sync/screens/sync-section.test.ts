@@ -42,6 +42,13 @@ it("signs in at the server that was typed just before, and says why sync can't b
   address.value = "sync.example.org";
   // The press on the button takes the focus from the field first.
   address.dispatchEvent(new Event("change"));
+  // An address that is refused doesn't lead to the server from before.
+  address.value = "http://sync.example.org";
+  address.dispatchEvent(new Event("change"));
+  press("Sign in");
+  await shows("Enter the address of your account server first.");
+  address.value = "https://sync.example.org";
+  address.dispatchEvent(new Event("change"));
   press("Sign in");
   await vi.waitFor(() => expect(document.querySelector('input[type="password"]')).not.toBeNull());
   document.querySelector<HTMLInputElement>('input[type="email"]')!.value = olga.email;

@@ -26,9 +26,12 @@ export function signedOutView(context: SyncViewContext): HTMLElement {
   const status = createSettingsStatus();
   const server = serverRow(context);
   const open = (mode: "login" | "register") => {
-    if (getDefaultServerUrl() !== "") return void context.enterAccount(mode);
+    const input = server.querySelector("input");
+    // Nobody signs in at the server from before while the field shows another address.
+    const isRefused = input?.getAttribute("aria-invalid") === "true";
+    if (getDefaultServerUrl() !== "" && !isRefused) return void context.enterAccount(mode);
     status.textContent = "Enter the address of your account server first.";
-    server.querySelector("input")?.focus();
+    input?.focus();
   };
   const isLinked = context.controller.currentVaultId() !== null;
   const workspace = context.controller.workspaceStatus();
@@ -81,6 +84,7 @@ function serverRow({ serverChanged }: SyncViewContext): HTMLElement {
     value: getDefaultServerUrl(),
     onChange: () => {
       const choice = chooseServer(input.value);
+      input.setAttribute("aria-invalid", String(choice !== "chosen"));
       if (choice === "chosen") serverChanged();
       else status.textContent = SERVER_REFUSALS[choice];
     },
