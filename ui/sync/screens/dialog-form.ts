@@ -67,6 +67,8 @@ export function createDialogForm({ testId, submitLabel, content, onSubmit }: Dia
   function showError(text: string): void {
     error.textContent = text;
     error.hidden = text === "";
+    // A long form hides its end.
+    if (text) error.scrollIntoView({ block: "nearest" });
   }
 
   function setBusy(isBusy: boolean): void {

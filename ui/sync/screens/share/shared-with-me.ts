@@ -12,6 +12,8 @@ import { ROLES } from "./roles";
 import "../dialogs.css";
 import "./share.css";
 
+const LOOK_MS = 10_000;
+
 /** What others share with this account: invitations, and the shares that it is in. */
 export function openSharedWithMeDialog(context: InviteContext): void {
   const shell = createModalShell({ testIdPrefix: "shared-with-me" });
@@ -55,7 +57,7 @@ class SharedWithMe {
 
   async load(): Promise<void> {
     const { session, recipient, here } = this.context;
-    this.status.textContent = "Loading…";
+    if (this.status.textContent === "") this.status.textContent = "Loading…";
     try {
       if (!(await session.getSession())) {
         this.status.textContent = "Sign in under Settings → Sync to see what others share with you.";
@@ -66,7 +68,10 @@ class SharedWithMe {
         recipient.listMemberships(),
         here.folders(),
       ]);
-      this.status.textContent = offers.length + memberships.length === 0 ? await this.describeNothing() : "";
+      const isEmpty = offers.length + memberships.length === 0;
+      this.status.textContent = isEmpty ? await this.describeNothing() : "";
+      // What was offered before somebody had set up sharing comes some minutes later.
+      if (isEmpty) setTimeout(() => !this.shell.isClosed() && void this.load(), LOOK_MS);
       this.lists.replaceChildren(
         ...list(
           "Offers",
