@@ -59,6 +59,8 @@ it("keeps the vault's folder and its tree in step, whoever changes them", async 
   await page.keyboard.type("seeds");
   await page.keyboard.press("Enter");
   await exists("Orchard/Seeds/a,b.pdf").toBe(true);
+  await row("Orchard").press("Delete");
+  await page.getByText("Only an empty folder can be deleted.").waitFor();
 
   await row("Top").focus();
   await page.keyboard.press("F2");

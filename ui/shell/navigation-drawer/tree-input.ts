@@ -1,5 +1,6 @@
 import { splitPath } from "../../../shared/fs/paths";
 import { commandKey } from "../kit/command-key";
+import { showToast } from "../kit/toast";
 import { isCanvas } from "./canvas-outline/outline-items";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
@@ -204,6 +205,7 @@ export function listenToTree({
         else if (isPlaced(row.item)) placements.delete(row.item);
         else if (row.item.kind !== "folder") void actions.delete(tree.itemsFor(row).filter(isFileItem));
         else if (actions.isEmpty(row.item)) void actions.deleteFolder(row.item);
+        else showToast({ message: "Only an empty folder can be deleted. Move or delete what it holds first." });
         return true;
     }
     return searchTyped(event, index);
