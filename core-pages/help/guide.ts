@@ -71,7 +71,7 @@ export const GUIDE: readonly GuideSection[] = [
     html: `<p>The properties above a note’s text are its header: dates, choices, numbers, links to other notes. Add one with “Add property”.</p>
 <h4>Types</h4><p>A type says where new notes of a kind go, which properties they have and how they look. Make your own under Settings, Types.</p>
 <h4>Tags</h4><p>Write <code>#tag</code> in the text, or add it to the property Tags. Settings, Tags lists all of them, and renames one in every note at once.</p>
-<h4>Templates</h4><p>Any note whose property <code>template</code> is true can be inserted with <code>/template</code>, or be what notes of a type start from.</p>`,
+<h4>Templates</h4><p>Add the property <code>template</code> to a note and tick it. The note can then be inserted with <code>/template</code>, or be what notes of a type start from.</p>`,
   },
   {
     id: "search",
@@ -79,7 +79,7 @@ export const GUIDE: readonly GuideSection[] = [
     group: "Organising",
     needsPage: "search",
     html: `<p><kbd data-action="open-search"></kbd> searches the text of all notes. Words may stand anywhere; quotation marks keep them together.</p>
-<h4>Narrow it down</h4><p><code>tag:work</code>, <code>type:task</code>, <code>due:today</code> and <code>has:status</code> look at tags, types and properties. A minus sign leaves things out: <code>garden -winter</code>. The question mark beside the search field has more examples.</p>
+<h4>Narrow it down</h4><p><code>tag:work</code>, <code>type:task</code>, <code>path:Garden</code>, <code>due:today</code> and <code>has:status</code> look at tags, types, folders and properties. A minus sign leaves things out: <code>garden -winter</code>. The question mark beside the search field has more examples.</p>
 <h4>Keep a search</h4><p>Save it as a view: it shows what it finds as a list, a table or cards, and follows your vault.</p>`,
   },
   {
@@ -87,8 +87,9 @@ export const GUIDE: readonly GuideSection[] = [
     title: "Files and folders",
     group: "Organising",
     html: `<p>The panel at the left shows your folder as it is on the disk. Drag files to move them; the links to them follow.</p>
-<h4>Versions</h4><p>Older versions of a note are kept, for as many days as you set under Settings, General. The clock above a note’s text opens them, and restores one.</p>
-<h4>Trash</h4><p>What you delete lies in the Trash until you put it back.</p>
+<h4>Versions</h4><p>Older versions of a note are kept, for as many days as you set under Settings, General. “History”, the clock above a note’s text, lists them and restores one.</p>
+<h4>Trash</h4><p>What you delete lies in the Trash until you put it back. A folder can be deleted once it is empty.</p>
+<h4>Backup</h4><p>Copy your folder to another disk now and then, with the hidden <code>.quimbel</code> in it, which holds History and Trash. Do so also if you sync.</p>
 <h4>Other files</h4><p>PDFs, pictures, spreadsheets, documents and e-mails open here, too. Select words of a PDF and press “Highlight” to mark them.</p>`,
   },
   {
@@ -213,7 +214,7 @@ export const GUIDE: readonly GuideSection[] = [
 <h4>The account server</h4><p>An account lives on a server, whose address you enter under Settings, Sync. Whoever runs the server tells it to you. It can also be one of your own.</p>
 <h4>The first device</h4><p>Under Settings, Sync, choose “Create account”. Then “Choose or create a vault” and “Create new vault”. The new vault takes in what your folder holds, and the folder stays where it is.</p>
 <h4>The passphrase</h4><p>It encrypts the vault. Keep it in a safe place: nobody can restore it for you. You can change it under Settings → Sync.</p>
-<h4>Another device</h4><p>Open an empty folder there. Choose “Sign in” under Settings, Sync, then “Choose or create a vault”, and the vault.</p>
+<h4>Another device</h4><p>On your second computer, open an empty folder. Choose “Sign in” under Settings, Sync, then “Choose or create a vault”, and the vault.</p>
 <h4>How it goes</h4><p>The dot above Help is green while everything is in sync. Press it for more.</p>`,
   },
   {
