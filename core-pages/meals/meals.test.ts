@@ -160,7 +160,7 @@ it("plans no menu that would change nothing, unless the week is replaced", async
   expect(formatMenuPreview(result, true)).toContain("1 existing meal will be moved to Trash");
 });
 
-it("goes on to the next week by itself, unless somebody has chosen one", () => {
+it("begins with today, and goes on to the next week by itself, unless somebody has chosen one", () => {
   vi.useFakeTimers({ now: new Date(2026, 0, 6) });
   const vault = { listMeals: () => [], onVaultChange: () => () => {}, getLocalSettingsScopeKey: () => "vault" };
   const data = vault as unknown as VaultDataLayer;
@@ -169,6 +169,9 @@ it("goes on to the next week by itself, unless somebody has chosen one", () => {
     return { container, page: new MealsPage(container, {} as PageContext, data, params) };
   };
   const pages = [open({}), open({ date: "2026-01-13" })];
+  document.body.replaceChildren(pages[0]!.container);
+  pages[0]!.page.focus();
+  expect(document.activeElement?.closest<HTMLElement>("[data-date]")?.dataset["date"]).toBe("2026-01-06");
   vi.setSystemTime(new Date(2026, 0, 20));
   vi.advanceTimersByTime(61_000);
   const days = pages.map(({ container }) => container.querySelector<HTMLElement>("[data-date]")?.dataset["date"]);

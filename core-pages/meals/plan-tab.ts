@@ -118,7 +118,8 @@ export class PlanTab implements TabView {
   }
 
   focus(): void {
-    this.panel.querySelector<HTMLElement>(".is-today .meal-card, .is-today .meal-add, .meal-add")?.focus();
+    const find = (selector: string) => this.panel.querySelector<HTMLElement>(selector);
+    (find(".is-today :is(.meal-card, .meal-add)") ?? find(".meal-add"))?.focus();
   }
 
   destroy(): void {
