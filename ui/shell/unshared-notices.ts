@@ -6,7 +6,8 @@ import { showToast } from "./kit/toast";
 const SETTLE_MS = 1000;
 
 const MESSAGES: Readonly<Record<WorkspaceIssueCode, (what: string) => string>> = {
-  "managed-root-suspended": (what) => `Moved or deleted on this device, and no longer synced: ${what}.`,
+  "managed-root-suspended": (what) =>
+    `Moved or deleted on this device: ${what}. What is still shared with you comes back.`,
   "unmanaged-content": (what) => `Not shared: ${what}. Only what lies in the shared folders is.`,
   "viewer-local-divergence": (what) =>
     `Changed on this device only: ${what}. You can read the shared files, but not change them for others.`,

@@ -1,6 +1,7 @@
 import { ShareGenerationKeyStore } from "../share/generation-keys";
 import { orWithhold } from "../share/or-withhold";
 import { workspaceStateScope } from "../share/state-scopes";
+import { RENAMING_MS } from "./gone-folders";
 import { ShareConnection } from "./share-connection";
 import { SharesPresence } from "./shares-presence";
 import type { JoinedWorkspace, SyncRunnerOptions } from "./sync-runner";
@@ -11,12 +12,24 @@ export async function openShareSource(
   options: SyncRunnerOptions,
   { binding, metadata, onOutdated }: JoinedWorkspace,
 ): Promise<SyncSource | null> {
-  const { data } = options;
+  const { data, session, client } = options;
   const { shareSpaceId, keyGeneration, role } = binding;
   const keys = new ShareGenerationKeyStore(options.secrets, shareSpaceId);
   if (!(await keys.has(keyGeneration))) return null;
   const roots = metadata.roots.filter(({ state }) => state === "active");
   let connection: ShareConnection | null = null;
+  let returning: ReturnType<typeof setInterval> | undefined;
+  const stayAway = () => {
+    clearInterval(returning);
+    returning = undefined;
+  };
+  /** A start brings a folder back, if somebody hasn't until then. Only the server has what was in it. */
+  const bringBack = async () => {
+    const isReachable = await session.withSession((token) => client.me(token)).then(Boolean, () => false);
+    if (!isReachable || returning === undefined) return;
+    stayAway();
+    onOutdated();
+  };
   return {
     async open({ localStateId, records, ...ports }) {
       connection?.forgetKey();
@@ -33,6 +46,9 @@ export async function openShareSource(
         takeLinks: (bytes) => data.applyOwnerShareLinkProjection(bytes),
         refusals: REFUSALS,
         onOutdated,
+        onFolderGone() {
+          returning ??= setInterval(() => void bringBack(), RENAMING_MS);
+        },
         // The owner lets this member write from now on, or no longer.
         onStatus: (status) => {
           if (status.role !== role) onOutdated();
@@ -46,7 +62,10 @@ export async function openShareSource(
         trash: connection.endpoint,
       };
     },
-    close: () => connection?.forgetKey(),
+    close() {
+      stayAway();
+      connection?.forgetKey();
+    },
   };
 }
 

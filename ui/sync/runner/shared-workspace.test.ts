@@ -20,6 +20,7 @@ import {
   sealRootMetadata,
 } from "../share/workspace-metadata";
 import { establishSharedWorkspaceBinding, readSyncBinding, saveSyncBinding } from "./binding-file";
+import { RENAMING_MS } from "./gone-folders";
 
 const SHARE = "share-1";
 const SERVER = "https://sync.example.org";
@@ -138,16 +139,24 @@ it("opens a folder that holds what somebody shares, and syncs it", async () => {
   expect(fs.texts()["Plans/a.md"]).toBe("one");
 });
 
-it("brings back a whole folder that somebody took off their disk, and deletes it for nobody", async () => {
+it.each([
+  ["while it is closed", true],
+  ["while it is open", false],
+])("brings back a folder that somebody took off their disk %s, and deletes it for nobody", async (_, isClosed) => {
+  vi.useFakeTimers({ toFake: ["setInterval"] });
+  endings.push(async () => void vi.useRealTimers());
   const { anna, fs, controller, write } = await openWorkspace();
   await write("a.md", "one");
   await write("b.md", "two");
   await controller.startSharedWorkspace("Anna's plans");
   await expect.poll(() => Object.keys(fs.texts())).toContain("Plans/b.md");
   const { files } = anna.connect();
-  await controller.stop();
+  if (isClosed) await controller.stop();
   await fs.deleteDir("Plans", { recursive: true });
-  await controller.start();
+  if (isClosed) await controller.start();
+  // Another program may only be moving it.
+  else await expect.poll(() => vi.getTimerCount()).toBe(1);
+  vi.advanceTimersByTime(RENAMING_MS);
   await expect.poll(() => fs.texts()["Plans/a.md"]).toBe("one");
   await expect.poll(() => controller.status()).toMatchObject({ kind: "online" });
   expect(anna.connect().files).toEqual(files);

@@ -4,6 +4,7 @@ import { createStartupTracker } from "../../shell/startup/startup-tracker";
 import { AppLifecycleRegistry } from "../startup/app-lifecycle";
 import { createVaultData, type VaultData } from "./open-vault";
 import { noteText } from "./test-vault";
+import { createSharedWorkspacePolicy } from "./workspace/workspace-policies";
 import { getWorkspaceScope } from "./workspace-scope";
 
 let open: VaultData | null = null;
@@ -86,4 +87,20 @@ it("tells that a folder is empty, unless it was so when the vault was open last"
   await vault.closeVault();
   await desktop(fs.restart(), true, told).vault.initVaultData();
   expect(told).toHaveBeenCalledOnce();
+});
+
+it("shows a shared folder again that is back while somebody still looks what has become of it", async () => {
+  await desktop(new MemoryVaultFs({ "Ours/Plan.md": noteText("a", "Plan") })).vault.initVaultData();
+  const data = getWorkspaceScope().dataLayer!;
+  const share = { originVaultId: "v", role: "editor" } as const;
+  data.setWorkspaceContext({
+    ...{ ...share, kind: "shared-workspace", shareSpaceId: "s", keyGeneration: 1, controlManifestGeneration: 1 },
+    ...{ active: true, authorization: "online-confirmed" },
+  });
+  for (const state of ["suspended", "active"] as const) {
+    const roots = [{ rootScopeId: "r", localMountPath: "Ours", state }];
+    data.setWorkspacePolicy(createSharedWorkspacePolicy({ ...share, controlGeneration: 1, roots }));
+  }
+  await new Promise((resolve) => setImmediate(resolve));
+  expect(data.workspacePolicy.roots).toMatchObject([{ state: "active" }]);
 });

@@ -107,7 +107,10 @@ async function openDataLayer(
       getWorkspacePolicy: () => data.workspacePolicy,
       admitsSharedMarkdownPath: (path) => data.sharedScope?.admitsNotePath(path) ?? true,
       onWorkspaceStatus: (status) => ports.onWorkspaceStatus?.(status),
-      onManagedRootSuspended: ({ rootScopeId }) => data._suspendManagedRoot(rootScopeId),
+      onManagedRootSuspended({ rootScopeId, state }) {
+        // One that was suspended before may be back by the time that this is told.
+        if (state !== "suspended") data._suspendManagedRoot(rootScopeId);
+      },
       onMarkdownCreated(path) {
         data._registerMarkdownPathPropertyDefinitions(path).catch((error) => {
           console.warn("The properties of a new file could not be defined", error);
