@@ -7,6 +7,7 @@ import type { VaultFolderChoice } from "../../../vault/startup/vault-folder";
 import type { AccountApiClient } from "../../account/account-client";
 import type { AuthSessionStore } from "../../records/auth-session";
 import type { SharedWorkspaceBinding } from "../../records/sync-binding";
+import { readSyncBinding } from "../../runner/binding-file";
 import type { RecipientSharingManager } from "../../share/recipient-sharing-manager";
 import { shareFolderNamePair } from "../../share/share-folder-names";
 import type { SharedWorkspaceSetup } from "../../share/workspace-setup";
@@ -180,7 +181,11 @@ class InviteDialog {
         add.lastElementChild!.textContent = "Opening workspace…";
         error.hidden = true;
         try {
-          choice ??= await this.establish(setup, (fs) => recipient.establishPreparedWorkspace(setup.setupRef, fs));
+          choice ??= await this.establish(setup, (fs) =>
+            recipient
+              .establishPreparedWorkspace(setup.setupRef, fs)
+              .catch((failure: unknown) => findEarlierCopy(setup, fs, failure)),
+          );
           await choice.activate();
           this.shell.close();
           return reload();
@@ -219,7 +224,7 @@ class InviteDialog {
     );
   }
 
-  /** A folder of that name may hold something else, or an earlier copy: the next free one is taken then. */
+  /** A folder of that name may hold something else: the next free one is taken then. */
   private async establish(
     setup: SharedWorkspaceSetup,
     establish: (fs: IVaultFs) => Promise<JoinedFolder>,
@@ -256,6 +261,15 @@ const TAKEN = new Set([
   // Another account of this device has its copy there.
   "invite-account-mismatch",
 ]);
+
+/** Whoever is let in again goes on with the copy that they had, and with what they wrote there last. */
+async function findEarlierCopy(setup: SharedWorkspaceSetup, fs: IVaultFs, failure: unknown): Promise<JoinedFolder> {
+  if ((failure as { code?: string }).code !== "binding-active") throw failure;
+  const read = await readSyncBinding(fs);
+  const binding = read.kind === "binding" && read.binding.kind === "shared-workspace" ? read.binding : null;
+  if (binding?.shareSpaceId !== setup.shareSpaceId) throw failure;
+  return { binding, display: setup };
+}
 
 function isCancelled(error: unknown): boolean {
   return error instanceof Error && error.name === "AbortError";

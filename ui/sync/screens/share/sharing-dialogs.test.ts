@@ -110,6 +110,10 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   await vi.waitFor(() => expect(texts()).toContain("Shared by olga@example.orgProjects · Can edit"));
   await press("Open");
   await vi.waitFor(() => expect(steps.at(-1)).toBe("folder"));
+  // Whoever is let in again goes on with the copy from before, and with what they wrote there last.
+  openShareInviteModal({ shareSpaceId: shareSpaceId! }, context);
+  await press("Add to this device");
+  await vi.waitFor(() => expect(steps.slice(4)).toEqual([["olga@example.org", "Projects"], "open", "reload"]));
 
   document.body.replaceChildren();
   openFolderShareDialog(sharing, "Projects");
