@@ -11,7 +11,7 @@ import type { AcceptedVersion, ManifestEntry, SyncRecordsChange } from "../recor
 import { syncedFileKind } from "../records/path-kinds";
 import type { MergeAncestor, RemoteChangeDecision } from "../records/remote-change";
 import type { SharedBodyAccess } from "../records/synced-vault";
-import { isNewer, newManifestEntry } from "../safety/manifest-entry";
+import { isDirty, isNewer, newManifestEntry } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
 import { freePathBeside, pathAsSpelledHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
@@ -71,13 +71,24 @@ export class Arrival {
     try {
       return await context.vault.inTurn(paths, async (open) => {
         const result = await this.settle(from, to, open);
-        await context.vault.changed(local.changes);
+        await context.vault.changed(local.changes, (path) => this.isUnseen(path));
         return result;
       });
     } catch (error) {
       if (isOutdated(error)) return { kind: "retry", look: paths };
       throw error;
     }
+  }
+
+  /** Whether a file holds what was written here, and hadn't reached the server by the time of this revision. */
+  private isUnseen(path: string): boolean {
+    const { context, revision } = this;
+    const there = context.manifest.at(path);
+    // What a shared folder carries, its members have.
+    if (!there) return context.isShared?.(path) !== true;
+    const { serverRevId, lastUploadedAt, lastAppliedRemoteAt } = there;
+    const isFromHere = (lastUploadedAt ?? 0) > (lastAppliedRemoteAt ?? 0);
+    return isDirty(there) || (isFromHere && serverRevId !== null && isNewer(serverRevId, revision.revId));
   }
 
   private async settle(

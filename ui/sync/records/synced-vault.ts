@@ -26,8 +26,11 @@ export interface SyncedVault {
   isOwnWrite(noteId: string, modifiedAt: number): boolean;
   /** Where the index has a note of this id. The file may have changed since. */
   placeOf(noteId: string): Promise<string | null>;
-  /** For the index, within the turn. */
-  changed(changes: readonly SyncedPathChange[]): Promise<void>;
+  /**
+   * For the index, within the turn. `isUnseen` tells where a file holds what those who made the changes don't have: links
+   * there to what they have renamed can only follow here.
+   */
+  changed(changes: readonly SyncedPathChange[], isUnseen?: (path: string) => boolean): Promise<void>;
 }
 
 /** An open note, while sync works on its file. */

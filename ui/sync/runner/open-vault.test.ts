@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
+import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { createSyncedVault } from "./open-vault";
 
 it("keeps what another program takes out of a closed note, and nothing else that is written", async () => {
@@ -65,5 +66,34 @@ it("keeps one version of what another device saves every few words, and each tha
     ["0", "3", "mine"],
     ["0", "mine"],
   ]);
+  await Promise.all([theirs.stop(), ours.stop()]);
+});
+
+it("lets a link that was written offline follow a note that another device has renamed meanwhile", async () => {
+  const server = new BenchServer();
+  const state = new MemorySyncStateStore();
+  const there = await openTestVault({ "Road.md": noteText("road", "Road"), "a.md": noteText("a", "A", "[[Road]]") });
+  const here = await openTestVault();
+  const connect = () => server.connect("here", here.fs, state, { vault: createSyncedVault(here.fs, here.data) });
+  const theirs = await server.connect("there", there.fs, undefined, {
+    vault: createSyncedVault(there.fs, there.data),
+  });
+  await exchanged(theirs);
+  const before = await connect();
+  await expect.poll(() => here.data.listFiles()).toHaveLength(2);
+  await exchanged(before);
+  await before.stop();
+
+  await here.data.update("a", {}, "[[Road]]\n\nand [[Road]]");
+  await here.data.create("note", { title: "New" }, "[[Road]]");
+  await there.data.rename("road", "Path");
+  theirs.look(["Road.md", "Path.md", "a.md"]);
+  await exchanged(theirs);
+  const ours = await connect();
+  await expect.poll(() => here.fs.texts()["inbox/New.md"]).toContain("[[Path]]");
+  await expect.poll(() => here.fs.texts()["a.md"]).toContain("[[Path]]\n\nand [[Path]]");
+  ours.look(["a.md", "inbox/New.md"]);
+  await expect.poll(() => there.fs.texts()["a.md"]).toContain("[[Path]]\n\nand [[Path]]");
+  await expect.poll(() => there.fs.texts()["inbox/New.md"]).toContain("[[Path]]");
   await Promise.all([theirs.stop(), ours.stop()]);
 });

@@ -14,6 +14,6 @@ export function createSyncedVault(fs: IVaultFs, data: VaultDataLayer): SyncedVau
       const note = data.getFile(noteId);
       return note && notePath(note);
     },
-    changed: (changes) => data.applySyncedPathChanges(changes),
+    changed: (...args) => data.applySyncedPathChanges(...args),
   };
 }

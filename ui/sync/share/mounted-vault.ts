@@ -69,13 +69,19 @@ export class MountedVault implements SyncedVault {
     return path === null ? null : this.inside(path);
   }
 
-  changed(changes: readonly SyncedPathChange[]): Promise<void> {
+  changed(changes: readonly SyncedPathChange[], isUnseen?: (path: string) => boolean): Promise<void> {
+    // The others have nothing else of the vault.
+    const isUnseenOutside = (path: string) => {
+      const inside = this.inside(path);
+      return inside === null || isUnseen!(inside);
+    };
     return this.vault.changed(
       changes.map((change) =>
         change.kind === "move"
           ? { ...change, from: this.outside(change.from), to: this.outside(change.to) }
           : { ...change, path: this.outside(change.path) },
       ),
+      isUnseen && isUnseenOutside,
     );
   }
 

@@ -30,7 +30,7 @@ export function feedOperations(data: DataLayerInternals): FeedOperations {
       const notes = data.index.listNoteMeta();
       return data.workspace.isPersonal ? notes : notes.filter(({ id }) => data.getDerivedReadableMetaById(id));
     },
-    applySyncedPathChanges: (changes) => applySyncedPathChanges(data, changes),
+    applySyncedPathChanges: (...args) => applySyncedPathChanges(data, ...args),
     listBare: readableBareFiles(data),
     listHiddenCopies: () =>
       data.index

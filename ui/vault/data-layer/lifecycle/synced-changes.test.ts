@@ -30,3 +30,22 @@ it("takes in what sync wrote, moved and deleted with one event, and what moved s
   expect(events).toHaveLength(1);
   await data.shutdown();
 });
+
+it("lets links follow a note that somebody else has renamed, where nobody but this device has them", async () => {
+  const links = "[[Road]], [[ways/road|it]], [[Roadside]]";
+  const { data, fs } = await openTestVault({
+    "new.md": noteText("new", "New", links),
+    "sent.md": noteText("sent", "Sent", links),
+    "ways/road.md": noteText("road", "Road"),
+  });
+  await fs.rename("ways/road.md", "ways/path.md");
+  await fs.write("ways/path.md", new TextEncoder().encode(noteText("road", "Path")));
+  const changes = [
+    { kind: "move", from: "ways/road.md", to: "ways/path.md" },
+    { kind: "upsert", path: "ways/path.md" },
+  ] as const;
+  await data.applySyncedPathChanges(changes, (path) => path === "new.md");
+  await expect.poll(() => fs.texts()["new.md"]).toContain("[[Path]], [[ways/Path|it]], [[Roadside]]");
+  expect(fs.texts()["sent.md"]).toContain(links);
+  await data.shutdown();
+});

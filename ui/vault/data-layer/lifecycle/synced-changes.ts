@@ -4,14 +4,20 @@ import { metrics } from "../../fs/metrics";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { applyPathChangeToIndex } from "../../index/path-changes";
 import type { DataLayerInternals } from "../internals";
+import { followRenamesElsewhere } from "../links/link-followups";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 
 /** Takes files that sync has written, moved or deleted into the index: one event, however many there are. */
 export async function applySyncedPathChanges(
   data: DataLayerInternals,
   changes: readonly SyncedPathChange[],
+  isUnseen?: (path: string) => boolean,
 ): Promise<void> {
   if (changes.length === 0) return;
+  const before = changes.flatMap((change) => {
+    const file = data.index.getFile(data.index.getFileKey(change.kind === "move" ? change.from : change.path) ?? "");
+    return file ? [file] : [];
+  });
   metrics.counter("data.sync_index_batches").inc();
   metrics.counter("data.sync_index_changes").inc(changes.length);
   const batch = createIndexChangeBatch("sync");
@@ -22,6 +28,7 @@ export async function applySyncedPathChanges(
     // file misses after a crash, the next start finds by the files' times.
     await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   }
+  if (isUnseen) followRenamesElsewhere(data, before, isUnseen);
   for (const change of changes) {
     const path = change.kind === "move" ? change.to : change.path;
     if (!/\.links\.json$/i.test(path)) continue;

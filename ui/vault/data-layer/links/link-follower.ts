@@ -10,6 +10,7 @@ import { noteTitleKey } from "../../../note/title-key";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { baseNameOf, fileKeyOf, pathOfFileKey } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import type { FileFollower, FileMove, PlannedMove } from "../operations/file-operations";
@@ -17,6 +18,9 @@ import type { RenameOptions } from "../operations/renames";
 import { linkMaintenance, rewriteAll, together } from "./link-upkeep";
 
 type Intent = readonly [source: string, raw: string, target: string];
+
+/** A Markdown file by all that links can name it by. */
+export type NamedFile = Pick<NoteMeta, "id" | "title" | "subdir" | "filename">;
 
 /** What links mean, before files get other names: afterwards nobody could tell. */
 export interface LinkPlan {
@@ -65,22 +69,32 @@ export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
 
 /** The links that named files by a folder which has another name or place by now, and lead nowhere since. */
 function planByOldFolders(data: DataLayerInternals, moves: readonly FileMove[]): LinkPlan | null {
-  const { index, deps } = data;
-  if (deps.settings?.get("wikilinks.autoUpdate") === false) return null;
   const back = moves.map(({ from, to }) => ({ from: to, to: from }));
   const files = data.listFiles().flatMap((file) => {
     const subdir = pathAfterMoves(file.subdir, back);
     return subdir === file.subdir ? [] : [{ ...file, subdir }];
   });
+  return planByOldNames(data, files);
+}
+
+/** The links that named these files as they were, and lead nowhere since. Only those in some files, if told so. */
+export function planByOldNames(
+  data: DataLayerInternals,
+  files: readonly NamedFile[],
+  mayFollow: (source: string) => boolean = () => true,
+): LinkPlan | null {
+  const { index, deps } = data;
+  if (deps.settings?.get("wikilinks.autoUpdate") === false) return null;
   const port = data._refactorDeps();
   const intents: Intent[] = [];
   for (const { id, title, subdir, filename } of files) {
     const names = new Set([title, filename, baseNameOf(filename)].map(noteTitleKey));
     const sources = new Set([...names].flatMap((name) => index.links.linkSourcesForTitle(name)));
     for (const source of sources) {
+      if (!mayFollow(source)) continue;
       for (const [raw, { normalized, qualified }] of index.links.getOutgoingLinkMap(source)) {
-        if (!qualified || !names.has(fileNameOf(normalized))) continue;
-        const isOldFolder = `/${noteTitleKey(subdir)}`.endsWith(`/${folderOf(normalized)}`);
+        if (!names.has(fileNameOf(normalized))) continue;
+        const isOldFolder = !qualified || `/${noteTitleKey(subdir)}`.endsWith(`/${folderOf(normalized)}`);
         if (isOldFolder && resolveLinkNow(port, source, parseWikilinkTarget(raw)) === null)
           intents.push([source, raw, id]);
       }

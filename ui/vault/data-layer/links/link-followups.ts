@@ -4,10 +4,10 @@ import { HEADING_RENAME_ORIGIN, LINK_MAINTENANCE_ORIGIN } from "../../../note/li
 import { scanFencesAndHeadings } from "../../../note/text/headings";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch } from "../../index/change-batch";
-import { baseNameOf } from "../../index/path-rules";
+import { baseNameOf, notePath } from "../../index/path-rules";
 import { keepUnfinished } from "../file-operations/operation-records";
 import type { DataLayerInternals } from "../internals";
-import { followLinks, numbered, planLinks } from "./link-follower";
+import { followLinks, type NamedFile, numbered, planByOldNames, planLinks } from "./link-follower";
 import { inLinkTurn, isLinkTurnFree } from "./link-turns";
 import { linkMaintenance } from "./link-upkeep";
 import {
@@ -103,6 +103,32 @@ function withLostWords(oldBody: string, newBody: string): string {
     if (words !== "") named[lineStart] = `${lines[lineStart]!.slice(0, hashTo)} ${words}`;
   }
   return named.join("\n");
+}
+
+/**
+ * Whoever has renamed files elsewhere has let the links follow that they have. These are the files as they were; where
+ * nobody else has seen a link, it follows here. Never waits, since sync has the turns of the files.
+ */
+export function followRenamesElsewhere(
+  data: DataLayerInternals,
+  files: readonly NamedFile[],
+  isUnseen: (path: string) => boolean,
+): void {
+  const { index } = data;
+  const renamed = files.flatMap((file) => {
+    const now = index.getFile(index.currentKeyOf(file.id));
+    const isSame = now?.title === file.title && notePath(now) === notePath(file);
+    return now && !isSame ? [{ ...file, id: now.id }] : [];
+  });
+  if (renamed.length === 0) return;
+  const plan = planByOldNames(data, renamed, (source) => {
+    const file = index.getFile(source);
+    return file !== null && isUnseen(notePath(file));
+  });
+  if (!plan) return;
+  inLinkTurn(data, () => followLinks(data, plan, [])).catch((error) => {
+    console.warn("Links could not follow what was renamed elsewhere", error);
+  });
 }
 
 /** By which links may mean a note that is about to get this title. */

@@ -76,8 +76,8 @@ export interface FeedOperations {
   /** Hands over the notes that match now, and again after each change among them. */
   subscribeWithHints(filter: NoteListFilter, listener: (rows: readonly NoteListRow[]) => void): () => void;
   listAllMeta(): readonly NoteMeta[];
-  /** Takes in files that sync has changed. Sync hands them over again should it fail. */
-  applySyncedPathChanges(changes: readonly SyncedPathChange[]): Promise<void>;
+  /** Takes in files that sync has changed. Sync hands them over again should it fail. `isUnseen` as in `SyncedVault`. */
+  applySyncedPathChanges(changes: readonly SyncedPathChange[], isUnseen?: (path: string) => boolean): Promise<void>;
   listBare(): readonly NoteMeta[];
   /** The notes that no list shows, because another file has their id: mostly copies made in a file manager. */
   listHiddenCopies(): readonly DuplicateNoteIdCandidate[];
