@@ -14,6 +14,7 @@ import type { QuickNoteOptions, QuickNoteResult } from "../shell/dialogs/new-not
 import { openWhenLoaded } from "../shell/kit/keep-typing";
 import { showToast } from "../shell/kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { folderForNew } from "../vault/data-layer/workspace/workspace-policies";
 import { liveBodyText } from "../vault/live/file-bytes";
 import { createRequestedNote } from "./create-note";
 import type { NoteTemplates } from "./templates";
@@ -214,7 +215,8 @@ export async function performExtraction(
     }
     const title = destination.targetTitle.trim();
     if (title === "") throw new Error("Enter a file name.");
-    const plain = { type: "note", subdir: data.getSubdirForType("note"), templateId: null, insertLink: false };
+    const subdir = folderForNew(data.workspacePolicy, data.getSubdirForType("note"));
+    const plain = { type: "note", subdir, templateId: null, insertLink: false };
     const wanted = { ...(destination.createOptions ?? plain), title };
     const isPrivate = sourceNoteId !== null && data.getFile(sourceNoteId)?.private === true;
     const { id } = await createRequestedNote(data, templates, wanted, { body: "", origin: SOURCE.source, isPrivate });

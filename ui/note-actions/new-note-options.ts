@@ -3,6 +3,7 @@ import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import type { QuickNoteOptions } from "../shell/dialogs/new-note-request";
 import { openWhenLoaded } from "../shell/kit/keep-typing";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { folderForNew } from "../vault/data-layer/workspace/workspace-policies";
 import { getSettings } from "../vault/settings/settings";
 import type { NoteTemplates } from "./templates";
 
@@ -11,17 +12,18 @@ const PAGE_OF_TYPE: Readonly<Record<string, string>> = { canvas: "canvases", dra
 
 /** What the new-note dialog knows of the open vault: its folders, its types and its templates. */
 export function newNoteDialogOptions(
-  data: Pick<VaultDataLayer, "getSubdirForType" | "listFolderTree">,
+  data: Pick<VaultDataLayer, "getSubdirForType" | "listFolderTree" | "workspacePolicy">,
   templates: NoteTemplates,
   hasPage: (pageId: string) => boolean,
 ): QuickNoteOptions {
   const overrides = getNoteTypeRegistry().getBuiltinOverrides();
-  const folders = CREATABLE_NOTE_TYPES.map((type) => [type, overrides[type]?.folder ?? data.getSubdirForType(type)]);
+  const folderOf = (type: string) =>
+    folderForNew(data.workspacePolicy, overrides[type]?.folder ?? data.getSubdirForType(type));
   const { recipeTemplate } = getSettings().mealPlanning;
   return {
     ...(recipeTemplate && { defaultTemplates: { recipe: recipeTemplate } }),
-    subdirDefaults: Object.fromEntries(folders),
-    generalNoteFolder: data.getSubdirForType("note"),
+    subdirDefaults: Object.fromEntries(CREATABLE_NOTE_TYPES.map((type) => [type, folderOf(type)])),
+    generalNoteFolder: folderForNew(data.workspacePolicy, data.getSubdirForType("note")),
     excludeTypes: Object.keys(PAGE_OF_TYPE).filter((type) => !hasPage(PAGE_OF_TYPE[type]!)),
     getFolderTree: () => data.listFolderTree(),
     async editHabitSchedule({ schedule, target, title, saveLabel }) {

@@ -5,6 +5,7 @@ import { type CreatedNote, createRequestedNote } from "../note-actions/create-no
 import type { LinkPlace } from "../note-actions/link-place";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates } from "../note-actions/templates";
+import { folderForNew } from "../vault/data-layer/workspace/workspace-policies";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { QuickNoteResult } from "./dialogs/new-note-request";
 import { rememberFocus } from "./kit/focus-place";
@@ -40,7 +41,7 @@ export async function createNoteFromShell(
     return showQuickNoteDialog({
       ...newNoteDialogOptions(data, templates, hasPage),
       ...given,
-      ...(subdir !== undefined && { defaultSubdir: subdir }),
+      ...(subdir !== undefined && { defaultSubdir: folderForNew(data.workspacePolicy, subdir) }),
       showInsertLinkOption: linkPlace !== null,
     });
   });
@@ -116,7 +117,7 @@ export async function writeNoteFromStart({ id: newId, title, text, caret }: Type
   let hasCaret = false;
   try {
     await getNoteTypeRegistry().ensureLoaded();
-    const subdir = data.getSubdirForType("note");
+    const subdir = folderForNew(data.workspacePolicy, data.getSubdirForType("note"));
     const request: QuickNoteResult = { title, type: "note", subdir, templateId: null, insertLink: false };
     const { id } = await createRequestedNote(data, createTemplates(data), request, { id: newId, body: text });
     markRecentlyCreatedNote(id, Date.now(), caret);

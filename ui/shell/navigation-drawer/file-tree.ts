@@ -1,4 +1,5 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { folderForNew } from "../../vault/data-layer/workspace/workspace-policies";
 import type { DeviceStore } from "../../vault/startup/device-keys";
 import { buildElement } from "../kit/build-element";
 import { CanvasOutlines } from "./canvas-outline/canvas-outlines";
@@ -185,7 +186,8 @@ export class FileTree {
   get place(): PlacementParent {
     const { root } = this;
     if (root?.kind === "collection" && root.collection) return { kind: "collection", id: root.collection.id };
-    return { kind: "folder", path: root?.kind === "folder" ? root.path : "" };
+    const path = root?.kind === "folder" ? root.path : "";
+    return { kind: "folder", path: this.vault ? folderForNew(this.vault.workspacePolicy, path) : path };
   }
 
   render(): void {

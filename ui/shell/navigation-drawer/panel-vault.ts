@@ -13,6 +13,7 @@ export type PanelVault = Pick<
   | "onVaultFileChange"
   | "getCanvas"
   | "getFile"
+  | "workspacePolicy"
   | "getOutgoingLinkTargets"
   | "rename"
   | "reviseNote"

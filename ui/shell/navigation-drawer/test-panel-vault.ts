@@ -2,6 +2,7 @@ import { joinPath, splitPath } from "../../../shared/fs/paths";
 import type { FileFollower } from "../../vault/data-layer/operations/file-operations";
 import type { OutgoingLinkTargets } from "../../vault/data-layer/operations/search-sources";
 import type { DocumentReviser } from "../../vault/data-layer/operations/writes";
+import { PERSONAL_POLICY } from "../../vault/data-layer/workspace/workspace-policies";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { fileKeyOf, notePath } from "../../vault/index/path-rules";
@@ -55,6 +56,7 @@ export class TestPanelVault {
   }
 
   readonly port = {
+    workspacePolicy: PERSONAL_POLICY,
     listFiles: () => this.notes,
     listAssets: async () => [],
     listUnreadable: () => this.unreadable,

@@ -5,7 +5,7 @@ import type { VaultDataLayer } from "../internals";
 import { noteText, openTestVault, preparedBindings } from "../test-vault";
 import { SHARE_LINK_BINDINGS_PATH } from "../vault-files";
 import type { ManagedRoot } from "./workspace-context";
-import { createSharedWorkspacePolicy } from "./workspace-policies";
+import { createSharedWorkspacePolicy, folderForNew } from "./workspace-policies";
 
 const ROOTS = ["Team"];
 const encode = (text: string) => new TextEncoder().encode(text);
@@ -104,4 +104,15 @@ it("lets members publish what they may change, and takes in only files that lead
     encode(JSON.stringify({ nodes: [{ props: { target: { kind: "meta", id } } }], edges: [] }));
   expect(data.validateSharedIncomingSidecar("Ours/Road.canvas.json", canvas("road"))).toBe(true);
   expect(data.validateSharedIncomingSidecar("Ours/Road.canvas.json", canvas("mine"))).toBe(false);
+});
+
+it.each([
+  ["", "Ours"],
+  ["Recipes", "Ours"],
+  ["Ours/Trips", "Ours/Trips"],
+])("finds a place among what is shared for a member's new note that was meant for '%s'", async (meant, expected) => {
+  const { data } = await openShared({ "Ours/Plan.md": OWNED["Team/Plan.md"] });
+  const folder = folderForNew(data.workspacePolicy, meant);
+  expect(folder).toBe(expected);
+  expect(await data.create("note", { title: "New" }, "", folder)).toBeTruthy();
 });

@@ -53,6 +53,12 @@ function assertInsideVault(path: string, operation: WorkspaceOperation): void {
   if (leaves || path.includes("\0")) throw new WorkspacePolicyError("invalid-path", operation, path);
 }
 
+/** Where a new file goes that was meant for `folder`: beside what others share, nothing can be made. */
+export function folderForNew({ roots }: Pick<WorkspacePolicy, "roots">, folder: string): string {
+  const shared = roots.filter(({ state = "active" }) => state === "active").map((root) => root.localMountPath);
+  return shared.some((root) => isInFolder(folder, root)) ? folder : (shared[0] ?? folder);
+}
+
 export interface SharedPolicyFields {
   readonly originVaultId: string;
   readonly role: WorkspaceRole;
