@@ -20,6 +20,7 @@ export const SYNC_SETTINGS: ToastAction = {
 };
 
 let told = "";
+let takeBack = () => {};
 let block: ModalShellHandle | null = null;
 
 /** Says why the open vault can't be worked in, and what can be done about that. */
@@ -27,11 +28,13 @@ export function showWorkspaceNotice(status: WorkspaceSyncStatus, ports: Workspac
   const key = JSON.stringify(status);
   if (key === told) return;
   told = key;
+  // Somebody may have been let in again since.
+  takeBack();
   block?.close();
   block = status.kind === "vault-account-mismatch" ? showAccountBlock(ports) : null;
   const message = reasonToRead(status);
   if (message === null) return;
-  showToast({
+  takeBack = showToast({
     message,
     action: SYNC_SETTINGS,
     duration: 0,
