@@ -1,7 +1,7 @@
 import { assetLinkText } from "../editor/kit/autocomplete/wikilink-candidates";
 import type { LinkCandidate } from "../editor/kit/contracts/link-policy";
 import { showImageNameDialog } from "../editor/kit/paste/image-name-dialog";
-import { saveNewFile } from "../editor/kit/paste/insert-images";
+import { attachmentPath, saveNewFile } from "../editor/kit/paste/insert-images";
 import { getExtensionFromMime } from "../editor/kit/paste/transfers";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 import type { AssetMeta } from "../vault/index/records";
@@ -38,7 +38,7 @@ export async function uploadImageAsset(
   if (!data) throw new Error("No vault is open.");
 
   const name = await saveNewFile(chosen, file);
-  const path = name.includes("/") ? name : `assets/${name}`;
+  const path = attachmentPath(name);
   const assets = (await data.listAssets()).map(candidateOf);
   return { path, value: assetLinkText(assets.find(({ id }) => id === path) ?? candidateOf({ path }), assets) };
 }

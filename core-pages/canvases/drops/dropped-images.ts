@@ -1,5 +1,5 @@
 import type { FetchedImage } from "../../../shared/bridge/native-fetch";
-import { ATTACHMENTS_FOLDER, saveNewFile, storeEach } from "../../../ui/editor/kit/paste/insert-images";
+import { attachmentPath, saveNewFile, storeEach } from "../../../ui/editor/kit/paste/insert-images";
 import { getExtensionFromMime, imageFilesFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import type { ItemTarget } from "../../../ui/item-card/records/targets";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
@@ -29,7 +29,7 @@ export function saveDroppedFiles(
     const name = await saveNewFile(base + ending, file);
     // The whole path, by which the card follows the file when it moves.
     // Notes are no assets to it.
-    const path = (await data.resolveAssetPath(name)) ?? `${ATTACHMENTS_FOLDER}/${name}`;
+    const path = (await data.resolveAssetPath(name)) ?? attachmentPath(name);
     onStored(await cardTargetOf(data, { kind: "asset", path }));
   });
 }

@@ -1,9 +1,12 @@
+import type { WorkspacePolicy } from "../../../vault/data-layer/workspace/workspace-context";
 import type { LinkData } from "../preview/ports";
 
 /** What the editor's commands ask of the open vault. As with links, every operation may be missing. */
 export interface EditorVaultData extends LinkData {
   /** An address under which the window can show a file. */
   getAssetUrl?(reference: string, options?: { readonly sourceNoteId?: string }): Promise<string | null>;
+  /** Where files can lie. */
+  readonly workspacePolicy?: Pick<WorkspacePolicy, "roots">;
   /** Stores a file. A name without a folder goes to the vault's folder for attachments. */
   saveAsset?(path: string, file: Blob): Promise<unknown>;
   /** The places that people gave files in the navigation. */

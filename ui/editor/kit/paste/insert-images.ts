@@ -1,7 +1,9 @@
 import type { EditorView } from "@codemirror/view";
 import { countOf } from "../../../../shared/count-of";
 import { messageOf } from "../../../../shared/error-message";
+import { joinPath } from "../../../../shared/fs/paths";
 import { readLineStart } from "../../../note/text/line-start";
+import { folderForNew } from "../../../vault/data-layer/workspace/workspace-policies";
 import { insertLate } from "../late-change";
 import { openEditorData } from "../open-vault-data";
 import { editorServices } from "../services";
@@ -10,7 +12,15 @@ import { showImageNameDialog } from "./image-name-dialog";
 import { getExtensionFromMime, imageFilesFromTransfer } from "./transfers";
 
 /** Where the vault keeps files that are given without a folder. */
-export const ATTACHMENTS_FOLDER = "assets";
+const ATTACHMENTS_FOLDER = "assets";
+
+/** Where a file lies that is given without a folder. Members have their attachments beside the notes that others share. */
+export function attachmentPath(name: string): string {
+  if (name.includes("/")) return name;
+  const policy = openEditorData()?.workspacePolicy;
+  const shared = policy && folderForNew(policy, "");
+  return joinPath(shared ?? "", `${ATTACHMENTS_FOLDER}/${name}`);
+}
 
 /** Where files are being stored. A long film can't be found in the vault yet. */
 const taken = new Set<string>();
@@ -21,7 +31,8 @@ export async function saveNewFile(wanted: string, file: File): Promise<string> {
   if (!data?.saveAsset) throw new Error("The vault can't store images.");
   const { name, place } = await takeFreeName(wanted);
   try {
-    await data.saveAsset(name, file);
+    const path = attachmentPath(name);
+    await data.saveAsset(path === `${ATTACHMENTS_FOLDER}/${name}` ? name : path, file);
     return name;
   } finally {
     taken.delete(place);
@@ -58,7 +69,7 @@ async function takeFreeName(wanted: string): Promise<{ readonly name: string; re
   const dot = wanted.includes(".") ? wanted.lastIndexOf(".") : wanted.length;
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? wanted : `${wanted.slice(0, dot)}-${number}${wanted.slice(dot)}`;
-    const path = name.includes("/") ? name : `${ATTACHMENTS_FOLDER}/${name}`;
+    const path = attachmentPath(name);
     const found = await Promise.all([
       ...[...new Set([name, path])].map((each) => data?.resolveAssetPath?.(each)),
       // A note is no attachment, and is there all the same.

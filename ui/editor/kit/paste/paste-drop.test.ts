@@ -107,6 +107,15 @@ it.each([
   else expect(document.body.textContent).toContain("could not be written into its note");
 });
 
+it("stores a member's picture in the folder that is shared, and shows it by its name, which everybody finds", async () => {
+  const saveAsset = vi.fn(async () => {});
+  const workspacePolicy = { roots: [{ rootScopeId: "r", localMountPath: "Ours" }] };
+  openEditorVault({ saveAsset, resolveAssetPath: async () => null, workspacePolicy });
+  const file = picture("sea.png");
+  expect(await uploadImageAsset(file)).toBe("sea.png");
+  expect(saveAsset).toHaveBeenCalledWith("Ours/assets/sea.png", file);
+});
+
 it.each([
   ["bill.pdf", "application/pdf", "[[assets/bill.pdf]]"],
   ["books.unheardof", "", "[[assets/books.unheardof]]"],

@@ -21,7 +21,7 @@ import { isImageTarget } from "../preview/asset-links";
 import { getStructureIndex } from "../structure/structure-index";
 import { trackRange } from "../tracked-range";
 import {
-  ATTACHMENTS_FOLDER,
+  attachmentPath,
   finishBeforeClosing,
   insertImageEmbed,
   insertImageFiles,
@@ -181,7 +181,7 @@ export function storeDocuments(
   position: number,
   insertLinks = (links: string, at: number): Promise<void> => insertText(view, links, at),
 ): Promise<void> {
-  const linkTo = async (file: File) => fileLink(`${ATTACHMENTS_FOLDER}/${await uploadImageAsset(file)}`);
+  const linkTo = async (file: File) => fileLink(attachmentPath(await uploadImageAsset(file)));
   return takeIn(view, files, position, linkTo, insertLinks, "The file could not be saved.");
 }
 

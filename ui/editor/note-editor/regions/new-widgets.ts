@@ -1,12 +1,10 @@
 import { classifyMediaUrl } from "../../../note/links/media-url";
 import { openEditorData } from "../../kit/open-vault-data";
 import { showImageNameDialog } from "../../kit/paste/image-name-dialog";
-import { saveNewFile } from "../../kit/paste/insert-images";
+import { attachmentPath, saveNewFile } from "../../kit/paste/insert-images";
 import { getExtensionFromMime } from "../../kit/paste/transfers";
 import { freshBlockId } from "../../records/ids";
 import type { RegionWidget } from "../../records/regions";
-
-const IMAGES_FOLDER = "assets";
 
 function newWidget(type: string, props: RegionWidget["props"]): RegionWidget {
   return { id: freshBlockId("widget"), type, props };
@@ -34,5 +32,5 @@ export async function saveRegionImage(file: File): Promise<RegionWidget | null> 
   const time = new Date().toISOString().replace(/[:.]/g, "-").slice(0, 19);
   const name = await showImageNameDialog(null, `region-${time}`, getExtensionFromMime(file.type));
   if (name === null) return null;
-  return imageWidget(await saveNewFile(name.includes("/") ? name : `${IMAGES_FOLDER}/${name}`, file));
+  return imageWidget(await saveNewFile(attachmentPath(name), file));
 }
