@@ -75,6 +75,13 @@ describe("scene files", () => {
     expect(elements.map((element) => (element as typeof box).fillStyle)).toEqual(["cross-hatch", "solid", "solid"]);
   });
 
+  it("gives no element a place that the component couldn't put others beside", () => {
+    const places = ["a0", "Zz", "a0V", "b01", "b0", "a10", "A", "zz", "", 3, null];
+    const { elements } = shownScene(normalizeExcalidrawDocument({ elements: places.map((index) => ({ index })) }));
+    const shown = ["a0", "Zz", "a0V", "b01", null];
+    expect(elements.flatMap((element) => Object.values(element as object))).toEqual(shown);
+  });
+
   it("writes the same text for a scene with pictures, however often", () => {
     const picture = { id: "a", dataURL: "data:image/png;base64,AA==" };
     const odd = { nested: { dataURL: "" }, dataURL: "data:,é\n", list: [1] };

@@ -9,7 +9,8 @@ const MOST_FILL_LINES = 10_000;
 /**
  * What the drawing component gets of a scene. It would fetch whatever a colour or a picture names, and run the pages that
  * a drawing holds: whoever made it would hear that somebody looks at it. The file keeps all of that. Pictures that have
- * to be looked at first come from `checkedPictures`. And it would draw each line of a hatched shape, however many.
+ * to be looked at first come from `checkedPictures`. It would draw each line of a hatched shape, however many. And beside
+ * an element whose place among the others it can't read, nothing could be drawn.
  */
 export function shownScene({
   elements,
@@ -20,7 +21,8 @@ export function shownScene({
     elements: elements
       .filter((element) => asPlainObject(element)["type"] !== "iframe")
       .map(withColorsOnly)
-      .map(withFewLines),
+      .map(withFewLines)
+      .map(withPlace),
     appState: withColorsOnly(appState) as PlainObject,
     files: Object.fromEntries(Object.entries(files).filter(([, file]) => isPicture(asPlainObject(file)["dataURL"]))),
   };
@@ -45,4 +47,18 @@ function withFewLines(element: unknown): unknown {
   // The component leaves four times the pen's width between two lines.
   const lines = (2 * reach) / (4 * Math.max(Number(strokeWidth) || 0, 0.025));
   return lines > MOST_FILL_LINES ? { ...asPlainObject(element), fillStyle: "solid" } : element;
+}
+
+/** Without a place of its own, an element gets one from where it stands in the list. */
+function withPlace(element: unknown): unknown {
+  const { index, ...others } = asPlainObject(element);
+  return index === undefined || index === null || isPlace(index) ? element : others;
+}
+
+/** A place is a number, whose first letter tells how many digits it has, and perhaps a fraction. */
+function isPlace(index: unknown): boolean {
+  if (typeof index !== "string" || !/^[A-Za-z][0-9A-Za-z]+$/.test(index)) return false;
+  const head = index.charCodeAt(0);
+  const length = 2 + (head >= 97 ? head - 97 : 90 - head);
+  return index.length === length || (index.length > length && !index.endsWith("0"));
 }
