@@ -109,6 +109,7 @@ export class DrawingEditor {
       data.onFileChange(noteId, () => this.followNote()),
       this.takeDrops(),
       this.leaveKeysToTheWindow(),
+      this.letTextsBeLeft(),
     );
     void this.load();
   }
@@ -316,6 +317,20 @@ export class DrawingEditor {
       if (event.defaultPrevented) event.stopPropagation();
     };
     this.canvasHost.addEventListener("keydown", pass, { capture: true, signal: listening.signal });
+    return () => listening.abort();
+  }
+
+  /** Whoever ends a text by a press elsewhere goes on there. The component would take the keys back to itself. */
+  private letTextsBeLeft(): () => void {
+    const listening = new AbortController();
+    const leave = ({ target, relatedTarget: next }: FocusEvent) => {
+      if (!(target instanceof HTMLTextAreaElement && next instanceof HTMLElement)) return;
+      if (this.canvasHost.contains(next)) return;
+      setTimeout(() => {
+        if (this.canvasHost.contains(document.activeElement)) next.focus({ preventScroll: true });
+      });
+    };
+    this.canvasHost.addEventListener("blur", leave, { capture: true, signal: listening.signal });
     return () => listening.abort();
   }
 

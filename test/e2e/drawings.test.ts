@@ -80,6 +80,26 @@ it("keeps a page that a drawing holds, and neither shows it nor loads what it na
   expect(await application.page.locator("iframe").count()).toBe(0);
 });
 
+it("takes the drawing's new name from whoever has just written a text in it", async () => {
+  const files = { "Sketch.md": drawing("Sketch"), "Sketch.excalidraw": scene(box) };
+  const application = await Application.start({ files });
+  const { page } = application;
+  await openVault(page);
+  await page.getByRole("treeitem", { name: "Sketch" }).first().click();
+  const canvas = page.locator(".excalidraw__canvas.interactive");
+  await canvas.waitFor();
+  await page.locator(".excalidraw").first().focus();
+  await page.keyboard.press("8");
+  await canvas.click({ position: { x: 500, y: 300 } });
+  await page.locator(".excalidraw-wysiwyg").waitFor();
+  await page.keyboard.type("Veins");
+  await page.getByRole("textbox", { name: "Drawing name" }).click();
+  await page.keyboard.press("ControlOrMeta+A");
+  await page.keyboard.type("Leaf");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read("Leaf.excalidraw")).toContain('"Veins"');
+});
+
 it("shows a note as a card in a drawing, and the drawing in a note", async () => {
   const application = await Application.start({
     files: {
