@@ -1,3 +1,4 @@
+import { assetOpenRoute } from "../../shared/asset-viewer-registry/built-in";
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
 import { openExternalLink } from "../../ui/editor/kit/external-links";
@@ -278,8 +279,14 @@ export class DrawingEditor {
 
   private add(targets: readonly ItemTarget[], point: Point): void {
     if (!this.isOpen || !this.canvas || targets.length === 0) return;
-    addCards(this.canvas, targets, point);
+    addCards(this.canvas, targets, point, (target) => this.isPicture(target));
     this.focus();
+  }
+
+  /** Whether an item is there to be seen: of such ones a summary would say nothing. */
+  private isPicture(target: ItemTarget): boolean {
+    if (target.kind === "asset") return ["image", "pdf"].includes(assetOpenRoute(target.path) ?? "");
+    return target.kind === "meta" && ["drawing", "ink"].includes(this.ports.data.getFile(target.id)?.type ?? "");
   }
 
   /** Takes notes and files that are dropped, before the component looks for a picture in them. */

@@ -11,13 +11,19 @@ import type { Point } from "./note-placing";
 /** How far apart the cards lie that were dropped together. */
 const CARD_OFFSET = 32;
 
-/** Puts cards into a drawing around a point of the window, and selects them. */
-export function addCards({ api, component }: DrawingCanvas, targets: readonly ItemTarget[], point: Point): void {
+/** Puts cards into a drawing around a point of the window, and selects them. Pictures show themselves. */
+export function addCards(
+  { api, component }: DrawingCanvas,
+  targets: readonly ItemTarget[],
+  point: Point,
+  isPicture: (target: ItemTarget) => boolean,
+): void {
   const { x, y } = component.viewportCoordsToSceneCoords({ clientX: point.x, clientY: point.y }, api.getAppState());
   const { width, height } = DRAWING_CARD_SIZE;
   const cards = targets.map((target, index) =>
     createDrawingCardElement(component, {
       target,
+      displayMode: isPicture(target) ? "preview" : "card",
       x: x - width / 2 + index * CARD_OFFSET,
       y: y - height / 2 + index * CARD_OFFSET,
     }),
