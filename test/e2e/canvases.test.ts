@@ -179,6 +179,13 @@ it("shows one canvas in two panes that both change it, and writes all of it when
   await rm(join(application.vault, "Board.canvas.json"));
   await dragBy(page, "a", [0, 90]);
   await expect.poll(async () => Object.keys(await places())).toEqual(["a", "b", "lost"]);
+
+  // The tools stand above each other while there is no room beside.
+  const narrow = page.locator(".canvas-palettes--narrow");
+  await expect.poll(() => narrow.count()).toBe(2);
+  await page.keyboard.press("Alt+Shift+W");
+  await expect.poll(() => page.locator(".canvas-board").count()).toBe(1);
+  await expect.poll(() => narrow.count()).toBe(0);
 });
 
 it("arranges cards and piles them, and takes back one thing at a time until every card is where it began", async () => {

@@ -12,6 +12,8 @@ export function bindCanvasPaletteLayout(row: HTMLElement): () => void {
   const tools = row.querySelector<HTMLElement>(".canvas-bottom-palette");
   if (!view || !tools) return () => {};
   const place = () => {
+    // On a narrow board they stand in the middle, which says nothing of the room beside them.
+    row.classList.remove("canvas-palettes--narrow");
     const widths = {
       flowWidth: row.clientWidth,
       viewLeft: view.offsetLeft,
