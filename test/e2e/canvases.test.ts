@@ -362,4 +362,10 @@ it("does what slow hands would do, however quickly the keys follow each other", 
   await page.getByRole("textbox", { name: "Title" }).fill("Leeks");
   await Promise.all(press(["Enter", ..."Sand"]));
   await expect.poll(() => application.read("inbox/Leeks.md")).toMatch(/\n---\nSand$/);
+
+  await page.locator(".canvas-board").focus();
+  await Promise.all(press(["t", "Enter", ..."Hoe"]));
+  await expect
+    .poll(async () => (await stored()).filter(({ type }) => type === "annotation"))
+    .toMatchObject([{ props: { text: "Hoe" } }]);
 });

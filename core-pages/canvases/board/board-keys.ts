@@ -5,7 +5,7 @@ import { keepTyping } from "../../../ui/shell/kit/keep-typing";
 import { shellActions } from "../../../ui/shell/workspace-renderer/records/shell-actions";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { beginEditing } from "../editor/begin-editing";
-import { actionOfKey, chooseAction } from "../menus/choose-action";
+import { actionOfKey, chooseAction, commandOfTool } from "../menus/choose-action";
 import { goToViewport } from "../menus/viewport-history";
 
 export const MIN_ZOOM = 0.1;
@@ -18,9 +18,7 @@ export const TYPING = "input, textarea, select, [contenteditable]:not([contented
 export function handleBoardKey(editor: CanvasEditorInternals, event: KeyboardEvent): void {
   const { target, key } = event;
   if (event.defaultPrevented || (target instanceof Element && target.closest(TYPING))) return;
-  // On a card itself, not on a button in it.
-  const card = key === "Enter" && target instanceof Element && target.matches(".react-flow__node") && target;
-  const command = card ? () => beginEditing(editor, card.getAttribute("data-id") ?? "") : commandOf(event);
+  const command = key === "Enter" ? commandOfEnter(editor, target) : commandOf(event);
   if (!command) return;
   if (key === "Escape" && !leaveOne(editor)) return;
   event.preventDefault();
@@ -38,6 +36,13 @@ export function leaveAltArrowsToTheWindow(event: KeyboardEvent): void {
 }
 
 type Command = (editor: CanvasEditorInternals) => void;
+
+/** On the board or on a card itself, not on a button in them. */
+function commandOfEnter(editor: CanvasEditorInternals, target: EventTarget): Command | null {
+  const card = target instanceof Element && target.matches(".react-flow__node") ? target : null;
+  if (!card && target !== editor.element()) return null;
+  return commandOfTool(editor) ?? (card && (() => beginEditing(editor, card.getAttribute("data-id") ?? "")));
+}
 
 function commandOf(event: KeyboardEvent): Command | null {
   const hasModifier = event.ctrlKey || event.metaKey;
