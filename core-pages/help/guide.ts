@@ -116,7 +116,7 @@ export const GUIDE: readonly GuideSection[] = [
     needsPage: "canvases",
     html: `<p>A canvas is a board without edges. Make one in the menu of a folder, and drag notes, pictures and other files onto it.</p>
 <h4>Move around</h4><p>The wheel zooms to the pointer. Hold the space bar, or the middle button, and drag to move the view. A file in the panel at the left that lies on the canvas has a sign: press it to see it there, and twice to open it.</p>
-<h4>Cards</h4><p>Press a card twice to write in its note. Its handles make it larger and begin arrows to other cards. What is selected can be framed, arranged, piled and exported from the menu above it.</p>
+<h4>Cards</h4><p>Press a card twice to write in its note. Its handles make it larger and begin arrows to other cards. <kbd>T</kbd> and <kbd>Enter</kbd> put a text on the canvas without the mouse. What is selected can be framed, arranged, piled and exported from the menu above it.</p>
 <h4>Copy</h4><p><kbd data-keys="Mod+C">Ctrl+C</kbd> takes what is selected to another canvas, or into a note as links. Words, addresses and pictures that you copied elsewhere can be pasted on a canvas, too.</p>`,
   },
   {
