@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { asPlainObject } from "../../../shared/json/values";
 import { linkInnerForFile, linkInnerForNote } from "../../../ui/editor/kit/block-links/link-text";
+import { wordsOfCopiedDrawing } from "../../../ui/editor/kit/paste/copied-drawing";
 import { imageFilesFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
 import { showToast } from "../../../ui/shell/kit/toast";
@@ -45,7 +46,8 @@ export function clipboardOperations(editor: CanvasEditorInternals): ClipboardOpe
     pasteOnCanvas(transfer) {
       if (editor.isReadOnly()) return false;
       const nodes = readNodes(transfer.getData(NODES_TYPE));
-      const text = transfer.getData("text/plain").trim();
+      const plain = transfer.getData("text/plain").trim();
+      const text = wordsOfCopiedDrawing(plain) ?? plain;
       const images = imageFilesFromTransfer(transfer);
       if (nodes.length > 0) pasteNodes(editor, nodes);
       else if (text !== "") addText(editor, text);

@@ -41,6 +41,8 @@ it.each([
   ["a |word|", "see https://a.org", "a see https://a.org|"],
   ["a |https://b.org| b", "https://a.org", "a https://a.org| b"],
   ["```\ncurl |x|\n```", "https://a.org", "```\ncurl https://a.org|\n```"],
+  ["a |word| b", '{"type":"excalidraw/clipboard","elements":[{"type":"line"},{"type":"text","text":"x"}]}', "a x| b"],
+  ["a |word| b", '{"type":"excalidraw/clipboard","elements":[{"type":"line"}]}', "a |word| b"],
   ["a |word| b", "", "a |word| b"],
   ["a |word| b", " ", "a  | b"],
 ])("pastes over %j", (marked, text, expected) => {

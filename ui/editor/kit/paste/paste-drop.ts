@@ -20,6 +20,7 @@ import { openEditorData } from "../open-vault-data";
 import { isImageTarget } from "../preview/asset-links";
 import { getStructureIndex } from "../structure/structure-index";
 import { trackRange } from "../tracked-range";
+import { wordsOfCopiedDrawing } from "./copied-drawing";
 import {
   attachmentPath,
   finishBeforeClosing,
@@ -41,6 +42,12 @@ export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Exte
       if (!clipboardData || view.state.readOnly) return false;
       const text = clipboardData.getData("text/plain").trim();
       if (WEB_ADDRESS.test(text) && linkSelection(view, text)) return true;
+      const words = wordsOfCopiedDrawing(text);
+      if (words !== null) {
+        // An empty text would take the place of the selected words.
+        if (words !== "") view.dispatch(view.state.replaceSelection(words), { userEvent: "input.paste" });
+        return true;
+      }
       // Spreadsheets and word processors add a picture of the text that is meant.
       if (text !== "") return false;
       const texts = textsFromTransfer(clipboardData);
