@@ -121,6 +121,27 @@ it("carries words along that were typed into a text since it was moved", async (
   }
 });
 
+it.each([
+  ["at its end", "# A1"],
+  ["in its midst", "# 1A"],
+])("carries words along that were typed %s, also when all was deleted and brought back since", async (_, typed) => {
+  const before = "# B\n\n# A\n\n# A\n";
+  const { lease, history, type, body } = await openWithHistory(before);
+  lease.transact(
+    (text) => {
+      text.delete(5, 5);
+      text.insert(0, "# A\n\n");
+    },
+    { origin: history.origin },
+  );
+  lease.replaceBody(body().replace("# A", typed));
+  type("");
+  for (const expected of [`${typed}\n\n# B\n\n# A\n`, `# B\n\n${typed}\n\n# A\n`]) {
+    history.undo();
+    expect(body()).toBe(expected);
+  }
+});
+
 it("leaves words in their place that were brought back behind a moved text, when the move is undone", async () => {
   const before = "Buy milk, eggs and bread";
   const { lease, history, body } = await openWithHistory(before);

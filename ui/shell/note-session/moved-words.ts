@@ -75,7 +75,7 @@ function readTexts(transaction: Y.Transaction, text: Y.Text, step: Step) {
   };
   for (let item = text._start; item; item = item.right) {
     if (going.has(item)) {
-      const goesOn = between.length === 0 || (item.origin && last && Y.compareIDs(item.origin, last.lastId));
+      const goesOn = between.length === 0 || (last !== null && isWrittenBehind(transaction, copied, item, last));
       if (!last || !goesOn) {
         endMoved();
         moved.push({ text: "", typed: [], deleted: [] });
@@ -109,6 +109,13 @@ function firstId(copied: readonly Y.Item[], { client, clock }: Y.ID): Y.ID {
       return firstId(copied, Y.createID(id.client, id.clock + offset));
   }
   return Y.createID(client, clock);
+}
+
+/** Whether one item was written right behind another. Of a copy the first text tells: it stands behind what was typed since. */
+function isWrittenBehind({ doc }: Y.Transaction, copied: readonly Y.Item[], item: Y.Item, other: Y.Item): boolean {
+  if (item.origin && Y.compareIDs(item.origin, other.lastId)) return true;
+  const first = Y.getItem(doc.store, firstId(copied, item.id)) as Y.Item | Y.GC;
+  return first instanceof Y.Item && Y.compareIDs(first.origin, firstId(copied, other.lastId));
 }
 
 function newestCopy(transaction: Y.Transaction, item: Y.Item): Y.Item {
