@@ -84,6 +84,17 @@ it("takes the first keys of a start, and saves them when the window is closed be
   expect(await application.read("Plan.md")).toContain("First, A line\n");
 });
 
+it("lets a command wait until the vault is open, with the words that follow it", async () => {
+  const application = await startWithSlowIndex("A line\n");
+  const { page } = application;
+  await page.keyboard.press("Alt+d");
+  await page.keyboard.type("For today");
+  await openVault(application);
+  await page.getByRole("textbox", { name: "Note text" }).getByText("For today").waitFor();
+  await expect.poll(() => page.title()).toBe("Journal — Quimbel");
+  expect(await application.read("Plan.md")).toBe(`${header}A line\n`);
+});
+
 it("finds what was typed before a power cut, and takes it into the note only once", async () => {
   const application = await startWithSlowIndex("A line\n\nThe end\n");
   await ahead(application).getByText("A line").click();

@@ -176,6 +176,20 @@ it("reaches everything by typing, also while the pointer rests on a tab", async 
   await expect.poll(() => page.evaluate(() => document.documentElement.dataset.theme)).toBeUndefined();
 });
 
+it("opens what was asked for while the vault was still being opened", async () => {
+  const { page } = await Application.start({ files });
+  await page.getByRole("button", { name: "Get started" }).waitFor();
+  // Behind the shell's own listener, with which the opening begins.
+  await page.evaluate(() => {
+    const press = () => document.querySelector<HTMLElement>('[data-nav="meals"]')?.click();
+    addEventListener("quimbel:vault-folder-changed", press, { once: true });
+  });
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Garden" }).waitFor();
+  await page.getByRole("heading", { name: "Meals" }).waitFor();
+  await expect.poll(() => page.title()).toBe("Meals — Quimbel");
+});
+
 it("says that it was updated when a page is no longer where this window looks for it", async () => {
   const application = await startInVault();
   const { page } = application;

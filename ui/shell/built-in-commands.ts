@@ -3,6 +3,7 @@ import type { CommandTable, ShellCommand } from "./commands";
 import { afterKeptTyping } from "./kit/keep-typing";
 import { switchThemeMode } from "./kit/theme-presets";
 import { isInMeantEditor, meantNote } from "./meant-note";
+import { onceVaultIsOpen } from "./vault-opening";
 import { followWindowParts } from "./window-parts";
 import type { PageParams } from "./workspace-renderer/records/layout";
 import type { ShellActions } from "./workspace-renderer/records/shell-actions";
@@ -20,7 +21,7 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
   const hasPage = (id: string) => state.pages.some((page) => page.id === id);
   const inVault = (run: ShellCommand["run"], isAvailable: () => boolean = () => true): ShellCommand => ({
     // Without a vault the key does nothing, and doesn't land in a text field either.
-    run: (context) => (state.vaultReady ? run(context) : undefined),
+    run: (context) => onceVaultIsOpen(() => (state.vaultReady ? run(context) : undefined)),
     isAvailable: () => state.vaultReady && isAvailable(),
   });
   const toPage = (id: string, run: ShellCommand["run"]) => inVault(run, () => hasPage(id));

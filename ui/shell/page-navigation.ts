@@ -1,3 +1,4 @@
+import { onceVaultIsOpen } from "./vault-opening";
 import type { ItemRecord } from "./workspace-renderer/ports";
 import type { RecentItems } from "./workspace-renderer/recent-items";
 import type { PageParams } from "./workspace-renderer/records/layout";
@@ -58,7 +59,7 @@ type NavigationActions = Required<
 export function createPageNavigation(ports: PageNavigationPorts): NavigationActions {
   const { state } = ports;
 
-  const shellNavigate: NavigationActions["shellNavigate"] = (pageId, params = {}, options) => {
+  const open: NavigationActions["shellNavigate"] = (pageId, params = {}, options) => {
     if (!state.pages.some(({ id }) => id === pageId)) return;
     const kept = recentItemParams(pageId, params);
     const meta = kept && ports.findItem(String(Object.values(kept)[0]));
@@ -66,6 +67,7 @@ export function createPageNavigation(ports: PageNavigationPorts): NavigationActi
     if (options?.closeDrawer) ports.closeDrawer?.();
     ports.workspace()?.openInActiveLeaf(pageId, params, options);
   };
+  const shellNavigate: NavigationActions["shellNavigate"] = (...page) => onceVaultIsOpen(() => open(...page));
 
   return {
     shellNavigate,

@@ -71,6 +71,7 @@ import { keepUndoInPlace } from "./undo-in-place";
 import { tellOfUpdate } from "./update-notice";
 import { getRecentVaults, loadBrowserVault, requestVaultFolder } from "./vault-folder";
 import { provideNoteCommands } from "./vault-note-commands";
+import { vaultIsOpening } from "./vault-opening";
 import { installVaultSchema } from "./vault-schema";
 import { followVaultSettings } from "./vault-settings";
 import { trackVisualViewportHeight } from "./viewport-height";
@@ -134,10 +135,13 @@ const shortcutsApi = {
   },
 };
 
-/** Settles when the workspace can be used. Opening it is a task of its own, since reading the modules is long enough. */
-export const shellReady: Promise<void> = nextTurn().then(openShell);
+/** Opening it is a task of its own, since reading the modules is long enough. */
+const firstWorkspace = nextTurn().then(openShell);
+vaultIsOpening(firstWorkspace);
+/** Settles when the workspace can be used. */
+export const shellReady: Promise<void> = firstWorkspace.then(completeWindow);
 
-async function openShell(): Promise<void> {
+async function openShell(): Promise<Workspace> {
   startupProgress.stage("shell");
   installTooltips();
   leaveKeysToInputMethods();
@@ -165,7 +169,15 @@ async function openShell(): Promise<void> {
   workspaceState.pages = builtPages(CORE_PAGES, manifest);
   // Opening the vault, the workspace and the drawer in one go would keep the window from answering.
   await nextTurn();
-  await openWorkspace();
+  startupProgress.stage("workspace");
+  providePluginShell({
+    shortcuts: shortcutRegistry,
+    iconSidebar: document.getElementById("icon-sidebar"),
+    workspace: () => workspace,
+  });
+  const open = showWorkspace();
+  void open.enterFirstPage();
+  return open;
 }
 
 async function initVaultData(): Promise<void> {
@@ -184,15 +196,8 @@ function offerAnotherFolder(error: unknown): never {
   throw error;
 }
 
-async function openWorkspace(): Promise<void> {
-  startupProgress.stage("workspace");
-  providePluginShell({
-    shortcuts: shortcutRegistry,
-    iconSidebar: document.getElementById("icon-sidebar"),
-    workspace: () => workspace,
-  });
-  const open = showWorkspace();
-  void open.enterFirstPage();
+/** Adds what stands around the first workspace, and what follows it. */
+async function completeWindow(open: Workspace): Promise<void> {
   await nextTurn();
   await openDrawer();
   startupProgress.milestone("workspace-visible");
@@ -332,13 +337,14 @@ function followVaultFolder(): void {
   let opening: Promise<void> | null = null;
   window.addEventListener(VAULT_FOLDER_CHANGED, () => {
     if (opening || workspaceState.vaultReady) return;
-    opening = initVaultData()
-      .then(async () => {
-        if (!workspaceState.vaultReady) return;
-        await nextTurn();
-        showWorkspace().focusActivePage();
-        shellActions.onPageChanged?.();
-      })
+    const shown = initVaultData().then(async () => {
+      if (!workspaceState.vaultReady) return;
+      await nextTurn();
+      showWorkspace().focusActivePage();
+      shellActions.onPageChanged?.();
+    });
+    vaultIsOpening(shown);
+    opening = shown
       .catch((error: unknown) => {
         console.error("[shell] vault-folder-changed bootstrap failed:", error);
         // The welcome page waits for the vault; a new one offers to choose again.

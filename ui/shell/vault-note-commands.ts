@@ -6,6 +6,7 @@ import { afterKeptTyping, openWhenLoaded } from "./kit/keep-typing";
 import { showToast } from "./kit/toast";
 import { showFolderPickerDialog } from "./navigation-drawer/placement-picker";
 import { createNoteCommands } from "./note-commands";
+import { onceVaultIsOpen } from "./vault-opening";
 import type { PageParams } from "./workspace-renderer/records/layout";
 import { shellActions } from "./workspace-renderer/records/shell-actions";
 import { openVaultData } from "./workspace-vault";
@@ -45,8 +46,10 @@ export function provideNoteCommands(
     isAvailable,
     run() {
       // The words that follow the key must not go into the note that is shown while the vault is still being opened.
-      if (shellActions.newNoteAhead?.() || !isAvailable()) return;
-      afterKeptTyping(() => void capture());
+      if (shellActions.newNoteAhead?.()) return;
+      onceVaultIsOpen(() => {
+        if (isAvailable()) afterKeptTyping(() => void capture());
+      });
     },
   });
   table.provide("edit-tags", { run: ({ target }) => void commands.editNoteTags(target), isAvailable });

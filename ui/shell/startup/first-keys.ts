@@ -1,18 +1,30 @@
 import { isTouchPlatform } from "../../platform/touch-platform";
-import { keepTyping } from "../kit/keep-typing";
+import { afterKeptTyping, keepTyping } from "../kit/keep-typing";
 import { hasOpenKeyLayer } from "../kit/key-layers";
+import { shellActions } from "../workspace-renderer/records/shell-actions";
 
 let handOver: ((hasCome: boolean) => void) | null = null;
 
 /** Takes what is typed from the window's first moment on, until `takeFirstKeys`, or until something else has the focus. */
 export function keepFirstKeys(): void {
   const end = keepTyping();
+  document.addEventListener("keydown", keepCommand);
   document.addEventListener("focusin", leaveFirstKeys, { capture: true });
   handOver = (hasCome) => {
     handOver = null;
+    document.removeEventListener("keydown", keepCommand);
     document.removeEventListener("focusin", leaveFirstKeys, { capture: true });
     end(hasCome);
   };
+}
+
+/** Until the shell hears commands, they wait among the letters: what follows one is meant for where it leads. */
+function keepCommand(event: KeyboardEvent): void {
+  const { altKey, ctrlKey, metaKey, key } = event;
+  const isText = !(altKey || ctrlKey || metaKey) || event.getModifierState("AltGraph");
+  if (isText || /^(Alt|Control|Meta|Shift)$/.test(key) || shellActions.handleGlobalKeydown) return;
+  // The event itself may be one that the browser was kept from answering, which counts as dealt with.
+  afterKeptTyping(() => shellActions.handleGlobalKeydown?.(new KeyboardEvent(event.type, event)));
 }
 
 /** Shows what was typed if nothing has taken it. */
