@@ -42,7 +42,7 @@ export function focusLeafPage(w: WorkspaceInternals, leafId: string): void {
 
 /** Pages in which one writes at once. Elsewhere a letter is no text. */
 const WRITING_PAGES: ReadonlySet<string> = new Set(["notes", "journal", "search", "ai", "help", "settings"]);
-/** What was typed is shown to the person when the page has no caret by then. */
+/** What was typed is shown to the person when the page has no caret by then, nor says that one is due. */
 const CARET_PATIENCE_MS = 5000;
 
 /** Whoever has gone on to another page must not find there what was meant for the one before. */
@@ -89,7 +89,8 @@ async function keepTypingFor(record: LeafMountRecord): Promise<void> {
   try {
     await record.mountPromise;
     const until = performance.now() + CARET_PATIENCE_MS;
-    while (!isLeft && !hasCaret(record) && record.container.isConnected && performance.now() < until) {
+    const mayCome = () => performance.now() < until || record.container.querySelector("[data-caret-due]") !== null;
+    while (!isLeft && !hasCaret(record) && record.container.isConnected && mayCome()) {
       await new Promise(requestAnimationFrame);
       if (!isLeft && isWritingElsewhere(record, before)) leave();
     }

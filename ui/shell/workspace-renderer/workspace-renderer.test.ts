@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { isTypingKept } from "../kit/keep-typing";
 import type { ItemRecord, WorkspacePorts } from "./ports";
 import { CORE_PAGES } from "./records/core-pages";
 import { leavesOf } from "./records/layout-tree";
@@ -104,6 +105,33 @@ afterEach(() => {
 });
 
 describe("opening", () => {
+  it("keeps what is typed as long as a page says that its caret is due, and else not for long", async () => {
+    pages["journal"] = {
+      mount(container) {
+        container.innerHTML = "<div data-caret-due><textarea></textarea></div>";
+        return {};
+      },
+    };
+    const clock = vi.spyOn(performance, "now");
+    const isKeptFor = async (pageId: string, milliseconds: number) => {
+      const now = clock.getMockImplementation()?.() ?? 0;
+      clock.mockImplementation(() => now);
+      workspace.openInActiveLeaf(pageId);
+      await settle();
+      clock.mockImplementation(() => now + milliseconds);
+      nextFrame();
+      await settle();
+      return isTypingKept();
+    };
+    expect([await isKeptFor("search", 6000), await isKeptFor("journal", 6000)]).toEqual([false, true]);
+    document.querySelector("[data-caret-due]")?.removeAttribute("data-caret-due");
+    document.querySelector("textarea")?.focus();
+    nextFrame();
+    await settle();
+    expect(isTypingKept()).toBe(false);
+    clock.mockRestore();
+  });
+
   it("shows an open item where it is, and another one in the active tab", async () => {
     workspace.openInNewTab("notes", { noteId: "b" });
     workspace.openInNewTab("notes", { noteId: "a" });
