@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { contentRevision } from "../../../shared/json/digest";
 import type { ContributionTransaction } from "../contracts/registry";
 import type { ActivationServices } from "../contracts/sessions";
@@ -275,6 +276,30 @@ describe("the interface of a plug-in", () => {
     expect(open).toThrow(expect.objectContaining({ code: "quota-exceeded" }));
     handles[0]!.dispose();
     expect(open).not.toThrow();
+  });
+
+  it("answers a few questions at once, in their order, and lets none of them wait for a person", async () => {
+    const begun: string[] = [];
+    const open = new Map<string, () => void>();
+    const methods = {
+      "notes.get": (id: string) => {
+        begun.push(id);
+        return new Promise<null>((resolve) => open.set(id, () => resolve(null)));
+      },
+      "dialogs.message": never,
+    } as never;
+    const { api } = await openApi(methods, ["notes.read"]);
+    for (let count = 0; count < 10; count += 1) void api.dialogs!.message({ title: "A", message: "B" });
+    const ids = Array.from({ length: 40 }, (_, index) => String(index));
+    const answers = ids.map((id) => api.notes!.get(id));
+    for (const [index, id] of ids.entries()) {
+      await vi.waitFor(() => expect(open.has(id)).toBe(true));
+      await nextTurn();
+      expect(begun.length).toBeLessThanOrEqual(index + 4);
+      open.get(id)!();
+    }
+    await Promise.all(answers);
+    expect(begun).toEqual(ids);
   });
 
   it("writes nothing and shows nothing before its time", async () => {

@@ -12,11 +12,15 @@ import {
 } from "../plugin-api/records/method-calls";
 import type { Disposable, PluginComponent, PluginMethods, PluginSearchStore } from "../plugin-api/records/method-types";
 import { methodOf, type PluginMethodName } from "../plugin-api/records/methods";
+import { AnswerPace } from "./answer-pace";
 import { isThenable } from "./plugin-scope";
 import { PLATFORM_TIMERS, type PluginTimers } from "./timers";
 
 /** More calls at once than any plug-in needs; who has that many running waits for none of them. */
 const MAX_RUNNING_CALLS = 64;
+
+/** The others are short, or wait for a person, a view or a server, which takes none of the window's time. */
+const VAULT_CALL = /^(?:notes|metadata|search|assets)\./;
 
 type AnyFunction = (...values: readonly unknown[]) => unknown;
 
@@ -28,6 +32,8 @@ type AnyFunction = (...values: readonly unknown[]) => unknown;
 export class PluginGate {
   private readonly resources: DeclaredResources;
   private readonly open = new Map<PluginMethodName, number>();
+  /** Some can wait for the disk while others are answered. Whole files each hold up the window for a while. */
+  private readonly pace = { words: new AnswerPace(4), files: new AnswerPace(1) };
   private running = 0;
 
   constructor(
@@ -111,7 +117,12 @@ export class PluginGate {
     const timer = timeoutMs === null ? null : this.timers.setTimeout(() => own.abort("timeout"), timeoutMs);
     this.running += 1;
     try {
-      const answer = await untilStopped(Promise.resolve(run(...withSignal(name, values, stop))), stop);
+      const work = async () => {
+        if (stop.aborted) throw refusal("cancelled");
+        return untilStopped(Promise.resolve(run(...withSignal(name, values, stop))), stop);
+      };
+      const pace = this.pace[bytes.result > 0 ? "files" : "words"];
+      const answer = await (VAULT_CALL.test(name) ? pace.run(work) : work());
       scope.assertActive();
       assertFits(answer, bytes.result);
       return freezeData(answer);
