@@ -1,4 +1,4 @@
-import { countOf } from "../../shared/count-of";
+import { countOf, countUntilStop } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { itemTypePresentation } from "../../ui/note/types/presentation";
 import { buildElement } from "../../ui/shell/kit/build-element";
@@ -361,7 +361,7 @@ export class TrashPage {
     const [first] = failures;
     const restored = wanted.length - left - failures.length;
     const outcome = [
-      left > 0 && `Restored ${restored.toLocaleString()} of ${countOf(wanted.length, "item")}, then stopped.`,
+      left > 0 && `Restored ${countUntilStop(restored, countOf(wanted.length, "item"))}.`,
       first && failures.length === 1 && `Restore failed for ${first.title}: ${first.message}`,
       first && failures.length > 1 && `${failures.length} restores failed. First: ${first.title} — ${first.message}`,
     ].filter(Boolean);

@@ -1,4 +1,4 @@
-import { countOf } from "../../../shared/count-of";
+import { countOf, countUntilStop } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
@@ -382,7 +382,7 @@ export class PanelActions {
     await withDeletionProgress(showDeletion, { message, canCancel });
     const deleted = items.length - rest.length - failures.length;
     if (rest.length > 0) {
-      showToast({ message: `Deleted ${deleted.toLocaleString()} of ${countOf(items.length, "file")}, then stopped.` });
+      showToast({ message: `Deleted ${countUntilStop(deleted, countOf(items.length, "file"))}.` });
     }
     if (failures.length === 0) return;
     const [failure] = failures;

@@ -1,3 +1,4 @@
+import { countUntilStop } from "../../../../shared/count-of";
 import { messageOf } from "../../../../shared/error-message";
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { splitPath } from "../../../../shared/fs/paths";
@@ -143,7 +144,7 @@ function tellOutcome(
     failed === 0
       ? `${verb} ${countFiles(count)}`
       : faults.length === 0
-        ? `${verb} ${done.toLocaleString()} of ${countFiles(count)}, then stopped.`
+        ? `${verb} ${countUntilStop(done, countFiles(count))}.`
         : `${verb} ${done}/${count} files (${faults.length} failed). ${messageOf(faults[0])}`;
   if (undo) showToast({ message, action: { label: "Undo", onClick: () => void undo() } });
   else if (failed > 0) showToast({ message });

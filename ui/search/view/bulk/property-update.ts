@@ -1,3 +1,4 @@
+import { countUntilStop } from "../../../../shared/count-of";
 import { isDayKey } from "../../../../shared/day-keys";
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import { OTHERS_STAY } from "../../../editor/pane/note-property-write";
@@ -105,7 +106,7 @@ export async function applyBulkPropertyUpdate(
   showToast({
     message:
       untouched.length > 0
-        ? `Updated ${updated.toLocaleString()} of ${countFiles(rows.length)}, then stopped.`
+        ? `Updated ${countUntilStop(updated, countFiles(rows.length))}.`
         : failedIds.length > 0
           ? `Updated ${updated}/${rows.length} files`
           : `Updated ${properties} on ${countFiles(rows.length)}`,

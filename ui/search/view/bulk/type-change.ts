@@ -1,3 +1,4 @@
+import { countUntilStop } from "../../../../shared/count-of";
 import { jsonEqual } from "../../../../shared/json/values";
 import { frontmatterHash } from "../../../editor/pane/frontmatter-hash";
 import {
@@ -228,7 +229,7 @@ export function summarizeBulkTypeChange(
     !result
       ? `No files changed to ${newLabel}`
       : result.cancelled
-        ? `Changed ${result.committed.toLocaleString()} of ${countFiles(result.total)} to ${newLabel}, then stopped`
+        ? `Changed ${countUntilStop(result.committed, `${countFiles(result.total)} to ${newLabel}`)}`
         : `Changed ${countFiles(result.committed)} to ${newLabel}`,
     unchangeable > 0 && `${countFiles(unchangeable)} could not be changed${isLeft ? "" : " and stay selected"}`,
     unchanged.length > 0 && `${countFiles(unchanged.length)} already ${newLabel}`,
