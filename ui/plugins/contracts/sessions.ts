@@ -74,6 +74,8 @@ export interface PluginDataReview {
 /** Keeps what plug-ins store: for each, one document in the vault and one on this device. */
 export interface PluginStorageService {
   open(pluginId: string, settings: SettingsDeclaration | null): StorageSession;
+  /** The ids of all plug-ins that have stored anything, also of those that are gone. */
+  listOwners(): Promise<readonly string[]>;
   previewRemoval(pluginId: string): Promise<PluginDataReview>;
   /** Refuses when anything changed since the review. */
   removeAll(pluginId: string, reviewId: string): Promise<void>;

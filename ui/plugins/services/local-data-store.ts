@@ -39,6 +39,16 @@ export class PluginLocalDataStore {
     return changedKeys;
   }
 
+  /** The ids of all plug-ins that have a document here. */
+  async list(): Promise<readonly string[]> {
+    const prefix = this.keyOf("");
+    const keys = await this.database.run<readonly IDBValidKey[]>("readonly", (store, resolve) => {
+      const request = store.getAllKeys();
+      request.onsuccess = () => resolve(request.result);
+    });
+    return keys.map(String).flatMap((key) => (key.startsWith(prefix) ? [key.slice(prefix.length)] : []));
+  }
+
   inspect(pluginId: string): Promise<PluginStorageInspection> {
     return this.change(pluginId, (bytes) => ({ value: inspectPluginStorage(bytes) }), "readonly");
   }
@@ -65,13 +75,17 @@ export class PluginLocalDataStore {
     for (const listener of [...(this.listeners.get(pluginId) ?? [])]) listener();
   }
 
+  private keyOf(pluginId: string): string {
+    return `${this.vaultIdentity}\n${pluginId}`;
+  }
+
   /** Reads and writes in one transaction, which holds back every other one. Without `next`, all stays as it is. */
   private async change<T>(
     pluginId: string,
     revise: (bytes: Uint8Array | null) => { readonly value: T; readonly next?: Uint8Array | null },
     mode: IDBTransactionMode = "readwrite",
   ): Promise<T> {
-    const key = `${this.vaultIdentity}\n${pluginId}`;
+    const key = this.keyOf(pluginId);
     let failure: unknown;
     const result = this.database.run<T>(mode, (store, resolve) => {
       const request = store.get(key);

@@ -85,9 +85,11 @@ it("gives a plug-in room of its own, which goes only as somebody has seen it", a
   await methods["storage.set"]("local", "late", 1);
   await expect(storage.removeAll("shelf", reviewId)).rejects.toMatchObject({ code: "plugin-data.review-stale" });
   expect(await methods["storage.get"]("synced", "constructor")).not.toBeNull();
+  expect(await storage.listOwners()).toEqual(["shelf"]);
 
   await storage.removeAll("shelf", (await storage.previewRemoval("shelf")).reviewId);
   expect(await storage.previewRemoval("shelf")).toMatchObject({ synced: false, local: false });
+  expect(await storage.listOwners()).toEqual([]);
 });
 
 it("reads and changes notes as everybody does, and can't tell a private one from none", async () => {

@@ -61,6 +61,15 @@ export class PluginStorage implements PluginStorageService {
     };
   }
 
+  async listOwners(): Promise<readonly string[]> {
+    const vault = ScopedVault.require();
+    const [synced, local] = await Promise.all([
+      vault.run((data) => data.listPluginDataNamespaces()),
+      this.localStoreOf(vault).list(),
+    ]);
+    return [...new Set([...synced, ...local])].sort();
+  }
+
   async previewRemoval(pluginId: string): Promise<PluginDataReview> {
     const vault = ScopedVault.require();
     const [synced, local] = await this.inspect(vault, pluginId);

@@ -195,6 +195,11 @@ export class PluginManagementController {
     return { plugin: { ...manifest, digest }, manifest, vaultIdentity, settings };
   }
 
+  /** The ids under which anything is stored, also of plug-ins that are gone. */
+  async listDataOwners(): Promise<readonly string[]> {
+    return this.inventory.workspace === "personal" ? this.storage.listOwners() : [];
+  }
+
   /** What is stored under the id of a plug-in, whichever plug-in that was. */
   previewPluginDataRemoval(pluginId: string): Promise<PluginDataReview> {
     return this.storage.previewRemoval(pluginId);

@@ -55,7 +55,26 @@ export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
   const { allowsLive } = ports.controller;
   const hasLive = allowsLive || inventory.candidates.some(({ runtime }) => runtime === "live-sandboxed");
   parts.draw("live", [hasLive, allowsLive], () => hasLive && createLiveSwitch(view));
+  const isInstalled = (owner: string) =>
+    inventory.candidates.some(({ id, directoryName }) => id === owner || directoryName === owner);
+  const left = view.dataOwners.filter((owner) => !isInstalled(owner));
+  parts.draw("data", left, () => left.length > 0 && createLeftData(view, left));
   drawDeveloperResources(parts, view);
+}
+
+/** What plug-ins have left behind when they were removed: nobody else would lead there. */
+function createLeftData(view: PluginsTabView, owners: readonly string[]): HTMLElement {
+  const rows = owners.map((id) =>
+    createSettingsRow(
+      id,
+      "This plugin isn’t installed here. It finds its settings and data again if you install it.",
+      createButton({
+        ...{ label: "Remove plugin data", small: true, onClick: () => view.removeData({ id }) },
+        attributes: { "data-operation": "data", "aria-label": `Remove plugin data of ${id}` },
+      }),
+    ),
+  );
+  return createSettingsSection("Data without a plugin", ...rows);
 }
 
 function createFirstPlugin({ askAssistant }: PluginsTabPorts): HTMLElement {

@@ -6,7 +6,7 @@ import { createPersonalPluginPackageSource } from "../host/package-source";
 import { openPackages, packageFiles } from "../host/test-packages";
 import { PluginManagementController, type PluginManagementOptions } from "./controller";
 import { PluginSettingsSection } from "./plugins-tab";
-import type { PluginsTabPorts } from "./tab-view";
+import type { PluginPlace, PluginsTabPorts } from "./tab-view";
 
 afterEach(() => installActiveDataLayer(null));
 
@@ -17,18 +17,16 @@ async function openVault() {
   const { manager, listeners } = await openPackages({ hello: packageFiles(undefined, { contributes: { settings } }) });
   const revisions = { findChoice: () => null, onChoiceChange: () => () => undefined };
   const values = { get: async () => null, subscribe: () => ({ dispose() {} }) };
+  const storage = { open: () => ({ settings: values }), listOwners: async () => ["gone", "hello"] };
   const controller = new PluginManagementController({
-    ...{ manager, runtimes: [], services: {}, storage: { open: () => ({ settings: values }) } },
+    ...{ manager, runtimes: [], services: {}, storage },
     revisions: () => revisions,
   } as unknown as PluginManagementOptions);
   listeners.push(() => controller.publish(manager.inventory));
   document.body.replaceChildren();
-  const openAtPlugin = () =>
-    new PluginSettingsSection(document.body, { controller } as unknown as PluginsTabPorts, {
-      pluginId: "hello",
-      settingsAt: "",
-    });
-  return { manager, openAtPlugin };
+  const openTab = (place: PluginPlace | null) =>
+    new PluginSettingsSection(document.body, { controller } as unknown as PluginsTabPorts, place);
+  return { manager, openTab, openAtPlugin: () => openTab({ pluginId: "hello", settingsAt: "" }) };
 }
 
 it("goes to the plug-in that it was opened at once its package is found", async () => {
@@ -47,6 +45,14 @@ it("asks for a vault only until one is open", async () => {
   expect(document.body.textContent).toContain("Open a personal vault");
   manager.setWorkspace(createPersonalPluginPackageSource());
   expect(document.body.textContent).not.toContain("Open a personal vault");
+});
+
+it("leads to the data of plug-ins that are no longer there", async () => {
+  const { openTab } = await openVault();
+  openTab(null);
+  const offers = () =>
+    [...document.querySelectorAll('[data-operation="data"]')].map((offer) => offer.getAttribute("aria-label"));
+  await expect.poll(offers).toEqual(["Remove plugin data of gone"]);
 });
 
 it.each([

@@ -54,6 +54,7 @@ export class PluginSettingsSection implements PluginsTabView {
   busy: RunningOperation | null = null;
   error: Outcome | null = null;
   notice: Outcome | null = null;
+  dataOwners: readonly string[] = [];
   /** Whether the plug-in of the notice was on then. */
   private wasOn = false;
   private readonly root = buildElement("div", { class: "plugins-tab" });
@@ -72,10 +73,24 @@ export class PluginSettingsSection implements PluginsTabView {
     panel.append(this.root);
     this.root.addEventListener("keydown", (event) => this.leaveDetails(event));
     const render = () => this.render();
-    this.listening = [ports.controller.subscribe(render), ports.controller.revisions.onChoiceChange(render)];
+    const follow = () => {
+      this.render();
+      void this.lookForData();
+    };
+    this.listening = [ports.controller.subscribe(follow), ports.controller.revisions.onChoiceChange(render)];
     this.showDetails(place?.pluginId ?? null, place?.settingsAt);
     // Other programs may have changed packages where nobody saw it.
-    void ports.controller.rescanAll();
+    void ports.controller.rescanAll().then(() => this.lookForData());
+  }
+
+  /** Plug-ins may have left something behind, here or on another device. */
+  private async lookForData(): Promise<void> {
+    try {
+      this.dataOwners = await this.ports.controller.listDataOwners();
+    } catch (error) {
+      console.warn("[plugins] what they have stored can't be listed:", error);
+    }
+    this.render();
   }
 
   get inventory(): PluginInventory {
@@ -94,10 +109,14 @@ export class PluginSettingsSection implements PluginsTabView {
     const left = this.openFolder;
     this.settingsAt = settingsAt;
     this.openFolder = folder;
+    const hadFocus = this.root.contains(document.activeElement);
     this.parts.clear();
     this.render();
-    const target = folder === null ? left && `[data-open="${CSS.escape(left)}"]` : "[data-back]";
-    if (target) this.root.querySelector<HTMLElement>(target)?.focus();
+    const find = (selector: string) => this.root.querySelector<HTMLElement>(selector);
+    const target = folder === null ? left && find(`[data-open="${CSS.escape(left)}"]`) : find("[data-back]");
+    // Whoever has removed a plug-in goes on at the others: the next Enter must not remove anything more.
+    const next = target || (hadFocus && (find("[data-open]") ?? find("button")));
+    if (next) next.focus();
   }
 
   /** Escape leads back to the list, unless a text is being written. */
@@ -154,6 +173,7 @@ export class PluginSettingsSection implements PluginsTabView {
     }
     this.busy = null;
     this.render();
+    void this.lookForData();
     if (!this.error && !this.notice) return;
     // It stands above everything, and the button that was pressed may be far below.
     const outcome = this.parts.element("outcome") ?? this.parts.element("notice");
@@ -300,7 +320,7 @@ export class PluginSettingsSection implements PluginsTabView {
     });
   }
 
-  removeData({ id, name = id }: PluginCandidate): void {
+  removeData({ id, name = id }: Pick<PluginCandidate, "id" | "name">): void {
     if (id === undefined) return;
     const { controller, showConfirmDialog } = this.ports;
     void this.run(id, async () => {

@@ -50,6 +50,8 @@ export interface PluginsTabView {
   readonly busy: RunningOperation | null;
   readonly error: Outcome | null;
   readonly notice: Outcome | null;
+  /** The ids under which plug-ins have stored anything, once that is known. */
+  readonly dataOwners: readonly string[];
   /** Where the settings of the plug-in that is shown are still to lead somebody. */
   settingsAt: PluginPlace["settingsAt"] | null;
   showDetails(folder: string | null): void;
@@ -58,7 +60,7 @@ export interface PluginsTabView {
   retry(candidate: PluginCandidate): void;
   rescan(candidate: PluginCandidate): void;
   remove(candidate: PluginCandidate): void;
-  removeData(candidate: PluginCandidate): void;
+  removeData(plugin: Pick<PluginCandidate, "id" | "name">): void;
   removeSecrets(candidate: PluginCandidate): void;
   /** Lets live plug-ins run on this device, once the person has confirmed it, or turns off all of them. */
   setAllowsLive(isAllowed: boolean): void;

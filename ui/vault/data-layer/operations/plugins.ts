@@ -122,6 +122,8 @@ export interface PluginOperations extends LivePluginOperations {
   updatePluginData(pluginId: string, mutations: readonly PluginStorageMutation[]): Promise<readonly string[]>;
   /** Told when the document changes, whoever changed it. */
   onPluginDataChange(pluginId: string, listener: () => void): () => void;
+  /** The ids of all plug-ins that have one, also of those that are gone. */
+  listPluginDataNamespaces(): Promise<readonly string[]>;
   inspectPluginDataNamespace(pluginId: string): Promise<PluginStorageInspection>;
   /** Fails unless the document is still the one that was inspected. */
   removePluginDataNamespace(pluginId: string, revision: string): Promise<void>;

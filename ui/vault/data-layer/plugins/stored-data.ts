@@ -27,6 +27,7 @@ type StoredDataOperations = Pick<
   | "getPluginData"
   | "updatePluginData"
   | "onPluginDataChange"
+  | "listPluginDataNamespaces"
   | "inspectPluginDataNamespace"
   | "removePluginDataNamespace"
   | "getVaultPluginSecrets"
@@ -49,6 +50,7 @@ export function storedDataOperations(data: DataLayerInternals): StoredDataOperat
         return { bytes, value: changedKeys };
       }),
     onPluginDataChange: (pluginId, listener) => data.index.subscribeVaultFile(pathOf(pluginId), listener),
+    listPluginDataNamespaces: () => listDocuments(data),
     inspectPluginDataNamespace: async (pluginId) => inspectPluginStorage(await readOrNull(data.fs, pathOf(pluginId))),
     removePluginDataNamespace: async (pluginId, revision) => removeDocument(data, pathOf(pluginId), revision),
 
@@ -76,6 +78,20 @@ export function assertPersonal(data: DataLayerInternals): void {
   if (data.workspace.context.kind !== "personal" || !data.workspace.isPersonal) {
     throw new WorkspacePolicyError("owner-controlled-metadata", "metadata");
   }
+}
+
+async function listDocuments(data: DataLayerInternals): Promise<readonly string[]> {
+  assertPersonal(data);
+  const ids: string[] = [];
+  try {
+    for await (const { kind, path } of data.fs.list(PLUGIN_DATA_FOLDER)) {
+      const id = path.slice(PLUGIN_DATA_FOLDER.length + 1).replace(/\.json$/, "");
+      if (kind === "file" && path.endsWith(".json") && isCanonicalPluginId(id)) ids.push(id);
+    }
+  } catch (error) {
+    if (!isMissingEntryError(error)) throw error;
+  }
+  return ids;
 }
 
 /** A larger file than there can be isn't read at all. */
