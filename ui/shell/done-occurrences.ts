@@ -27,20 +27,21 @@ export function tellOfDoneOccurrence(done: DoneTaskOccurrence): void {
   if (isSameAct) dismiss();
   const all = together;
   dismiss = showToast({
-    message: messageFor(all),
-    action: { label: "Undo", onClick: () => void undo(all) },
+    message: describeDoneOccurrences(all),
+    action: { label: "Undo", onClick: () => void undoOccurrences(all) },
     duration: 10_000,
   });
 }
 
-function messageFor(all: readonly DoneTaskOccurrence[]): string {
+export function describeDoneOccurrences(all: readonly DoneTaskOccurrence[]): string {
   const [{ nextDue } = { nextDue: null }] = all;
   if (all.length > 1) return `${all.length} repeating tasks are done for this time.`;
   if (nextDue === null) return `${nameOf(all[0])} is done for the last time.`;
   return `${nameOf(all[0])} is done. It comes back on ${dayFormat.format(new Date(`${nextDue}T12:00Z`))}.`;
 }
 
-async function undo(all: readonly DoneTaskOccurrence[]): Promise<void> {
+/** Says of each one that can't be reopened why. */
+export async function undoOccurrences(all: readonly DoneTaskOccurrence[]): Promise<void> {
   for (const done of all) {
     try {
       await done.undo();

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { unsavedProperties } from "../../editor/pane/unsaved-properties";
+import { tellOfDoneOccurrence } from "../../shell/done-occurrences";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { SearchResult } from "../result";
@@ -343,6 +344,40 @@ it("takes a bulk edit back, but no value that somebody has changed since", async
     area: "y",
   });
   view.destroy();
+});
+
+it("reopens repeating tasks with the same Undo as all else that a bulk edit did", async () => {
+  const repeat = JSON.stringify({ enabled: true, frequency: "daily", start: "2026-05-01", end: { type: "never" } });
+  const task = (id: string, header = "") =>
+    noteText(id, id, "", `type: task\nstatus: todo\ndue: 2026-05-01\n${header}`);
+  const ids = ["tea", "milk", "tax"];
+  const files = { "tea.md": task("tea", `repeat: ${repeat}\n`), "milk.md": task("milk", `repeat: ${repeat}\n`) };
+  const { data } = await openTestVault(
+    { ...files, "tax.md": task("tax") },
+    { onTaskOccurrenceDone: tellOfDoneOccurrence },
+  );
+  installActiveDataLayer(data);
+  const tasks = () => ids.map((id) => `${data.getFile(id)?.status} ${data.getFile(id)?.due}`);
+  for (const changes of [
+    { status: "done" },
+    { status: "done", due: "2026-06-01" },
+    { due: "2026-06-01", status: "done" },
+  ]) {
+    document.body.replaceChildren();
+    const view = mount(
+      { type: "table" },
+      ids.map((id) => row(id, "todo")),
+    );
+    await applyBulkPropertyUpdate(view, view.rows, changes);
+    expect(data.getFile("tax")?.status).toBe("done");
+    expect(data.getFile("tea")?.due).not.toBe("2026-05-01");
+    const [undo, ...others] = document.querySelectorAll<HTMLElement>(".quimbel-toast-action");
+    expect(others).toEqual([]);
+    expect(document.body.textContent).toContain("on 3 files. 2 repeating tasks are done for this time.");
+    undo!.click();
+    await vi.waitFor(() => expect(tasks()).toEqual(ids.map(() => "todo 2026-05-01")));
+    view.destroy();
+  }
 });
 
 it("says why not all rows could be selected", async () => {

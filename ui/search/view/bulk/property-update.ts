@@ -4,8 +4,9 @@ import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import { OTHERS_STAY } from "../../../editor/pane/note-property-write";
 import { toStoredDay } from "../../../editor/properties/date-times";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
-import type { FrontmatterValue } from "../../../note/text/records";
+import { describeDoneOccurrences, tellOfDoneOccurrence, undoOccurrences } from "../../../shell/done-occurrences";
 import { showToast, toastWhileSlow } from "../../../shell/kit/toast";
+import type { DoneTaskOccurrence } from "../../../vault/data-layer/operations/tasks";
 import { fieldKind } from "../../filters/rows";
 import { unsavedCell } from "../cells/unsaved-cells";
 import { mergeTags } from "../cells/write-cell";
@@ -14,13 +15,6 @@ import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { propertyNameOf } from "../group-values";
 import { countFiles } from "./words";
-
-/** A value that was written, and what it took the place of. */
-interface Replaced {
-  readonly key: string;
-  readonly value: unknown;
-  readonly old: FrontmatterValue | undefined;
-}
 
 /**
  * Gives rows the same values, and offers the way back. Tags in `added` come to those that each row has. `onProgress`
@@ -57,7 +51,13 @@ export async function applyBulkPropertyUpdate(
     for (const key of keys) editing.rerenderAfterEdit(key);
     view.updateRows();
   };
-  const replaced = new Map<string, Map<string, Replaced>>();
+  /** How each value that was written is taken back, by note and property. */
+  const waysBack = new Map<string, Map<string, () => Promise<void>>>();
+  const occurrences: DoneTaskOccurrence[] = [];
+  let isAnyKept = false;
+  const onKeep = () => {
+    isAnyKept = true;
+  };
   let done = 0;
   let goesOn = true;
   const untouched: string[] = [];
@@ -66,15 +66,22 @@ export async function applyBulkPropertyUpdate(
       untouched.push(id);
       return;
     }
-    const those = new Map<string, Replaced>();
-    replaced.set(id, those);
+    const those = new Map<string, () => Promise<void>>();
+    waysBack.set(id, those);
     for (const [key, value] of values) {
       await editing.commitCellValue(id, key, value, {
         throwOnError: true,
         isOneOfMany: true,
         // Tags that somebody else gives the note meanwhile are kept.
         ...(key === "tags" && { before }),
-        onReplace: (old) => those.set(key, { key, value, old }),
+        onReplace(old) {
+          const undoes = { written: value, onKeep };
+          those.set(key, () => editing.commitCellValue(id, key, old, { undoes, isOneOfMany: true }));
+        },
+        onOccurrenceDone(occurrence) {
+          occurrences.push(occurrence);
+          those.set(key, () => undoOccurrences([occurrence]));
+        },
       });
     }
     done += 1;
@@ -82,34 +89,34 @@ export async function applyBulkPropertyUpdate(
   });
   const failedIds = edits.filter((_, index) => outcomes[index]?.status === "rejected").map(({ id }) => id);
   const updated = rows.length - failedIds.length - untouched.length;
-  if (view.isDestroyed) return { updated, failed: failedIds.length };
+  if (view.isDestroyed) {
+    for (const occurrence of occurrences) tellOfDoneOccurrence(occurrence);
+    return { updated, failed: failedIds.length };
+  }
   const undo = async () => {
     // What could not be written so far must not come after all.
     for (const id of failedIds) for (const key of keys) unsavedCell(id, propertyNameOf(key))?.drop();
-    let isAnyKept = false;
-    const onKeep = () => {
-      isAnyKept = true;
-    };
     const takeBack = () =>
-      runWithConcurrency([...replaced], BULK_WRITE_LIMIT, async ([id, those]) => {
-        for (const { key, value, old } of those.values()) {
-          await editing.commitCellValue(id, key, old, { undoes: { written: value, onKeep }, isOneOfMany: true });
-        }
+      runWithConcurrency([...waysBack.values()], BULK_WRITE_LIMIT, async (those) => {
+        // The last one first: a repeating task that is done also has another date.
+        for (const goBack of [...those.values()].reverse()) await goBack();
       });
-    await toastWhileSlow(`Taking back the change to ${countFiles(replaced.size)}…`, takeBack);
+    await toastWhileSlow(`Taking back the change to ${countFiles(waysBack.size)}…`, takeBack);
     if (isAnyKept) showToast({ message: OTHERS_STAY });
     showAll();
   };
   const properties = `${keys.length} propert${keys.length === 1 ? "y" : "ies"}`;
   const leftIds = [...failedIds, ...untouched];
   if (leftIds.length > 0) selection?.setSelection(leftIds);
+  const outcome =
+    untouched.length > 0
+      ? `Updated ${countUntilStop(updated, countFiles(rows.length))}.`
+      : failedIds.length > 0
+        ? `Updated ${updated}/${rows.length} files`
+        : `Updated ${properties} on ${countFiles(rows.length)}`;
   showToast({
     message:
-      untouched.length > 0
-        ? `Updated ${countUntilStop(updated, countFiles(rows.length))}.`
-        : failedIds.length > 0
-          ? `Updated ${updated}/${rows.length} files`
-          : `Updated ${properties} on ${countFiles(rows.length)}`,
+      occurrences.length > 0 ? `${outcome.replace(/\.$/, "")}. ${describeDoneOccurrences(occurrences)}` : outcome,
     action: { label: "Undo", onClick: () => void undo() },
   });
   showAll();

@@ -282,6 +282,7 @@ class Editing implements EditingPart {
       readonly known?: CellWrite["known"];
       readonly undoes?: CellWrite["undoes"];
       readonly onReplace?: CellWrite["onReplace"];
+      readonly onOccurrenceDone?: CellWrite["onOccurrenceDone"];
       readonly throwOnError?: boolean;
       readonly isOneOfMany?: boolean;
       /** The same value, which couldn't be written before. */
@@ -303,9 +304,9 @@ class Editing implements EditingPart {
     const name = propertyNameOf(key);
     unsavedCell(id, name)?.hold();
     try {
-      const { origin, before, known, undoes, onReplace } = options;
-      const writeCell = () =>
-        writeCellValue(view.data, { noteId: id, name, value, origin, before, known, undoes, onReplace });
+      const { origin, before, known, undoes, onReplace, onOccurrenceDone } = options;
+      const change = { noteId: id, name, value, origin, before, known, undoes, onReplace, onOccurrenceDone };
+      const writeCell = () => writeCellValue(view.data, change);
       await (name === "status" || name === "mealStatus" ? this.statusWrites.run(id, writeCell) : writeCell());
       if (this.lastWrites.get(cell) !== number) return undefined;
       this.lastWrites.delete(cell);

@@ -7,6 +7,7 @@ import { itemsOf, joinLists } from "../../../note/properties/join-lists";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { completesRepeatingTask } from "../../../routines/records/task-repeat";
 import type { ChangeOrigin } from "../../../vault/data-layer/operations/notes";
+import type { DoneTaskOccurrence } from "../../../vault/data-layer/operations/tasks";
 import { INLINE_EDIT_SOURCE } from "../constants";
 import type { SearchViewData } from "../contract/options";
 
@@ -24,6 +25,8 @@ export interface CellWrite {
   readonly undoes?: UndoneValue | undefined;
   /** Gets what the file had in the value's place. Not called where more than a value changes. */
   readonly onReplace?: ((old: FrontmatterValue | undefined) => void) | undefined;
+  /** Offers the way back when the value completes a repeating task. Otherwise the application does. */
+  readonly onOccurrenceDone?: ((done: DoneTaskOccurrence) => void) | undefined;
 }
 
 export interface UndoneValue {
@@ -51,7 +54,7 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
   if (!data.getFile(noteId)) throw new NoteGoneError();
   const task = name === "status" && value === "done" ? await data.get(noteId) : null;
   if (task && completesRepeatingTask(task, value)) {
-    await data.completeTaskOccurrence(noteId, options);
+    await data.completeTaskOccurrence(noteId, { ...options, onDone: write.onOccurrenceDone });
     return;
   }
   const { before, known, undoes } = write;

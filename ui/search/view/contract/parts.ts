@@ -1,6 +1,7 @@
 import type { PropertyEditorHost } from "../../../editor/properties/contracts";
 import type { TabularExportSnapshot } from "../../../import/tabular-export";
 import type { FrontmatterValue } from "../../../note/text/records";
+import type { DoneTaskOccurrence } from "../../../vault/data-layer/operations/tasks";
 import type { FieldComparison, SearchViewDefinition } from "../../records/search-config";
 import type { SearchTotal } from "../../result";
 import type { UndoneValue } from "../cells/write-cell";
@@ -120,6 +121,8 @@ export interface EditingPart extends ViewPart {
       readonly undoes?: UndoneValue;
       /** Gets what the file had in the value's place. Not called where more than a value changes. */
       readonly onReplace?: (old: FrontmatterValue | undefined) => void;
+      /** Offers the way back when the value completes a repeating task. Otherwise the application does. */
+      readonly onOccurrenceDone?: (done: DoneTaskOccurrence) => void;
       /** The caller brings the view up to date, once all are written. */
       readonly isOneOfMany?: boolean;
     },

@@ -52,7 +52,7 @@ export function taskOperations(data: DataLayerInternals): TaskOperations {
 async function completeOccurrence(
   data: DataLayerInternals,
   noteId: string,
-  options: TaskChangeOptions & { readonly completedAt?: unknown },
+  options: NonNullable<Parameters<TaskOperations["completeTaskOccurrence"]>[1]>,
 ): Promise<TaskCompletion> {
   const { source = "task-complete-occurrence" } = options;
   const meta = requireNote(data, noteId);
@@ -110,7 +110,8 @@ async function completeOccurrence(
       }
     },
   });
-  data.deps.onTaskOccurrenceDone?.({
+  const tell = options.onDone ?? data.deps.onTaskOccurrenceDone;
+  tell?.({
     nextDue,
     seriesEnded,
     title: meta.title,

@@ -30,6 +30,10 @@ export interface TaskOperations {
   /** Ticks off the present occurrence of a repeating task and moves the task on to the next one. */
   completeTaskOccurrence(
     noteId: string,
-    options?: TaskChangeOptions & { readonly completedAt?: unknown },
+    options?: TaskChangeOptions & {
+      readonly completedAt?: unknown;
+      /** Hears of it in the application's place, and offers the way back itself. */
+      readonly onDone?: ((done: DoneTaskOccurrence) => void) | undefined;
+    },
   ): Promise<TaskCompletion>;
 }
