@@ -169,7 +169,10 @@ export class CalendarImporter {
     const isPaused = this.settingsOf(vaultId).paused;
     const calendars = [...(this.vaults.get(vaultId)?.values() ?? [])].map((one) => {
       const { provider, calendarId, status } = one;
-      return { provider, calendarId, ...healthOfSource(status, { now, isPaused, obstacle: this.obstacleOf(one) }) };
+      const connection = this.options.access.connection(one.userId, provider);
+      const obstacle = connection?.isRefused === 1 ? REAUTHORIZATION_REQUIRED : null;
+      const isConnected = connection !== undefined;
+      return { provider, calendarId, ...healthOfSource(status, { now, isPaused, isConnected, obstacle }) };
     });
     return { version: 1, calendars };
   }
@@ -271,11 +274,6 @@ export class CalendarImporter {
 
   private importsOf(userId: string): readonly Import[] {
     return [...this.vaults.values()].flatMap((imports) => [...imports.values()].filter((one) => one.userId === userId));
-  }
-
-  private obstacleOf({ userId, provider }: Import): CalendarError | null {
-    const connection = this.options.access.connection(userId, provider);
-    return connection && connection.isRefused === 0 ? null : REAUTHORIZATION_REQUIRED;
   }
 
   private settingsOf(vaultId: string): CalendarVaultSettings {

@@ -252,7 +252,7 @@ describe.each(CALENDAR_PROVIDERS)("the calendars of %s", (provider) => {
   });
 
   it("leave the vault when nobody wants them there, and stay when the account is disconnected", async () => {
-    const { core, calendar, calendars, userId, vaultId, connect, choose, later, events } = await importCalendar(
+    const { core, calendar, calendars, userId, vaultId, connect, choose, later, events, health } = await importCalendar(
       provider,
       "team",
     );
@@ -271,9 +271,11 @@ describe.each(CALENDAR_PROVIDERS)("the calendars of %s", (provider) => {
     calendar.add({ title: "New", start: "2026-03-04", end: "2026-03-05" });
     await later();
     expect(events()).toHaveLength(1);
+    expect(health(), "nobody is to be warned of what they did").toMatchObject({ state: "idle", error: null });
     await connect();
     await later();
     expect(events()).toHaveLength(2);
+    expect(health()).toMatchObject({ state: "healthy" });
     await choose({ paused: true, selectedCalendars: [] });
     expect(events()).toEqual([]);
     await choose();

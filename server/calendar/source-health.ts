@@ -15,6 +15,8 @@ export interface SourceStatus {
 export interface HealthContext {
   readonly now: number;
   readonly isPaused: boolean;
+  /** Whoever has disconnected a provider knows that nothing is read, and misses nothing. */
+  readonly isConnected: boolean;
   /** Why nothing of the calendar's provider can be read. */
   readonly obstacle: CalendarError | null;
 }
@@ -22,13 +24,16 @@ export interface HealthContext {
 type ImportHealth = Omit<CalendarHealth, "provider" | "calendarId">;
 type Phase = ImportHealth["phase"];
 
-export function healthOfSource(status: SourceStatus, { now, isPaused, obstacle }: HealthContext): ImportHealth {
-  const error = obstacle ?? status.error;
-  const isStill = isPaused && !status.isReading;
+export function healthOfSource(
+  status: SourceStatus,
+  { now, isPaused, isConnected, obstacle }: HealthContext,
+): ImportHealth {
+  const error = isConnected ? (obstacle ?? status.error) : null;
+  const isStill = (isPaused || !isConnected) && !status.isReading;
   const phase = isStill ? "idle" : phaseOf(status, error, now);
   return {
     version: 1,
-    state: isStill ? "paused" : stateOf(status, error),
+    state: isStill ? (isPaused ? "paused" : "idle") : stateOf(status, error),
     phase,
     lastAttemptAt: toInstant(status.lastAttemptAt),
     lastSuccessAt: toInstant(status.lastSuccessAt),

@@ -53,8 +53,8 @@ it("asks for a vault's calendars, and hears of what changes", async () => {
     retentionDays: 7,
   });
   await calendar.startCalendarJob(token, vaultId, { action: "refresh" });
-  expect(await calendar.getCalendarVaultHealth(token, vaultId)).toMatchObject({ reauthorizationRequired: true });
-  expect(await calendar.getCalendarHealth(token, vaultId)).toMatchObject({ calendars: [{ phase: "failed" }] });
+  expect(await calendar.getCalendarVaultHealth(token, vaultId)).toMatchObject({ state: "idle" });
+  expect(await calendar.getCalendarHealth(token, vaultId)).toMatchObject({ calendars: [{ calendarId: "primary" }] });
   expect((await calendar.getCalendarProviders(token)).map(({ availability }) => availability)).toEqual([
     "not-configured",
     "not-configured",
