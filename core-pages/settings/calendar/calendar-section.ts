@@ -301,7 +301,11 @@ class CalendarSection {
     if (phase === "bootstrapping" || phase === "syncing") {
       return state("calendar-connecting", "Updating imported events…");
     }
-    if (error && phase === "error") return state("calendar-transient-error", failureText(error), true);
+    if (error && phase === "error") {
+      const text = failureText(error);
+      // What the last press came to may say the same.
+      return text !== this.failure && state("calendar-transient-error", text, true);
+    }
     const names = leftAlone.map((name) => `“${name}”`).join(", ");
     return (
       leftAlone.length > 0 &&
