@@ -755,6 +755,39 @@ it.each<readonly [string, readonly Step[]]>([
   expect(problem, log.join("\n")).toBeNull();
 });
 
+it.each<readonly [string, RunSetup, readonly Step[]]>([
+  [
+    "moves it out",
+    { devices: 2 },
+    [
+      [0, "connect", 1736630032],
+      [1, "connect", 771780399],
+      [1, "create", 1636919890],
+      [0, "pause", 1490747299],
+      [0, "swap", 593459718],
+      [0, "moveFolder", 608531479],
+      [0, "rest", 751534016],
+    ],
+  ],
+  [
+    "moves it out, in which another one writes,",
+    { devices: 3 },
+    [
+      [0, "connect", 1116728119],
+      [1, "connect", 1486872949],
+      [2, "connect", 481155440],
+      [0, "create", 599480343],
+      [0, "pause", 2023222221],
+      [0, "pause", 2086976930],
+      [1, "edit", 2017517458],
+      [2, "moveFolder", 1976750430],
+    ],
+  ],
+])("a note of a folder that its owner begins to share while one device %s is one on all", async (_, setup, steps) => {
+  const { problem, log } = await play(folderSync, setup, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
 it.each<readonly [string, number, readonly Step[]]>([
   [
     "removes a word from a file",

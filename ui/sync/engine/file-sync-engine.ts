@@ -49,6 +49,7 @@ import { SetAside } from "./set-aside";
 import { settleApplying } from "./settle-applying";
 import { moveHere } from "./step-aside";
 import { buildSubscribe } from "./subscribe";
+import { isTakenOut } from "./taken-out";
 import { settleForgotten } from "./unfinished-reports";
 import { VaultRemote, type VaultRemoteOptions } from "./vault-remote";
 import { Worklist } from "./worklist";
@@ -126,9 +127,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
 
   /** Whether the server has the file that lies at a path here, or knows that there is none. */
   hasSettled(path: string, isHere: boolean): boolean {
-    const { manifest, line } = this.engine;
+    const { manifest, line, incoming } = this.engine;
     const entry = manifest.at(path);
-    if (line !== "live" || !entry) return line === "live" && !isHere && manifest.head(path)?.file == null;
+    const isUnknownThere = () => manifest.head(path)?.file == null && !incoming.concerns(path, null);
+    if (line !== "live" || !entry) return line === "live" && !isHere && isUnknownThere();
     return isHere && entry.serverRevId !== null && !isDirty(entry) && !entry.conflict && !manifest.outgoing(entry.file);
   }
 
@@ -153,7 +155,9 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const entry = same ?? manifest.at(path);
     if (!entry || entry.baseHash === null || entry.conflict || entry.applying) return null;
     const { baseHash: contentHash, serverPath: place, staysAt } = entry;
-    const isGone = entry.path === null ? staysAt !== null : (await vault.fs.stat(entry.path)) === null;
+    const isGone =
+      isTakenOut(this.engine, entry) ||
+      (entry.path === null ? staysAt !== null : (await vault.fs.stat(entry.path)) === null);
     // What lies at the path is another file, about which nothing was agreed on.
     const isOther = !isGone && entry.path !== null && entry.path !== path && (await vault.fs.stat(path)) !== null;
     if (isOther) return null;
@@ -180,7 +184,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       const entry = manifest.get(file);
       const path = entry?.path ?? null;
       const isElsewhere = path !== null && path !== to && !engine.isShared(path) && entry!.noteId === noteId;
-      if (!isElsewhere || incoming.concerns(path, file) || (await vault.fs.stat(to))) return false;
+      if (!isElsewhere || isTakenOut(engine, entry!) || incoming.concerns(path, file) || (await vault.fs.stat(to)))
+        return false;
       const deleted = await versionBeforeDeletion(engine, entry!);
       const bytes = deleted ?? (await acceptedContent(engine, file, entry!.serverRevId));
       if (!(await outbox.withdraw([file])) || !(await moveHere(engine, path, to))) return false;

@@ -1,6 +1,7 @@
 import { Slices } from "../../../shared/slices";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { isHiddenNote, isPublished } from "../apply/private-note";
+import { MOVE_WINDOW_MS } from "../records/constants";
 import type { ManifestEntry } from "../records/manifest";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
@@ -27,11 +28,12 @@ export function isElsewhere(engine: EngineInternals, { path, serverPath }: Manif
 
 /** Takes a file off the server once the share has all that this device knows of it. */
 export function nextHandover(engine: EngineInternals): Work | null {
-  const { handedOver, keptForShare, manifest, resting, incoming, outbox } = engine;
+  const { handedOver, keptForShare, manifest, missing, resting, incoming, outbox } = engine;
   for (const file of handedOver) {
     const entry = manifest.get(file);
     const isBusy =
       keptForShare.has(file) ||
+      missing.has(file) ||
       resting.has(file) ||
       incoming.concerns(entry?.serverPath ?? null, file) ||
       outbox.mayHaveArrived(file) ||
@@ -54,7 +56,7 @@ function isUndecided({ setAside }: EngineInternals, entry: ManifestEntry | undef
 }
 
 async function handOver(engine: EngineInternals, file: string, entry: ManifestEntry | undefined): Promise<void> {
-  const { handedOver, keptForShare, manifest, setAside, vault, remote } = engine;
+  const { handedOver, keptForShare, lookLater, manifest, missing, now, setAside, vault, remote } = engine;
   if (!entry || !isElsewhere(engine, entry)) {
     handedOver.delete(file);
     return;
@@ -67,7 +69,16 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
     keptForShare.add(file);
     return;
   }
-  if (serverPath === null || serverRevId === null || setAside.has(serverPath)) {
+  const isOnServer = serverPath !== null && serverRevId !== null;
+  // One that can't have its name here is still with the others, and one that was moved is in the share.
+  const isGone = isOnServer && !isHere && entry.staysAt === undefined && !remote.isInShare(serverPath, entry);
+  if (isGone && path !== null) {
+    // Somebody may have moved it out of the folder just now. The next looks find it, or that it is nowhere.
+    missing.set(file, now());
+    lookLater([path], MOVE_WINDOW_MS);
+    return;
+  }
+  if (!isOnServer || setAside.has(serverPath)) {
     // The server has nothing of this device there.
     const files = new Map([[file, null]]);
     await settleForgotten(engine, files);
@@ -75,8 +86,6 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
     handedOver.delete(file);
     return;
   }
-  // One that can't have its name here is still with the others, and one that was moved is in the share.
-  const isGone = !isHere && entry.staysAt === undefined && !remote.isInShare(serverPath, entry);
   const there = await acceptedContent(engine, file, serverRevId);
   // Others would take it for one that its owner has published.
   const isPrivate = there !== null && isHiddenNote(serverPath, there);

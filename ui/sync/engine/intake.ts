@@ -15,6 +15,7 @@ import { followOut } from "./moved-out";
 import { LineLostError } from "./questions";
 import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
+import { isTakenOut } from "./taken-out";
 import { nextUnfinishedReport } from "./unfinished-reports";
 import {
   isBroughtHere,
@@ -166,7 +167,8 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   }
   // Another device may be about to tell. And a file that is gone may turn up elsewhere.
   const isGone = agreedBefore?.isGone || (await isLeavingShare(engine, opened.revision));
-  const tries = agreedBefore?.theirs === "unknown" ? MAX_TRIES : isGone ? 2 : 0;
+  const isUnknown = agreedBefore?.theirs === "unknown";
+  const tries = isUnknown ? MAX_TRIES : isGone ? 2 : triesOfTakenOut(engine, opened.revision);
   if (tries > 0 && resting.add(revId).failures < tries) return;
   // What was sealed before this came is sealed anew after it.
   const outdated = outgoingFor(engine, path, filesAt(engine, path, item.file));
@@ -217,6 +219,17 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, item, hasRoom ? "cannot-be-written" : DISK_FULL);
     incoming.remove(item);
   }
+}
+
+/**
+ * How often a deletion waits that leaves a file to a share, if somebody has just moved the file out of there. This engine
+ * forgets it then, and the share has yet to hear of the move.
+ */
+function triesOfTakenOut(engine: EngineInternals, { path, meta }: IncomingRevision): number {
+  const { manifest, remote } = engine;
+  const last = meta.moved && manifest.get(manifest.head(path)?.file ?? "");
+  if (!last || !isTakenOut(engine, last)) return 0;
+  return remote.isHandedOver(path, false) ? 2 : MAX_TRIES;
 }
 
 /** Asks the server what is about to be needed of it: in the file's turn its editor can't save, however long that takes. */

@@ -7,6 +7,7 @@ import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { LineLostError } from "./questions";
 import { refusalOfPath } from "./remote-path";
+import { isTakenOut } from "./taken-out";
 
 /** So often the content of a revision is fetched, before the revision is named and passed over. */
 const MAX_FETCHES = 8;
@@ -50,8 +51,10 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   const { path, revId, parentRevId } = received;
   const reason = refusalOfPath(engine, path);
   // Which notes a share leaves to the vault, only they themselves tell. And somebody may have deleted a file before they
-  // knew of the share.
-  const mayBeOurs = received.deleted ? engine.manifest.head(path)?.file != null : isMarkdownPath(path);
+  // knew of the share, or moved it out here.
+  const last = engine.manifest.get(engine.manifest.head(path)?.file ?? "");
+  const isOut = last !== undefined && isTakenOut(engine, last);
+  const mayBeOurs = received.deleted ? engine.manifest.head(path)?.file != null : isOut || isMarkdownPath(path);
   if (reason && !(reason === "moved-to-share" && mayBeOurs)) return { kind: "refused", problem: "path", reason };
   const meta = await engine.remote.openMeta(received);
   item.file = meta.file;

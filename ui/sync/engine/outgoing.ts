@@ -2,7 +2,9 @@ import { freePathBeside } from "../apply/free-path";
 import type { ManifestEntry } from "../records/manifest";
 import { addressesOf } from "../safety/file-outbox";
 import { isInPlace } from "../safety/manifest-entry";
+import type { SuppressionReason } from "../safety/set-aside";
 import type { EngineInternals } from "./internals";
+import { isTakenOut } from "./taken-out";
 import { canBeSent } from "./worklist";
 
 /** What is to be done next for a file that has something to send. */
@@ -34,7 +36,9 @@ export class OutgoingPlanner {
     const { engine } = this;
     const { file, path, serverPath, serverRevId } = entry;
     if (engine.manifest.outgoing(file) || engine.missing.has(file) || engine.handedOver.has(file)) return WAIT;
-    if (entry.conflict || this.isBusy(serverPath, file) || this.mayBeComing(entry)) return WAIT;
+    // What was left to a share at its old place, the server tells once more.
+    const leftTo = isTakenOut(engine, entry) ? "moved-to-share" : null;
+    if (entry.conflict || this.isBusy(serverPath, file, leftTo) || this.mayBeComing(entry)) return WAIT;
     if (path === null) {
       if (serverPath === null || serverRevId === null || entry.staysAt === null) return WAIT;
       return { kind: "delete", entry, path: serverPath, baseRevId: serverRevId };
@@ -92,9 +96,9 @@ export class OutgoingPlanner {
     return serverRevId === null && path !== null && incoming.size > 0 && remote.isInSharedFolder(path);
   }
 
-  private isBusy(path: string | null, file: string): boolean {
+  private isBusy(path: string | null, file: string, but: SuppressionReason | null = null): boolean {
     const { incoming, setAside } = this.engine;
-    return (path !== null && (this.addresses.has(path) || setAside.has(path))) || incoming.concerns(path, file);
+    return (path !== null && (this.addresses.has(path) || setAside.has(path, but))) || incoming.concerns(path, file);
   }
 
   private freePath(path: string): string {

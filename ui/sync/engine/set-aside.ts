@@ -20,8 +20,10 @@ export class SetAside {
     for (const record of await this.store.entries()) this.records.set(record.path, record);
   }
 
-  has(path: string): boolean {
-    return this.records.has(path) || this.skipped.has(path);
+  /** Whether something was set aside there, for another reason than `but`. */
+  has(path: string, but: SuppressionReason | null = null): boolean {
+    const record = this.records.get(path);
+    return (record !== undefined && record.reason !== but) || this.skipped.has(path);
   }
 
   /** Whether a revision was passed over that is to come again. */

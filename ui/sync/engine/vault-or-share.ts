@@ -11,6 +11,7 @@ import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { lookAtFile } from "./observe";
 import { NO_HISTORY } from "./remote";
+import { isTakenOut } from "./taken-out";
 
 // Whether the vault or a shared folder in it has a file that comes, and what one knows of it from the other.
 
@@ -73,8 +74,9 @@ async function isMovedHere(
 export async function isLeftToShare(engine: EngineInternals, revision: IncomingRevision): Promise<boolean> {
   const { path, bytes, meta } = revision;
   if (bytes === null) return !(await isOfVault(engine, revision));
-  if (!isMarkdownPath(path) || checkNoteAdmission(bytes).ok) return true;
   const known = engine.manifest.get(meta.file);
+  if (known && isTakenOut(engine, known)) return false;
+  if (!isMarkdownPath(path) || checkNoteAdmission(bytes).ok) return true;
   return known ? isElsewhere(engine, known) : (await engine.vault.fs.stat(path)) !== null;
 }
 
