@@ -783,6 +783,46 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
       [2, "moveFolder", 1976750430],
     ],
   ],
+  [
+    "moves it in",
+    { devices: 3, indexed: [0] },
+    [
+      [1, "connect", 37996201],
+      [1, "create", 1296188348],
+      [0, "pause", 1056757748],
+      [0, "pause", 412942252],
+      [0, "pause", 800002473],
+      [2, "remove", 706902784],
+      [1, "moveFolder", 61124648],
+      [1, "swap", 703910112],
+    ],
+  ],
+  [
+    "moves it in, and another one does the same,",
+    { devices: 2 },
+    [
+      [0, "connect", 705695956],
+      [1, "connect", 1973181127],
+      [1, "create", 636885783],
+      [0, "work", 966143863],
+      [0, "pause", 2071437630],
+      [0, "move", 2009692741],
+      [1, "move", 1403929346],
+      [0, "rest", 1306721629],
+    ],
+  ],
+  [
+    "gives it another name, to which it has only just come,",
+    { devices: 2, indexed: [0] },
+    [
+      [0, "connect", 956258042],
+      [1, "connect", 1229521510],
+      [1, "create", 1142240629],
+      [0, "pause", 1918853839],
+      [1, "remove", 2040059167],
+      [1, "move", 354544755],
+    ],
+  ],
 ])("a note of a folder that its owner begins to share while one device %s is one on all", async (_, setup, steps) => {
   const { problem, log } = await play(folderSync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

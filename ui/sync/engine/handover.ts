@@ -56,7 +56,7 @@ function isUndecided({ setAside }: EngineInternals, entry: ManifestEntry | undef
 }
 
 async function handOver(engine: EngineInternals, file: string, entry: ManifestEntry | undefined): Promise<void> {
-  const { handedOver, keptForShare, lookLater, manifest, missing, now, setAside, vault, remote } = engine;
+  const { handedOver, isShared, keptForShare, lookLater, manifest, missing, now, setAside, vault, remote } = engine;
   if (!entry || !isElsewhere(engine, entry)) {
     handedOver.delete(file);
     return;
@@ -93,7 +93,8 @@ async function handOver(engine: EngineInternals, file: string, entry: ManifestEn
     keptForShare.add(file);
     return;
   }
-  const isDeleted = isGone && (engine.deletions.allowsUnasked() || isPrivate);
+  // The others are to look for it in the share only if it lay there before.
+  const isDeleted = isGone ? engine.deletions.allowsUnasked() || isPrivate : !isPrivate && !isShared(serverPath);
   const deletion = { entry, path: serverPath, baseRevId: serverRevId };
   await sealDeletion(engine, isDeleted ? deletion : { ...deletion, moved: "share" });
   engine.sendNow();

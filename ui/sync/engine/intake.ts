@@ -2,7 +2,7 @@ import type { FileRevision } from "../../../shared/account/vault-frames";
 import { isDiskFullError } from "../../../shared/fs/errors";
 import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
-import type { ApplyResult, IncomingRevision } from "../records/apply";
+import type { AgreedBefore, ApplyResult, IncomingRevision } from "../records/apply";
 import type { ManifestEntry } from "../records/manifest";
 import { areAlike, syncedFileKind } from "../records/path-kinds";
 import { DISK_FULL } from "../records/sync-status";
@@ -165,6 +165,11 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     await engine.setAside.refuse(received, "path", "moved-to-share");
     return incoming.remove(item);
   }
+  const unseen = unseenPlace(engine, item, agreedBefore);
+  if (unseen !== null) {
+    item.looks += 1;
+    return engine.lookNow([unseen]);
+  }
   // Another device may be about to tell. And a file that is gone may turn up elsewhere.
   const isGone = agreedBefore?.isGone || (await isLeavingShare(engine, opened.revision));
   const isUnknown = agreedBefore?.theirs === "unknown";
@@ -219,6 +224,17 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, item, hasRoom ? "cannot-be-written" : DISK_FULL);
     incoming.remove(item);
   }
+}
+
+/** Where the vault has only just brought a file that its share has elsewhere by now. No look has found it there yet. */
+function unseenPlace(
+  { manifest }: EngineInternals,
+  { received, file, looks }: WaitingRevision,
+  agreedBefore: AgreedBefore | null,
+): string | null {
+  const place = agreedBefore && !agreedBefore.isGone && looks === 0 ? (agreedBefore.place ?? null) : null;
+  const isSeen = place === null || place === received.path || manifest.get(file ?? "") || manifest.at(place);
+  return isSeen ? null : place;
 }
 
 /**
@@ -289,12 +305,15 @@ function knownAs({ addressing, manifest }: EngineInternals, { received, file }: 
 
 /** What nobody but this device has to tell: conflicts that are over, and files that were deleted elsewhere. */
 export function nextSettlement(engine: EngineInternals): Work | null {
-  const { worklist, incoming, missing, manifest, resting, line } = engine;
+  const { handedOver, worklist, incoming, missing, manifest, resting, line } = engine;
   const isFree = (file: string) =>
     !incoming.concerns(null, file) && !missing.has(file) && !manifest.outgoing(file) && !resting.has(file);
   for (const file of worklist.agreed) if (isFree(file)) return settle(engine, file, settleAgreement);
   if (line !== "live") return null;
-  for (const file of worklist.homeless) if (isFree(file)) return settle(engine, file, settleHomeless);
+  for (const file of worklist.homeless) {
+    // Where it lives now, a share tells.
+    if (isFree(file) && !handedOver.has(file)) return settle(engine, file, settleHomeless);
+  }
   return nextUnfinishedReport(engine);
 }
 
