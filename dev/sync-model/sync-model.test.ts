@@ -936,6 +936,15 @@ it.each<readonly [string, number, readonly Step[]]>([
       [0, "kill", 1979973549],
     ],
   ],
+  [
+    "moves a note into it",
+    3,
+    [
+      [2, "create", 62652001],
+      [2, "rest", 147091701],
+      [2, "move", 56483576],
+    ],
+  ],
 ])("a folder that its owner shares no longer stays the same on all devices while one %s", async (_, devices, steps) => {
   const { problem, log } = await play(stoppingSync, { devices }, steps);
   expect(problem, log.join("\n")).toBeNull();

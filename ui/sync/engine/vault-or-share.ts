@@ -125,14 +125,16 @@ export async function whatWasAgreedBefore(
   engine: EngineInternals,
   revision: IncomingRevision,
 ): Promise<AgreedBefore | "later" | null> {
-  const { manifest, options } = engine;
+  const { manifest, options, remote } = engine;
   const { path, bytes, meta } = revision;
   const { file, contentHash } = meta;
   const isNew = bytes !== null && manifest.get(file)?.serverRevId == null;
   if (!isNew || manifest.at(path)?.contentHash === contentHash) return null;
   if (!options.before) return agreedInShare(engine, revision, noteIdIn(path, bytes));
   const agreed = await options.before.agreedOn(file, path, contentHash);
-  if (!agreed?.isGone) return agreed;
+  // Once the folder is shared no longer, the vault alone tells where its notes lie.
+  const isOfVault = agreed?.isGone === false && remote.isReadOnly;
+  if (!agreed?.isGone && !isOfVault) return agreed;
   return { ...agreed, isGone: !manifest.hasLike(noteIdIn(path, bytes), contentHash) };
 }
 
