@@ -784,6 +784,22 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "exchanges it with one outside",
+    { devices: 3 },
+    [
+      [0, "connect", 1631759208],
+      [1, "connect", 1272929266],
+      [2, "connect", 1749276752],
+      [1, "create", 320018847],
+      [0, "pause", 191229178],
+      [0, "pause", 745529549],
+      [1, "create", 1217318173],
+      [1, "swap", 138725907],
+      [2, "work", 1346886720],
+      [0, "rest", 223199556],
+    ],
+  ],
+  [
     "moves it in",
     { devices: 3, indexed: [0] },
     [

@@ -10,6 +10,7 @@ import type { OutboxAnswer } from "../safety/file-outbox";
 import { newManifestEntry } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
 import type { EngineInternals } from "./internals";
+import { isTakenOut } from "./taken-out";
 import { settleForgotten } from "./unfinished-reports";
 
 /** Takes in what the server says of something that was sent. */
@@ -21,7 +22,11 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     // Whoever has the choice needs the report no more. If this fails, the server gives its answer again.
     if (isAccepted && report !== undefined && outgoing.settles) await removeSections(engine, report, outgoing.settles);
     await settleForgotten(engine, change.files);
+    const entry = engine.manifest.get(outgoing.file);
+    const isLeft = outgoing.kind === "put" && outgoing.moved !== undefined && entry && isTakenOut(engine, entry);
     await engine.manifest.write({ ...change, outbox: new Map([[outgoing.file, null]]) });
+    // Somebody has moved it out of the share's folder meanwhile, where nobody knows it any more.
+    if (isLeft) engine.lookNow([entry.path!]);
     await releaseBases(engine, outgoing.file);
     return "keep";
   });
