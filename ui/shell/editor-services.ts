@@ -9,6 +9,7 @@ import { TagRegistryCache } from "../note/tags/tag-registry-cache";
 import type { ExtractionDestination } from "../note-actions/extract-selection";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates, type NoteTemplates } from "../note-actions/templates";
+import { isTouchPlatform } from "../platform/touch-platform";
 import { OwnerShares } from "../sync/share/owner-shares";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { holdActiveNoteOpen } from "./active-note-target";
@@ -51,8 +52,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
         openWhenLoaded(import("./navigation-drawer/placement-picker"), ({ showFolderPickerDialog }) =>
           showFolderPickerDialog({ ...request, getFolderTree: () => vault.listFolderTree() }),
         ),
-      showMonth: async (input, onPick) =>
-        (await import("../calendar/views/month-beside-input")).showMonthBesideInput(input, onPick),
+      showMonth,
       listSharedFolders: () => new OwnerShares(vault).folders(),
       slashActions: {
         "lock-note": async (view) => {
@@ -90,6 +90,19 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
   return () => {
     for (const end of endings) end();
   };
+}
+
+/** Under fingers the system's own calendar is the better one, and a press on the input opens it anyway. */
+export async function showMonth(input: HTMLInputElement, onPick: () => void): Promise<void> {
+  if (!isTouchPlatform()) {
+    const { showMonthBesideInput } = await import("../calendar/views/month-beside-input");
+    return showMonthBesideInput(input, onPick);
+  }
+  try {
+    input.showPicker();
+  } catch {
+    // Without a picker the date is typed.
+  }
 }
 
 /** A password that is typed at once waits for its question. */

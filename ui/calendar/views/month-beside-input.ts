@@ -9,8 +9,8 @@ import { openDatePicker } from "./window-navigation";
  * change the date. `onPick` hears of a day once it stands in the input.
  */
 export function showMonthBesideInput(input: HTMLInputElement, onPick: () => void): void {
-  // It may have been left while this was loading.
-  if (document.activeElement !== input) return;
+  // It may have been left while this was loading, or pressed twice.
+  if (document.activeElement !== input || input.getAttribute("aria-expanded") === "true") return;
   const now = localDateTimeText(new Date());
   const today = now.slice(0, 10);
   const listening = new AbortController();
