@@ -224,6 +224,8 @@ it.each([
 it.each([
   ["```js\n{\n    a\n    ``|", "```js\n{\n    a\n```|"],
   ["- item\n  ```\n      a\n      ``|", "- item\n  ```\n      a\n  ```|"],
+  ["```js\n    a\n    ``|\n\n```py\nb\n```", "```js\n    a\n```|\n\n```py\nb\n```"],
+  ["```py\ndef a():\n    ``|\n    b\n```\nEnd", "```py\ndef a():\n    ``|\n    b\n```\nEnd"],
   ["````md\n    ``|", "````md\n    ``|"],
   ["text\n  ``|", "text\n  ``|"],
 ])("ends code with the fence that is typed below it, however far that is set in: %j", (before, after) => {

@@ -121,6 +121,9 @@ const typeClosingFence = EditorView.inputHandler.of((view, from, to, text) => {
   const { fences } = getStructureIndex(state);
   const code = fences.find(({ lineStart, lineEnd }) => line.number > lineStart + 1 && line.number <= lineEnd);
   if (!code || code.fence.char !== mark[0] || code.fence.length !== mark.length) return false;
+  // Code that ends further down may show a fence. What seems to be its end is that of other code if that begins before.
+  const rest = () => state.sliceDoc(line.to, state.doc.line(code.lineEnd).from);
+  if (code.closed && !/^[ \t]*(?:```|~~~)/m.test(rest())) return false;
   const [, own = "", opens] = /^([ \t]*)([`~])?/.exec(state.doc.line(code.lineStart + 1).text) ?? [];
   if (!opens || own.length >= indent.length) return false;
   const changes = { from: line.from, to, insert: own + mark };
