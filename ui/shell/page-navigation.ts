@@ -1,4 +1,4 @@
-import { onceVaultIsOpen } from "./vault-opening";
+import { nowAndOnceVaultIsOpen, onceVaultIsOpen } from "./vault-opening";
 import type { ItemRecord } from "./workspace-renderer/ports";
 import type { RecentItems } from "./workspace-renderer/recent-items";
 import type { PageParams } from "./workspace-renderer/records/layout";
@@ -36,6 +36,8 @@ export function rememberShownPage(
   if (id === null || meta) recentItems.recordRecentOpen({ pageId, params, meta });
 }
 
+const PAGES_WITHOUT_VAULT: ReadonlySet<string> = new Set(["settings", "help"]);
+
 type NavigationActions = Required<
   Pick<
     ShellActions,
@@ -67,7 +69,10 @@ export function createPageNavigation(ports: PageNavigationPorts): NavigationActi
     if (options?.closeDrawer) ports.closeDrawer?.();
     ports.workspace()?.openInActiveLeaf(pageId, params, options);
   };
-  const shellNavigate: NavigationActions["shellNavigate"] = (...page) => onceVaultIsOpen(() => open(...page));
+  const shellNavigate: NavigationActions["shellNavigate"] = (...page) => {
+    const canShow = PAGES_WITHOUT_VAULT.has(page[0]) && ports.workspace() !== null;
+    (canShow ? nowAndOnceVaultIsOpen : onceVaultIsOpen)(() => open(...page));
+  };
 
   return {
     shellNavigate,

@@ -6,6 +6,7 @@ import { ShellNavigationModel } from "./navigation-model";
 import { createNoteCommands } from "./note-commands";
 import { createPageNavigation, rememberShownPage } from "./page-navigation";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
+import { vaultIsOpening } from "./vault-opening";
 import { RecentItems } from "./workspace-renderer/recent-items";
 import { CORE_PAGES, type PluginPageEntry } from "./workspace-renderer/records/core-pages";
 import { defaultLayout, newLeaf, newTabGroup } from "./workspace-renderer/records/layout-tree";
@@ -45,6 +46,18 @@ it("remembers what is opened, and ignores pages that are gone", () => {
   expect(recordRecentOpen).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ meta: { id: "n1", title: "Plan" } }),
   );
+});
+
+it("shows the settings while a vault is being opened, and once more in its workspace, where all else waits", async () => {
+  const { actions, calls } = navigation();
+  let end = () => {};
+  vaultIsOpening(new Promise<void>((resolve) => (end = resolve)));
+  actions.shellNavigate("settings");
+  actions.shellNavigate("meals");
+  const shown = () => calls.map(([, pageId]) => pageId);
+  expect(shown()).toEqual(["settings"]);
+  end();
+  await expect.poll(shown).toEqual(["settings", "settings", "meals"]);
 });
 
 it("remembers what a link or a search led to, under its title", () => {

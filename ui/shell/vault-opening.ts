@@ -27,3 +27,12 @@ export function onceVaultIsOpen(ask: () => void): void {
   if (opening) afterKeptTyping(goOn);
   else ask();
 }
+
+/**
+ * For what shows something without a vault, too, as opening a large one takes long: does it at once, and again in the
+ * vault's workspace.
+ */
+export function nowAndOnceVaultIsOpen(ask: () => void): void {
+  void opening?.then((isOpen) => isOpen && ask());
+  ask();
+}
