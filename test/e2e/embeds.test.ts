@@ -95,8 +95,9 @@ it("plays embedded sounds in the note, and links to what it can't show", async (
   const application = await Application.start({
     files: {
       "Talk.md":
-        "---\nid: talk\ntitle: Talk\n---\nFirst\n\n![[clip.wav]]\n\n![[gone.mp3]]\n\nRead ![[paper.pdf|the paper]] too\n",
-      "clip.wav": silence(8000),
+        "---\nid: talk\ntitle: Talk\n---\nFirst\n\n![[clip.wav]]\n\n![[gone.mp3]]\n\nRead ![[paper.pdf|the paper]] too\n" +
+        "\nA line\n".repeat(200),
+      "clip.wav": silence(60 * 8000),
       "paper.pdf": "%PDF-1.4",
     },
   });
@@ -105,7 +106,13 @@ it("plays embedded sounds in the note, and links to what it can't show", async (
   await page.getByRole("treeitem", { name: "Talk" }).click();
   await page.getByRole("button", { name: "Play clip.wav" }).click();
   const player = page.locator(".cm-content audio");
-  await expect.poll(() => player.evaluate((audio: HTMLAudioElement) => audio.duration)).toBe(1);
+  await expect.poll(() => player.evaluate((audio: HTMLAudioElement) => audio.duration)).toBe(60);
+  // Whoever listens writes on below, where the player is out of sight.
+  await page.getByText("First", { exact: true }).click();
+  await page.keyboard.press("Control+End");
+  await player.waitFor({ state: "detached" });
+  await page.keyboard.press("Control+Home");
+  expect(await player.evaluate((audio: HTMLAudioElement) => audio.paused)).toBe(false);
   await page.getByRole("button", { name: "Play gone.mp3" }).click();
   await page.getByText("Embedded file not found: gone.mp3").waitFor();
   await page.getByText("Read the paper too", { exact: true }).waitFor();

@@ -1,8 +1,11 @@
 // @vitest-environment happy-dom
 import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import { mediaEmbeds } from "./media-embeds";
+import { playerEmbeds } from "./player-embeds";
 
 const VIDEO = "https://www.youtube.com/watch?v=abcdef123&t=1m5s";
 const POST = "https://x.com/ann/status/123";
@@ -21,4 +24,22 @@ it("draws a video or post only for an address alone on its line, and loads nothi
   view.dispatch({ changes: { from: view.state.doc.length, insert: `\n${POST}\n` } });
   expect(drawn()).toHaveLength(2);
   view.destroy();
+});
+
+it("reads a recording only when somebody plays it, and once, however often they press meanwhile", async () => {
+  const readFile = vi.fn(() => new Promise(() => {}));
+  const vault = { setWorkspaceContext() {}, getPersonalPluginVaultIdentity: () => "" };
+  const data = { ...vault, readFile, resolveAssetPath: async (path: string) => path };
+  installActiveDataLayer(data as unknown as VaultDataLayer);
+  const state = EditorState.create({ doc: "![[talk.mp3]]\nEnd", selection: { anchor: 15 }, extensions: playerEmbeds });
+  const view = new EditorView({ parent: document.body, state });
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(readFile).not.toHaveBeenCalled();
+  const play = view.dom.querySelector<HTMLButtonElement>('[aria-label="Play talk.mp3"]')!;
+  play.click();
+  play.click();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(readFile).toHaveBeenCalledOnce();
+  view.destroy();
+  installActiveDataLayer(null);
 });

@@ -1,5 +1,5 @@
 import type { Extension } from "@codemirror/state";
-import { type EditorView, WidgetType } from "@codemirror/view";
+import { type EditorView, ViewPlugin, type ViewUpdate, WidgetType } from "@codemirror/view";
 import { lookupAssetViewers } from "../../../shared/asset-viewer-registry/built-in";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
@@ -28,8 +28,46 @@ function viewerOf(file: string) {
   return lookupAssetViewers({ path: file }).viewers[0];
 }
 
-/** Addresses of what was read of files, to be let go with their players. */
-const addresses = new WeakMap<HTMLElement, string>();
+/**
+ * The players of a note. The editor takes away what is out of sight, but whoever listens writes on below: a player goes on
+ * beside the text then, unseen, until its place is drawn again or has gone from the text.
+ */
+const openPlayers = ViewPlugin.fromClass(
+  class {
+    private readonly files = new Map<HTMLMediaElement, string>();
+
+    constructor(private readonly view: EditorView) {}
+
+    add(player: HTMLMediaElement, file: string): void {
+      this.files.set(player, file);
+    }
+
+    /** A player of the file that has no place now. */
+    find(wanted: string): HTMLMediaElement | undefined {
+      const isFree = (player: HTMLMediaElement) => player.parentElement === this.view.dom;
+      return [...this.files].find(([player, file]) => file === wanted && isFree(player))?.[0];
+    }
+
+    update({ docChanged, state }: ViewUpdate): void {
+      if (!docChanged || this.files.size === 0) return;
+      const { entries } = state.field(recordings);
+      for (const [player, file] of this.files) if (!entries.some((entry) => entry.file === file)) this.end(player);
+    }
+
+    destroy(): void {
+      for (const player of this.files.keys()) this.end(player);
+    }
+
+    private end(player: HTMLMediaElement): void {
+      this.files.delete(player);
+      player.pause();
+      player.remove();
+      URL.revokeObjectURL(player.src);
+    }
+  },
+);
+
+const viewOf = new WeakMap<HTMLElement, EditorView>();
 
 class PlayerWidget extends WidgetType {
   constructor(private readonly recording: Recording) {
@@ -53,8 +91,19 @@ class PlayerWidget extends WidgetType {
       frame,
       createEmbedEditButton(view, `Edit ${file} embed markdown`),
     );
-    // A note may hold hours of sound. They are read once somebody wants to hear them.
-    const play = createButton({ label: "Play", small: true, onClick: () => void this.play(view, element, frame) });
+    viewOf.set(element, view);
+    const open = view.plugin(openPlayers)?.find(file);
+    if (open) {
+      frame.append(open);
+      return element;
+    }
+    // A note may hold hours of sound. They are read once somebody wants to hear them, who may press again meanwhile.
+    let isAsked = false;
+    const onClick = () => {
+      if (!isAsked) void this.play(view, element, frame);
+      isAsked = true;
+    };
+    const play = createButton({ label: "Play", small: true, onClick });
     play.setAttribute("aria-label", `Play ${file}`);
     const name = buildElement("span", { class: "cm-media-embed-address", text: file });
     frame.append(buildElement("div", { class: "cm-media-embed-offer" }, play, name));
@@ -62,8 +111,8 @@ class PlayerWidget extends WidgetType {
   }
 
   override destroy(element: HTMLElement): void {
-    element.querySelector<HTMLMediaElement>("audio, video")?.pause();
-    URL.revokeObjectURL(addresses.get(element) ?? "");
+    const player = element.querySelector("audio, video");
+    if (player) viewOf.get(element)?.dom.append(player);
   }
 
   override ignoreEvent(): boolean {
@@ -79,17 +128,16 @@ class PlayerWidget extends WidgetType {
     const recording = await readRecording(file, view.state.facet(editorSourceNoteId) ?? "");
     if (!element.isConnected) return;
     if (typeof recording === "string") return tell(recording);
-    const address = URL.createObjectURL(recording);
-    addresses.set(element, address);
     const player = buildElement(isVideo ? "video" : "audio", {
       controls: true,
       autoplay: true,
       playsinline: isVideo,
-      src: address,
+      src: URL.createObjectURL(recording),
       "aria-label": file,
     });
     player.addEventListener("error", () => tell(`This device cannot play ${file}.`));
     player.addEventListener("loadedmetadata", () => view.requestMeasure());
+    view.plugin(openPlayers)?.add(player, file);
     frame.replaceChildren(player);
     player.focus({ preventScroll: true });
     view.requestMeasure();
@@ -111,9 +159,11 @@ async function readRecording(file: string, sourceNoteId: string): Promise<Blob |
   }
 }
 
-/** Plays sounds and films where a note embeds them. */
-export const playerEmbeds: Extension = blockReplacements({
+const recordings = blockReplacements({
   ...recordingLines,
   isRevealed: (state, { from, to }) => selectionTouches(state, from, to),
   createWidget: (_, recording) => new PlayerWidget(recording),
 });
+
+/** Plays sounds and films where a note embeds them. */
+export const playerEmbeds: Extension = [recordings, openPlayers];
