@@ -137,6 +137,11 @@ export class PluginManager {
     }
   }
 
+  /** Resolves once nobody looks at the folders any more. */
+  async whenDiscovered(): Promise<void> {
+    await this.attached?.discovery;
+  }
+
   private async runDiscovery(attached: Attachment): Promise<PluginInventory> {
     const { source, packages } = attached;
     await this.cache.initialize();

@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import type { PluginHostDiagnostic } from "../contracts/errors";
 import { PluginHostError } from "../contracts/errors";
 import type { PluginCandidate, PluginInventory, PluginReview } from "../contracts/inventory";
@@ -197,6 +198,9 @@ export class PluginManagementController {
 
   /** The ids under which anything is stored, also of plug-ins that are gone. */
   async listDataOwners(): Promise<readonly string[]> {
+    // Only then can be told whose plug-in is gone. The look begins right after a vault's packages were taken over.
+    await nextTurn();
+    await this.manager.whenDiscovered();
     return this.inventory.workspace === "personal" ? this.storage.listOwners() : [];
   }
 

@@ -57,7 +57,8 @@ export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
   parts.draw("live", [hasLive, allowsLive], () => hasLive && createLiveSwitch(view));
   const isInstalled = (owner: string) =>
     inventory.candidates.some(({ id, directoryName }) => id === owner || directoryName === owner);
-  const left = view.dataOwners.filter((owner) => !isInstalled(owner));
+  // Where folders couldn't be read, nobody knows which plug-ins are there.
+  const left = inventory.diagnostics.length > 0 ? [] : view.dataOwners.filter((owner) => !isInstalled(owner));
   parts.draw("data", left, () => left.length > 0 && createLeftData(view, left));
   drawDeveloperResources(parts, view);
 }

@@ -48,11 +48,20 @@ it("asks for a vault only until one is open", async () => {
 });
 
 it("leads to the data of plug-ins that are no longer there", async () => {
-  const { openTab } = await openVault();
+  const { manager, openTab } = await openVault();
+  manager.clearWorkspace();
   openTab(null);
+  const source = createPersonalPluginPackageSource()!;
+  manager.setWorkspace(source);
+  void manager.discover();
   const offers = () =>
     [...document.querySelectorAll('[data-operation="data"]')].map((offer) => offer.getAttribute("aria-label"));
-  await expect.poll(offers).toEqual(["Remove plugin data of gone"]);
+  while (offers().length === 0) await nextTurn();
+  expect(offers(), "Also while the others are still looked for").toEqual(["Remove plugin data of gone"]);
+
+  manager.setWorkspace({ ...source, listCandidates: () => Promise.reject(new Error("The disk fails")) });
+  await manager.discover();
+  await expect.poll(offers, { message: "Nobody knows which ones are there" }).toEqual([]);
 });
 
 it.each([
