@@ -28,6 +28,8 @@ class NewRows implements NewRowPart {
   private line: EntryLine | null = null;
   private isOpening = false;
   private isCreating = false;
+  /** The notice of the last new note: whoever enters many sees one at a time. */
+  private takeBack = () => {};
 
   constructor(private readonly view: SearchView) {}
 
@@ -67,7 +69,8 @@ class NewRows implements NewRowPart {
     const { data, options } = this.view;
     const title = data.getFile(id)?.title ?? "";
     const open = () => (options.openNote ? options.openNote(id) : requestOpenNewTab(id, title));
-    showToast({ message: `“${title}” was created.`, action: { label: "Open", onClick: open } });
+    this.takeBack();
+    this.takeBack = showToast({ message: `“${title}” was created.`, action: { label: "Open", onClick: open } });
   }
 
   /** Once there is an answer, the next note can be asked for. */
