@@ -18,6 +18,7 @@ it.each([
   ],
   ["with the line ends of the file", "a\r\nb", ["a\nb"], "a\nb\nc", "a\r\nb\r\nc"],
   ["not twice", `${header}One two`, ["One", "One two"], "One two", null],
+  ["not twice above a rule", `${header}One\n---\nTwo`, ["Two", "One\n---\nTwo"], "One\n---\nTwo", null],
   ["not over what another program wrote", `${header}Theirs\nOne`, ["One"], "One two", null],
   ["not into other words of that length", `${header}Two`, ["One"], "One two", null],
   ["not into a header that isn't closed", "---\nid: plan\n", [""], "One", null],

@@ -12,8 +12,8 @@ export type LastWords = readonly UnsavedChange[];
 
 /** So much of the text on either side tells whether a file still is what the change was made from. */
 const CONTEXT = 100;
-/** What stands before the text of a note: nothing, or properties between their marks. */
-const HEADER = /^\uFEFF?(?:---\n(?:[\s\S]*\n)?---[ \t]*\n)?\s*$/;
+/** What stands before the text of a note: nothing, or properties between their marks. The next such line is a rule. */
+const HEADER = /^\uFEFF?(?:---\n(?:(?!---)[^\n]*\n)*---[ \t]*\n)?\s*$/;
 
 export function lastWordsOf(text: string, saved: readonly string[]): LastWords {
   return saved.map((old) => {
