@@ -49,3 +49,19 @@ it("lets links follow a note that somebody else has renamed, where nobody but th
   expect(fs.texts()["sent.md"]).toContain(links);
   await data.shutdown();
 });
+
+it("lets them follow also where sync comes before anything else after a start", async () => {
+  const before = await openTestVault({
+    "Road.md": noteText("road", "Road"),
+    "known.md": noteText("known", "Known", "[[Road]]"),
+  });
+  await before.data.shutdown();
+  const { fs } = before;
+  fs.put("new.md", noteText("new", "New", "[[Road]]"));
+  const { data } = await openTestVault(fs, { deferSourceReconciliation: true });
+  await fs.rename("Road.md", "Path.md");
+  await fs.write("Path.md", new TextEncoder().encode(noteText("road", "Path")));
+  await data.applySyncedPathChanges([{ kind: "move", from: "Road.md", to: "Path.md" }], () => true);
+  for (const path of ["known.md", "new.md"]) await expect.poll(() => fs.texts()[path]).toContain("[[Path]]");
+  await data.shutdown();
+});

@@ -121,12 +121,20 @@ export function followRenamesElsewhere(
     return now && !isSame ? [{ ...file, id: now.id }] : [];
   });
   if (renamed.length === 0) return;
-  const plan = planByOldNames(data, renamed, (source) => {
-    const file = index.getFile(source);
-    return file !== null && isUnseen(notePath(file));
-  });
-  if (!plan) return;
-  inLinkTurn(data, () => followLinks(data, plan, [])).catch((error) => {
+  const findLinks = () =>
+    planByOldNames(data, renamed, (source) => {
+      const file = index.getFile(source);
+      return file !== null && isUnseen(notePath(file));
+    });
+  // Sync may come before the scan of a start, without which not all links are known.
+  const isEarly = data._isScanOwed();
+  const found = isEarly ? null : findLinks();
+  if (!isEarly && !found) return;
+  const follow = async () => {
+    const plan = found ?? findLinks();
+    if (plan) await followLinks(data, plan, []);
+  };
+  inLinkTurn(data, follow).catch((error) => {
     console.warn("Links could not follow what was renamed elsewhere", error);
   });
 }
