@@ -10,7 +10,7 @@ import { type EditedVersion, reviewTokenOf } from "../records/conflict-resolutio
 import type { AcceptedVersion, ManifestEntry, SyncRecordsChange } from "../records/manifest";
 import { syncedFileKind } from "../records/path-kinds";
 import type { MergeAncestor, RemoteChangeDecision } from "../records/remote-change";
-import type { SharedBodyAccess } from "../records/synced-vault";
+import type { FindUnseen, SharedBodyAccess } from "../records/synced-vault";
 import { isDirty, isNewer, newManifestEntry } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
 import { freePathBeside, pathAsSpelledHere } from "./free-path";
@@ -71,24 +71,13 @@ export class Arrival {
     try {
       return await context.vault.inTurn(paths, async (open) => {
         const result = await this.settle(from, to, open);
-        await context.vault.changed(local.changes, (path) => this.isUnseen(path));
+        await context.vault.changed(local.changes, findUnseenAt(context, revision.revId));
         return result;
       });
     } catch (error) {
       if (isOutdated(error)) return { kind: "retry", look: paths };
       throw error;
     }
-  }
-
-  /** Whether a file holds what was written here, and hadn't reached the server by the time of this revision. */
-  private isUnseen(path: string): boolean {
-    const { context, revision } = this;
-    const there = context.manifest.at(path);
-    // What a shared folder carries, its members have.
-    if (!there) return context.isShared?.(path) !== true;
-    const { serverRevId, lastUploadedAt, lastAppliedRemoteAt } = there;
-    const isFromHere = (lastUploadedAt ?? 0) > (lastAppliedRemoteAt ?? 0);
-    return isDirty(there) || (isFromHere && serverRevId !== null && isNewer(serverRevId, revision.revId));
   }
 
   private async settle(
@@ -437,4 +426,22 @@ export function movedAside(entry: ManifestEntry, path: string): ManifestEntry {
 function acceptedMembers(version: AcceptedVersion): AcceptedVersion {
   const { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression } = version;
   return { serverPath, serverRevId, baseBytesRef, baseHash, baseSize, baseCompression };
+}
+
+/**
+ * Which files hold what was written here, and hadn't reached the server by the time of a revision. Thousands of them may
+ * be waited for, so this holds no content.
+ */
+function findUnseenAt(context: RemoteApplyContext, revId: string): FindUnseen {
+  return async () => {
+    await context.tookIn();
+    return (path) => {
+      const there = context.manifest.at(path);
+      // What a shared folder carries, its members have.
+      if (!there) return context.isShared?.(path) !== true;
+      const { serverRevId, lastUploadedAt, lastAppliedRemoteAt } = there;
+      const isFromHere = (lastUploadedAt ?? 0) > (lastAppliedRemoteAt ?? 0);
+      return isDirty(there) || (isFromHere && serverRevId !== null && isNewer(serverRevId, revId));
+    };
+  };
 }

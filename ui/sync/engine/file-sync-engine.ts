@@ -578,6 +578,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       keptForShare: new Set(),
       line: "none",
       now,
+      tookIn: () => this.loop.tookIn(),
       addressing: remote.addressing,
       lineageOf: (revision) => remote.lineageOf(revision),
       ...(options.isPersonal && { isPersonal: options.isPersonal }),

@@ -105,6 +105,14 @@ export class EngineLoop {
     while (this.engine.line === "catching-up") await this.untilIdle();
   }
 
+  /** Once all that has come is taken in, or the line is gone. */
+  async tookIn(): Promise<void> {
+    const { engine } = this;
+    while (engine.line === "catching-up" || (engine.line === "live" && engine.incoming.size > 0)) {
+      await this.untilIdle();
+    }
+  }
+
   /** Once everything seen so far is with the server, waits for a person, or has no line to go over. */
   async settled(): Promise<void> {
     const { engine } = this;

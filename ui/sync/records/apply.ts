@@ -52,6 +52,8 @@ export interface RemoteApplyContext {
   readonly handwriting: HandwritingMerger;
   readonly addressing: ServerAddressing;
   now(): number;
+  /** Resolves once all that has come is taken in, or the line is gone. */
+  tookIn(): Promise<void>;
   /** Whether a shared folder carries what lies at a path. */
   isShared?(path: string): boolean;
   /** Whether nothing leaves this device for there. */

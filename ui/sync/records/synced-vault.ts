@@ -27,11 +27,17 @@ export interface SyncedVault {
   /** Where the index has a note of this id. The file may have changed since. */
   placeOf(noteId: string): Promise<string | null>;
   /**
-   * For the index, within the turn. `isUnseen` tells where a file holds what those who made the changes don't have: links
-   * there to what they have renamed can only follow here.
+   * For the index, within the turn. Links to what others have renamed can only follow here where `findUnseen` tells that
+   * they don't have them.
    */
-  changed(changes: readonly SyncedPathChange[], isUnseen?: (path: string) => boolean): Promise<void>;
+  changed(changes: readonly SyncedPathChange[], findUnseen?: FindUnseen): Promise<void>;
 }
+
+/**
+ * Tells whether a file holds what those who made a change don't have. Resolves once all is here that they had sent: of a
+ * link that both sides had changed, a merge could make two.
+ */
+export type FindUnseen = () => Promise<(path: string) => boolean>;
 
 /** An open note, while sync works on its file. */
 export interface SharedBodyAccess {

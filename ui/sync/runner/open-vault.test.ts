@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
+import type { SyncedVault } from "../records/synced-vault";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { createSyncedVault } from "./open-vault";
 
@@ -95,5 +96,23 @@ it("lets a link that was written offline follow a note that another device has r
   ours.look(["a.md", "inbox/New.md"]);
   await expect.poll(() => there.fs.texts()["a.md"]).toContain("[[Path]]\n\nand [[Path]]");
   await expect.poll(() => there.fs.texts()["inbox/New.md"]).toContain("[[Path]]");
+  await Promise.all([theirs.stop(), ours.stop()]);
+});
+
+it("lets no link follow before all is here that the others have sent: they may have changed it, too", async () => {
+  const server = new BenchServer();
+  const there = await openTestVault({ "a.md": noteText("a", "A"), "b.md": noteText("b", "B"), "c.md": "c" });
+  const theirs = await server.connect("there", there.fs);
+  await exchanged(theirs);
+  const here = await openTestVault();
+  const vault = createSyncedVault(here.fs, here.data);
+  let taken = 0;
+  const takenByThen: number[] = [];
+  const changed: SyncedVault["changed"] = async (changes, findUnseen) => {
+    taken += changes.length;
+    findUnseen!().then(() => takenByThen.push(taken));
+  };
+  const ours = await server.connect("here", here.fs, undefined, { vault: { ...vault, changed } });
+  await expect.poll(() => takenByThen).toEqual([3, 3, 3]);
   await Promise.all([theirs.stop(), ours.stop()]);
 });

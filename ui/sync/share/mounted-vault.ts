@@ -3,6 +3,7 @@ import { isInFolder, joinPath } from "../../../shared/fs/paths";
 import type { VaultFsEntry, VaultFsStat } from "../../../shared/fs/types";
 import type { SyncedBefore } from "../records/apply";
 import type {
+  FindUnseen,
   ReplacedFile,
   SharedBodyAccess,
   SyncedFiles,
@@ -69,11 +70,14 @@ export class MountedVault implements SyncedVault {
     return path === null ? null : this.inside(path);
   }
 
-  changed(changes: readonly SyncedPathChange[], isUnseen?: (path: string) => boolean): Promise<void> {
-    // The others have nothing else of the vault.
-    const isUnseenOutside = (path: string) => {
-      const inside = this.inside(path);
-      return inside === null || isUnseen!(inside);
+  changed(changes: readonly SyncedPathChange[], findUnseen?: FindUnseen): Promise<void> {
+    const findUnseenOutside: FindUnseen = async () => {
+      const isUnseen = await findUnseen!();
+      return (path) => {
+        const inside = this.inside(path);
+        // The others have nothing else of the vault.
+        return inside === null || isUnseen(inside);
+      };
     };
     return this.vault.changed(
       changes.map((change) =>
@@ -81,7 +85,7 @@ export class MountedVault implements SyncedVault {
           ? { ...change, from: this.outside(change.from), to: this.outside(change.to) }
           : { ...change, path: this.outside(change.path) },
       ),
-      isUnseen && isUnseenOutside,
+      findUnseen && findUnseenOutside,
     );
   }
 

@@ -44,7 +44,7 @@ it("lets links follow a note that somebody else has renamed, where nobody but th
     { kind: "move", from: "ways/road.md", to: "ways/path.md" },
     { kind: "upsert", path: "ways/path.md" },
   ] as const;
-  await data.applySyncedPathChanges(changes, (path) => path === "new.md");
+  await data.applySyncedPathChanges(changes, async () => (path) => path === "new.md");
   await expect.poll(() => fs.texts()["new.md"]).toContain("[[Path]], [[ways/Path|it]], [[Roadside]]");
   expect(fs.texts()["sent.md"]).toContain(links);
   await data.shutdown();
@@ -61,7 +61,7 @@ it("lets them follow also where sync comes before anything else after a start", 
   const { data } = await openTestVault(fs, { deferSourceReconciliation: true });
   await fs.rename("Road.md", "Path.md");
   await fs.write("Path.md", new TextEncoder().encode(noteText("road", "Path")));
-  await data.applySyncedPathChanges([{ kind: "move", from: "Road.md", to: "Path.md" }], () => true);
+  await data.applySyncedPathChanges([{ kind: "move", from: "Road.md", to: "Path.md" }], async () => () => true);
   for (const path of ["known.md", "new.md"]) await expect.poll(() => fs.texts()[path]).toContain("[[Path]]");
   await data.shutdown();
 });

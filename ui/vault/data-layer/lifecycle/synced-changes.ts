@@ -1,5 +1,5 @@
 import { isMarkdownPath } from "../../../../shared/fs/paths";
-import type { SyncedPathChange } from "../../../sync/records/synced-vault";
+import type { FindUnseen, SyncedPathChange } from "../../../sync/records/synced-vault";
 import { metrics } from "../../fs/metrics";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { applyPathChangeToIndex } from "../../index/path-changes";
@@ -11,7 +11,7 @@ import { WorkspacePolicyError } from "../workspace/workspace-context";
 export async function applySyncedPathChanges(
   data: DataLayerInternals,
   changes: readonly SyncedPathChange[],
-  isUnseen?: (path: string) => boolean,
+  findUnseen?: FindUnseen,
 ): Promise<void> {
   if (changes.length === 0) return;
   const before = changes.flatMap((change) => {
@@ -28,7 +28,7 @@ export async function applySyncedPathChanges(
     // file misses after a crash, the next start finds by the files' times.
     await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   }
-  if (isUnseen) followRenamesElsewhere(data, before, isUnseen);
+  if (findUnseen) followRenamesElsewhere(data, before, findUnseen);
   for (const change of changes) {
     const path = change.kind === "move" ? change.to : change.path;
     if (!/\.links\.json$/i.test(path)) continue;

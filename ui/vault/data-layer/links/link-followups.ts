@@ -3,6 +3,7 @@ import type { LinkRewriteProgress } from "../../../note/links/ports";
 import { HEADING_RENAME_ORIGIN, LINK_MAINTENANCE_ORIGIN } from "../../../note/links/source-rewrites";
 import { scanFencesAndHeadings } from "../../../note/text/headings";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
+import type { FindUnseen } from "../../../sync/records/synced-vault";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { baseNameOf, notePath } from "../../index/path-rules";
 import { keepUnfinished } from "../file-operations/operation-records";
@@ -112,7 +113,7 @@ function withLostWords(oldBody: string, newBody: string): string {
 export function followRenamesElsewhere(
   data: DataLayerInternals,
   files: readonly NamedFile[],
-  isUnseen: (path: string) => boolean,
+  findUnseen: FindUnseen,
 ): void {
   const { index } = data;
   const renamed = files.flatMap((file) => {
@@ -121,22 +122,21 @@ export function followRenamesElsewhere(
     return now && !isSame ? [{ ...file, id: now.id }] : [];
   });
   if (renamed.length === 0) return;
-  const findLinks = () =>
-    planByOldNames(data, renamed, (source) => {
-      const file = index.getFile(source);
-      return file !== null && isUnseen(notePath(file));
-    });
-  // Sync may come before the scan of a start, without which not all links are known.
-  const isEarly = data._isScanOwed();
-  const found = isEarly ? null : findLinks();
-  if (!isEarly && !found) return;
   const follow = async () => {
-    const plan = found ?? findLinks();
-    if (plan) await followLinks(data, plan, []);
+    const isUnseen = await findUnseen();
+    const findLinks = () =>
+      planByOldNames(data, renamed, (source) => {
+        const file = index.getFile(source);
+        return file !== null && isUnseen(notePath(file));
+      });
+    // Before the scan of a start, not all links are known.
+    if (!data._isScanOwed() && !findLinks()) return;
+    await inLinkTurn(data, async () => {
+      const plan = findLinks();
+      if (plan) await followLinks(data, plan, []);
+    });
   };
-  inLinkTurn(data, follow).catch((error) => {
-    console.warn("Links could not follow what was renamed elsewhere", error);
-  });
+  follow().catch((error) => console.warn("Links could not follow what was renamed elsewhere", error));
 }
 
 /** By which links may mean a note that is about to get this title. */

@@ -1,4 +1,4 @@
-import type { SyncedPathChange } from "../../../sync/records/synced-vault";
+import type { FindUnseen, SyncedPathChange } from "../../../sync/records/synced-vault";
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import type { NoteListFilter, NoteListRow } from "../../index/listings";
 import type { DuplicateNoteIdCandidate, NoteMeta } from "../../index/records";
@@ -76,8 +76,8 @@ export interface FeedOperations {
   /** Hands over the notes that match now, and again after each change among them. */
   subscribeWithHints(filter: NoteListFilter, listener: (rows: readonly NoteListRow[]) => void): () => void;
   listAllMeta(): readonly NoteMeta[];
-  /** Takes in files that sync has changed. Sync hands them over again should it fail. `isUnseen` as in `SyncedVault`. */
-  applySyncedPathChanges(changes: readonly SyncedPathChange[], isUnseen?: (path: string) => boolean): Promise<void>;
+  /** Takes in files that sync has changed. Sync hands them over again should it fail. `findUnseen` as in `SyncedVault`. */
+  applySyncedPathChanges(changes: readonly SyncedPathChange[], findUnseen?: FindUnseen): Promise<void>;
   listBare(): readonly NoteMeta[];
   /** The notes that no list shows, because another file has their id: mostly copies made in a file manager. */
   listHiddenCopies(): readonly DuplicateNoteIdCandidate[];
