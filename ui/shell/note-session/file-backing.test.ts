@@ -38,6 +38,15 @@ describe("saving", () => {
     await world.advance(900);
     await world.rest();
     expect([world.file, kept.at(-1)]).toEqual(["abc", null]);
+    // What History has is offered at the next start. In the file, too, it could come to stand there twice.
+    world.stepwise = false;
+    world.file = null;
+    lease.replaceBody("abcd");
+    await world.advance(1000);
+    expect(world.keptUnsaved).toBe("abcd");
+    lease.replaceBody("abcde");
+    await world.advance(100);
+    expect(kept.at(-1)).toBeNull();
   });
 
   it("never has two writes at once, and tells how it goes", async () => {

@@ -268,7 +268,7 @@ export class FileBacking {
       this.pending ??= kind;
       if (kind === "retry") this.pending = kind;
       await this.keepUnsaved(text, base);
-      // What History has, the next start offers. The file may refuse it for good reasons.
+      // The file may refuse it for good reasons.
       this.keepLastWords(null);
     }
   }
@@ -432,7 +432,10 @@ export class FileBacking {
   private keepLastWords(saved: readonly string[] | null): void {
     if (this.handOver !== null) this.ports.clearTimer(this.handOver);
     this.handOver = null;
-    const words = saved && this.saved.length <= MAX_LAST_WORDS_LENGTH ? lastWordsOf(this.owner.body.text, saved) : null;
+    // The next start offers what History has. Written by the host as well, it could stand there twice.
+    const isInHistory = (this.unsavedRun?.kept ?? null) !== null;
+    const isWanted = !isInHistory && this.saved.length <= MAX_LAST_WORDS_LENGTH;
+    const words = saved && isWanted ? lastWordsOf(this.owner.body.text, saved) : null;
     if (!words && !this.hasHandedOver) return;
     this.hasHandedOver = words !== null;
     this.ports.keepLastWords(words, this.owner.identity);
