@@ -102,16 +102,7 @@ it("lets somebody type on while another program adds a property", async () => {
 });
 
 it("keeps a date that somebody begins to change and leaves", async () => {
-  const application = await Application.start({
-    files: {
-      "Plan.md": "---\nid: plan\ntitle: Plan\nday: 2026-05-17\n---\n",
-      ".quimbel/property-defs.json": '{"day":{"type":"date"}}',
-    },
-  });
-  const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Plan" }).click();
-  const day = page.locator('[data-property-key="day"] input');
+  const { application, page, day } = await openDatedNote();
   await day.focus();
   await page.keyboard.press("Backspace");
   expect(await day.inputValue()).toBe("");
@@ -123,16 +114,7 @@ it("keeps a date that somebody begins to change and leaves", async () => {
 });
 
 it("takes digits for a date that was clicked, and a day from the month beside it", async () => {
-  const application = await Application.start({
-    files: {
-      "Plan.md": "---\nid: plan\ntitle: Plan\nday: 2026-05-17\n---\n",
-      ".quimbel/property-defs.json": '{"day":{"type":"date"}}',
-    },
-  });
-  const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Plan" }).click();
-  const day = page.locator('[data-property-key="day"] input');
+  const { application, page, day } = await openDatedNote();
   // The end of its words.
   await day.click({ position: { x: 75, y: 10 } });
   const month = page.getByRole("dialog", { name: "Choose a day" });
@@ -148,3 +130,18 @@ it("takes digits for a date that was clicked, and a day from the month beside it
   await month.getByRole("button", { name: "21 August 2026" }).click();
   await expect.poll(() => application.read("Plan.md")).toContain("day: 2026-08-21");
 });
+
+/** A note with the date 2026-05-17 in its property `day`. */
+async function openDatedNote() {
+  const application = await Application.start({
+    files: {
+      "Plan.md": "---\nid: plan\ntitle: Plan\nday: 2026-05-17\n---\n",
+      ".quimbel/property-defs.json": '{"day":{"type":"date"}}',
+    },
+  });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  const day = page.locator('[data-property-key="day"] input');
+  return { application, page, day };
+}
