@@ -184,10 +184,7 @@ function partOfStart(id: string, graph: Graph): string | null {
 function planStart(graph: Graph): Map<string, string> {
   const plan = new Map<string, string>();
   // These come before the first frame.
-  const first = inOrder(
-    [path.join(here, "ui/main.ts"), path.join(here, "ui/shell/startup/startup-progress.ts")],
-    graph,
-  );
+  const first = inOrder([path.join(here, "ui/main.ts"), path.join(here, "ui/kit/startup/startup-progress.ts")], graph);
   const placed = new Set(first.flat());
   for (const root of ALWAYS_LOADED) {
     let [part, length] = [0, 0];

@@ -6,6 +6,7 @@ import { createCallHandlers, findCall } from "../server/http/calls";
 import type { TestCore } from "../server/test-core";
 import { ACCOUNT_CALLS } from "../shared/account/calls";
 import { MemorySecretStore } from "../ui/platform/secrets/memory-secret-store";
+import type { DerivePasswordKey } from "../ui/records/locked-notes/password-derivation";
 import { AccountApiClient } from "../ui/sync/account/account-client";
 import { errorOfAnswer } from "../ui/sync/account/account-error";
 import { DeviceSessionStore } from "../ui/sync/account/auth-session-store";
@@ -15,7 +16,6 @@ import { MemorySyncStateStore } from "../ui/sync/safety/memory-state-store";
 import { createCryptoPrimitives } from "../ui/sync/share/crypto-primitives";
 import { RecipientSharingManager } from "../ui/sync/share/recipient-sharing-manager";
 import { generateSharingKeyBundle, unlockSharingKeyBundle } from "../ui/sync/share/sharing-key-bundle";
-import type { DerivePasswordKey } from "../ui/vault/locked/records/password-derivation";
 
 /** As good as the real one for telling passwords apart, and a thousand times quicker. */
 const derive: DerivePasswordKey = async ({ password, salt }) => sha256(utf8ToBytes(password + salt.join()));

@@ -16,7 +16,7 @@ const NAME = `quimbel-plugin-kit-${KIT_VERSION}`;
 
 /** What authors get of the application. A package that takes in anything else would bring half of it along. */
 const OFFERED = [
-  ...["developer/plugin-kit/", "shared/", "ui/plugins/plugin-api/", "ui/plugins/sandbox/protocol/", "ui/import/"],
+  ...["developer/plugin-kit/", "shared/", "ui/records/plugin-api/", "ui/plugins/sandbox/protocol/", "ui/import/"],
   // Small helpers without a screen, and what decides whether a package may run.
   ...["ui/note/properties/plain-data.ts", "ui/plugins/host/evaluate-package.ts", "ui/plugins/host/entry-imports.ts"],
   ...["ui/plugins/host/legacy-manifest.ts", "ui/plugins/host/state-records.ts", "ui/plugins/contracts/errors.ts"],
@@ -28,7 +28,7 @@ const OFFERED = [
   ...["ui/plugins/host/contribution-generation.ts", "ui/plugins/host/presentation-options.ts"],
   "ui/plugins/contracts/registry.ts",
   // What the history of a property can hold.
-  ...["ui/vault/audit/records/limits.ts", "ui/vault/history/records/"],
+  ...["ui/records/audit/limits.ts", "ui/records/history/"],
   ...["ui/vault/data-layer/workspace-scope.ts", "ui/vault/data-layer/workspace/workspace-context.ts"],
   "node_modules/",
 ];

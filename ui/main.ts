@@ -1,7 +1,7 @@
-import { applyTheme, readStoredTheme } from "./shell/kit/theme-presets";
-import { keepFirstKeys, leaveFirstKeys } from "./shell/startup/first-keys";
-import { getStartupSnapshot, startupProgress } from "./shell/startup/startup-progress";
-import { StartupProgressView } from "./shell/startup/startup-progress-view";
+import { keepFirstKeys, leaveFirstKeys } from "./kit/startup/first-keys";
+import { getStartupSnapshot, startupProgress } from "./kit/startup/startup-progress";
+import { StartupProgressView } from "./kit/startup/startup-progress-view";
+import { applyTheme, readStoredTheme } from "./kit/theme-presets";
 
 declare global {
   /** For support: how this window's start went. */

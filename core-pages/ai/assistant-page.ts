@@ -3,7 +3,6 @@ import { jsonEqual } from "../../shared/json/values";
 import type { AssistantData, ContextScope } from "../../ui/ai/assistant/contracts";
 import { ConversationStore, readScope, shortenOldConversations } from "../../ui/ai/assistant/conversation-store";
 import { withholdNotes } from "../../ui/ai/assistant/withhold-notes";
-import { LOCAL_PROVIDER_ID, type ModelSelection } from "../../ui/ai/records/providers";
 import {
   getAiDefaultMode,
   onApiKeysChange,
@@ -17,16 +16,17 @@ import {
 } from "../../ui/ai/selected-model";
 import { followLinks } from "../../ui/editor/kit/interactions/follow-links";
 import { installPreviewInteractions } from "../../ui/editor/kit/interactions/preview-interactions";
-import { openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
-import { createButton } from "../../ui/shell/kit/controls";
-import { showTitleDialog } from "../../ui/shell/kit/dialogs";
-import type { PopoverHandle } from "../../ui/shell/kit/popover";
-import { showToast } from "../../ui/shell/kit/toast";
-import { TypingPause } from "../../ui/shell/kit/typing-pause";
-import { followOpenDocument } from "../../ui/shell/open-documents";
+import { createButton } from "../../ui/kit/controls";
+import { showTitleDialog } from "../../ui/kit/dialogs";
+import type { PopoverHandle } from "../../ui/kit/popover";
+import { showToast } from "../../ui/kit/toast";
+import { TypingPause } from "../../ui/kit/typing-pause";
+import { followOpenDocument } from "../../ui/note-session/open-documents";
+import { LOCAL_PROVIDER_ID, type ModelSelection } from "../../ui/records/ai/providers";
+import type { PageParams } from "../../ui/records/workspace/layout";
+import type { PageContext } from "../../ui/records/workspace/page-context";
+import { openFromPage, pageViewOptions } from "../../ui/results/page-host";
 import { activeVaultKey } from "../../ui/shell/window-vault";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { OwnerShares } from "../../ui/sync/share/owner-shares";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { ActionPanel } from "./actions/action-panel";

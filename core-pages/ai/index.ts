@@ -1,5 +1,5 @@
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { offerVault } from "../../ui/shell/vault-page";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import { type AssistantPage, openAssistantPage } from "./assistant-page";
 import "./ai.css";

@@ -1,6 +1,6 @@
-import type { ModelSelection } from "../../ui/ai/records/providers";
 import { getAiModel, listAiProviders } from "../../ui/ai/selected-model";
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { buildElement } from "../../ui/kit/build-element";
+import type { ModelSelection } from "../../ui/records/ai/providers";
 
 /** Chooses a model among those of all providers. */
 export class ModelPicker {

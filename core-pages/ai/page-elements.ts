@@ -1,7 +1,7 @@
-import type { ModelSelection } from "../../ui/ai/records/providers";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createEmptyState, createIconButton, createSelect } from "../../ui/shell/kit/controls";
-import { createIcon } from "../../ui/shell/kit/icons";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createEmptyState, createIconButton, createSelect } from "../../ui/kit/controls";
+import { createIcon } from "../../ui/kit/icons";
+import type { ModelSelection } from "../../ui/records/ai/providers";
 import type { ApprovalMode } from "./approval/policy";
 import type { ContextLabel } from "./context/context-chip";
 import { ModelPicker } from "./model-picker";

@@ -1,8 +1,8 @@
 import { createCalendarPlanner } from "../../ui/calendar/views/planner/calendar-planner";
 import { createCalendarPlannerController } from "../../ui/calendar/views/planner/planner-controller";
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { buildElement } from "../../ui/kit/build-element";
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { mountVaultPage } from "../../ui/shell/vault-page";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import "./calendar.css";
 
 /** A month with everything that has a date. */

@@ -1,9 +1,9 @@
 import { useCallback, useDeferredValue, useEffect, useState } from "react";
 import { messageOf } from "../../shared/error-message";
-import { createButton } from "../../ui/shell/kit/controls";
-import { showToast } from "../../ui/shell/kit/toast";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { createButton } from "../../ui/kit/controls";
+import { showToast } from "../../ui/kit/toast";
+import type { PageParams } from "../../ui/records/workspace/layout";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { CanvasBoard } from "./board/canvas-board";
 import { useBoardView } from "./board/use-board";

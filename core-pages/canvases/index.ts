@@ -1,8 +1,8 @@
 import { createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { followLinks, type NotePlace } from "../../ui/editor/kit/interactions/follow-links";
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { mountVaultPage } from "../../ui/shell/vault-page";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { CanvasesPage, canvasParams } from "./canvases-page";
 import "./canvases.css";
 

@@ -1,10 +1,10 @@
 import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types";
 import { asPlainObject, isPlainObject } from "../../shared/json/values";
-import { type StoredItemCard, toStoredItemCard } from "../../ui/item-card/records/item-card";
-import type { ItemTarget } from "../../ui/item-card/records/targets";
+import { drawingCardLink, readDrawingCardElement } from "../../ui/records/drawing/card-elements";
+import { DRAWING_CARD_KEY, DRAWING_CARD_SIZE, DRAWING_CARD_TYPE } from "../../ui/records/drawing/constants";
+import { type StoredItemCard, toStoredItemCard } from "../../ui/records/item-card/item-card";
+import type { ItemTarget } from "../../ui/records/item-card/targets";
 import type { DrawingComponent } from "../../ui/vault/drawing/component";
-import { drawingCardLink, readDrawingCardElement } from "../../ui/vault/drawing/records/card-elements";
-import { DRAWING_CARD_KEY, DRAWING_CARD_SIZE, DRAWING_CARD_TYPE } from "../../ui/vault/drawing/records/constants";
 
 /** Where a new card lies, and what it shows: the members of its record. */
 export interface DrawingCardDescription extends Partial<Omit<StoredItemCard, "version" | "target">> {

@@ -1,7 +1,7 @@
 import type { ExcalidrawImperativeAPI } from "@excalidraw/excalidraw/types";
 import { expect, it } from "vitest";
+import { normalizeExcalidrawDocument } from "../../ui/records/drawing/scene";
 import type { DrawingComponent } from "../../ui/vault/drawing/component";
-import { normalizeExcalidrawDocument } from "../../ui/vault/drawing/records/scene";
 import { ComponentSurface } from "./component-surface";
 
 it("leaves the pen its stroke when others' strokes arrive right after it has touched the paper", () => {

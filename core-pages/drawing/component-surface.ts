@@ -1,10 +1,10 @@
 import type { ExcalidrawElement, OrderedExcalidrawElement } from "@excalidraw/excalidraw/element/types";
 import type { BinaryFileData, BinaryFiles, ExcalidrawImperativeAPI } from "@excalidraw/excalidraw/types";
 import { asPlainObject } from "../../shared/json/values";
+import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/records/drawing/scene";
+import { shownScene } from "../../ui/records/drawing/shown-scene";
 import { checkedPictures } from "../../ui/vault/drawing/checked-pictures";
 import type { DrawingComponent } from "../../ui/vault/drawing/component";
-import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/vault/drawing/records/scene";
-import { shownScene } from "../../ui/vault/drawing/records/shown-scene";
 import type { DrawingSurface } from "./drawing-session";
 import { SceneWatch } from "./scene-watch";
 

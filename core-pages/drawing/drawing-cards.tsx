@@ -4,7 +4,7 @@ import { CardColorInput, CardPaletteIcon } from "../../ui/item-card/action-icons
 import type { ItemCardData, ItemCardDataApi } from "../../ui/item-card/contracts";
 import { ItemCard } from "../../ui/item-card/item-card";
 import { KitIcon } from "../../ui/item-card/kit-icon";
-import type { StoredItemCard } from "../../ui/item-card/records/item-card";
+import type { StoredItemCard } from "../../ui/records/item-card/item-card";
 
 /** What the cards of a drawing can do. */
 export interface DrawingCardPorts {

@@ -1,11 +1,11 @@
 import { messageOf } from "../../shared/error-message";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
-import { showToast } from "../../ui/shell/kit/toast";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createEmptyState } from "../../ui/kit/controls";
+import { showToast } from "../../ui/kit/toast";
+import { DRAWING_FILE_SUFFIX } from "../../ui/records/drawing/constants";
+import type { PageParams } from "../../ui/records/workspace/layout";
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
-import { DRAWING_FILE_SUFFIX } from "../../ui/vault/drawing/records/constants";
 import { DrawingEditor } from "./drawing-editor";
 
 /** The list of drawings, or one of them. */

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { fileChangedError } from "../../shared/fs/errors";
-import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/vault/drawing/records/scene";
+import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/records/drawing/scene";
 import { DrawingSession, type DrawingStatus, MAX_WAIT_MS, SAVE_DELAY_MS } from "./drawing-session";
 
 const el = (id: string, version = 1) => ({ id, version });

@@ -1,8 +1,8 @@
 import { messageOf } from "../../shared/error-message";
 import { isFileChangedError } from "../../shared/fs/errors";
 import { jsonEqual } from "../../shared/json/values";
-import { mergeDrawingScenes } from "../../ui/vault/drawing/records/merge";
-import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/vault/drawing/records/scene";
+import { mergeDrawingScenes } from "../../ui/records/drawing/merge";
+import { type DrawingScene, normalizeExcalidrawDocument } from "../../ui/records/drawing/scene";
 
 export type DrawingStatus =
   | "Loading"

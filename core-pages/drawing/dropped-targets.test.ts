@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { VaultDragItem } from "../../ui/shell/navigation-drawer/records/vault-drag";
+import type { VaultDragItem } from "../../ui/records/navigation/vault-drag";
 import { droppedTargets } from "./dropped-targets";
 
 const DATA = {

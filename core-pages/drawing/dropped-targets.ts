@@ -3,8 +3,8 @@ import {
   resolveVaultDragTargets,
   unavailableDragItems,
 } from "../../ui/editor/kit/paste/vault-drag-targets";
-import type { ItemTarget } from "../../ui/item-card/records/targets";
-import type { VaultDragItem } from "../../ui/shell/navigation-drawer/records/vault-drag";
+import type { ItemTarget } from "../../ui/records/item-card/targets";
+import type { VaultDragItem } from "../../ui/records/navigation/vault-drag";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { fileKeyOf, isNotePath } from "../../ui/vault/index/path-rules";
 

@@ -1,8 +1,8 @@
 import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types";
-import type { StoredItemCard } from "../../ui/item-card/records/item-card";
-import type { ItemTarget } from "../../ui/item-card/records/targets";
-import { readDrawingCardElement } from "../../ui/vault/drawing/records/card-elements";
-import { DRAWING_CARD_SIZE } from "../../ui/vault/drawing/records/constants";
+import { readDrawingCardElement } from "../../ui/records/drawing/card-elements";
+import { DRAWING_CARD_SIZE } from "../../ui/records/drawing/constants";
+import type { StoredItemCard } from "../../ui/records/item-card/item-card";
+import type { ItemTarget } from "../../ui/records/item-card/targets";
 import type { ReferenceRepairEdit } from "../../ui/vault/references/ports";
 import { changeDrawingCard, createDrawingCardElement } from "./card-element";
 import type { DrawingCanvas } from "./drawing-canvas";

@@ -1,5 +1,5 @@
 import type { LibraryItems } from "@excalidraw/excalidraw/types";
-import { showToast } from "../../ui/shell/kit/toast";
+import { showToast } from "../../ui/kit/toast";
 
 const KEY = "quimbel-drawing-library";
 

@@ -1,5 +1,5 @@
 import { messageOf } from "../../shared/error-message";
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { buildElement } from "../../ui/kit/build-element";
 
 const UNTITLED = "Untitled Drawing";
 const ERROR_CLASS = "drawing-toolbar__title-input--error";

@@ -1,5 +1,5 @@
 import { asPlainObject } from "../../shared/json/values";
-import { drawingElementBounds } from "../../ui/vault/drawing/records/element-geometry";
+import { drawingElementBounds } from "../../ui/records/drawing/element-geometry";
 
 /** How far out of view a card begins to load, in pixels of the screen. */
 const NEAR_MARGIN = 400;

@@ -1,8 +1,8 @@
 import { messageOf } from "../../shared/error-message";
 import { fileNameOf } from "../../shared/fs/paths";
 import { exportBinaryFile } from "../../ui/import/file-export";
+import { buildElement } from "../../ui/kit/build-element";
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../ui/note-actions/file-reveal";
-import { buildElement } from "../../ui/shell/kit/build-element";
 import {
   canOpenExternally,
   canShowInFolder,

@@ -3,11 +3,11 @@ import type { AssetViewerCandidate, AssetViewerLookup } from "../../shared/asset
 import { messageOf } from "../../shared/error-message";
 import { fileNameOf, folderOf } from "../../shared/fs/paths";
 import type { FolderAccess } from "../../shared/html-embed/folder-snapshot";
+import { buildElement } from "../../ui/kit/build-element";
 import { itemTypePresentation } from "../../ui/note/types/presentation";
+import type { PageParams } from "../../ui/records/workspace/layout";
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { builtAssetPageRoute } from "../../ui/shell/asset-page-route";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { looksBinary } from "../../ui/viewers/decode-text";
 import { canOpenExternally, isExternalFileOpenAvailable } from "../../ui/viewers/external-file-open";
 import { onPluginFileViewersChange, pluginFileViewers } from "../../ui/viewers/plugin-file-viewers";

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import type { PageParams } from "../../ui/records/workspace/layout";
 import { providePluginFileViewers } from "../../ui/viewers/plugin-file-viewers";
 import { FilePreviewPage, type FilePreviewVault } from "./file-preview-page";
 import { normalizePreviewPath } from "./preview-params";

@@ -1,4 +1,4 @@
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
 import { FilePreviewPage, type FilePreviewVault } from "./file-preview-page";
 

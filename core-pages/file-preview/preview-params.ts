@@ -1,4 +1,4 @@
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import type { PageParams } from "../../ui/records/workspace/layout";
 
 /** What the page was asked to show. */
 export interface FilePreviewParams {

@@ -1,7 +1,5 @@
 import { messageOf } from "../../shared/error-message";
 import { jsonEqual } from "../../shared/json/values";
-import type { Conjugation, Explanation } from "../../ui/ai/records/translation";
-import { DEFAULT_TARGET_LANGUAGE } from "../../ui/ai/records/translation";
 import { addFlashcardMeanings } from "../../ui/editor/flashcards/card-operations";
 import {
   type FlashcardContext,
@@ -10,8 +8,10 @@ import {
 } from "../../ui/editor/flashcards/card-sections";
 import { newFlashcardMeanings } from "../../ui/editor/flashcards/meanings";
 import { createExplainPanel, meaningChoices } from "../../ui/editor/translate/explain-panel";
-import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
+import { buildElement, type ElementChild } from "../../ui/kit/build-element";
+import { createButton } from "../../ui/kit/controls";
+import type { Conjugation, Explanation } from "../../ui/records/ai/translation";
+import { DEFAULT_TARGET_LANGUAGE } from "../../ui/records/ai/translation";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import type { StudyCard } from "./card-loader";
 

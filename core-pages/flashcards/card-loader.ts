@@ -1,10 +1,10 @@
-import type { Conjugation } from "../../ui/ai/records/translation";
 import {
   type FlashcardContext,
   parseConjugation,
   parseFlashcardContexts,
 } from "../../ui/editor/flashcards/card-sections";
 import { textOf } from "../../ui/editor/flashcards/meanings";
+import type { Conjugation } from "../../ui/records/ai/translation";
 import type { NoteRecord } from "../../ui/vault/data-layer/operations/notes";
 
 /** A card with all that is shown of it. */

@@ -4,7 +4,7 @@ import {
   isFlashcardDue,
   readFlashcardSchedule,
   type StoredFlashcardSchedule,
-} from "../../ui/routines/records/flashcard-schedule";
+} from "../../ui/records/routines/flashcard-schedule";
 import type { NoteListRow } from "../../ui/vault/index/listings";
 
 /** A card as the overview knows it. */

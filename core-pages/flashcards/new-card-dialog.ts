@@ -1,11 +1,11 @@
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
 import { editorServices } from "../../ui/editor/kit/services";
+import { buildElement, uniqueElementId } from "../../ui/kit/build-element";
+import { createButton, createField } from "../../ui/kit/controls";
+import { keepTyping } from "../../ui/kit/keep-typing";
+import { createModalShell } from "../../ui/kit/modal-shell";
 import { languageOptions, normalizeLanguageCode } from "../../ui/note/locale/languages";
-import { buildElement, uniqueElementId } from "../../ui/shell/kit/build-element";
-import { createButton, createField } from "../../ui/shell/kit/controls";
-import { keepTyping } from "../../ui/shell/kit/keep-typing";
-import { createModalShell } from "../../ui/shell/kit/modal-shell";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { getSettings, updateSettings } from "../../ui/vault/settings/settings";
 import { deckLabel } from "./decks";

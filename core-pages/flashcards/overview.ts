@@ -1,6 +1,6 @@
-import { nextFlashcardDueAt } from "../../ui/routines/records/flashcard-schedule";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createEmptyState } from "../../ui/kit/controls";
+import { nextFlashcardDueAt } from "../../ui/records/routines/flashcard-schedule";
 import { type DueCounts, deckLabel, durationText, type ListedCard, summarizeFlashcardDecks } from "./decks";
 
 /** All due cards of a folder, or all its cards. */

@@ -1,7 +1,7 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
-import type { FlashcardRating } from "../../ui/routines/records/flashcard-review";
-import { followOpenDocument } from "../../ui/shell/open-documents";
+import { followOpenDocument } from "../../ui/note-session/open-documents";
+import type { FlashcardRating } from "../../ui/records/routines/flashcard-review";
 import { DiskRetry } from "../../ui/vault/data-layer/writing/disk-retry";
 
 /** An answer on its way into its card's note. */

@@ -1,7 +1,7 @@
 import { countOf } from "../../shared/count-of";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createField } from "../../ui/shell/kit/controls";
-import { createModalShell } from "../../ui/shell/kit/modal-shell";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createField } from "../../ui/kit/controls";
+import { createModalShell } from "../../ui/kit/modal-shell";
 import type { StudyMode } from "./overview";
 import type { StudyDirection } from "./study-queue";
 

@@ -1,4 +1,4 @@
-import type { FlashcardRating } from "../../ui/routines/records/flashcard-review";
+import type { FlashcardRating } from "../../ui/records/routines/flashcard-review";
 import type { StudyDirection, StudyQueueEntry } from "./study-queue";
 
 /** What a session counts, and where in its questions it stands. */

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import { flushOpenDocuments } from "../../ui/shell/open-documents";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { flushOpenDocuments } from "../../ui/note-session/open-documents";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
 import { createSharedWorkspacePolicy } from "../../ui/vault/data-layer/workspace/workspace-policies";
 import { installActiveDataLayer } from "../../ui/vault/data-layer/workspace-scope";

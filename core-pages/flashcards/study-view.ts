@@ -1,7 +1,7 @@
 import type { FlashcardContext } from "../../ui/editor/flashcards/card-sections";
-import { type FlashcardRating, scheduleFlashcardReview } from "../../ui/routines/records/flashcard-review";
-import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
+import { buildElement, type ElementChild } from "../../ui/kit/build-element";
+import { createButton } from "../../ui/kit/controls";
+import { type FlashcardRating, scheduleFlashcardReview } from "../../ui/records/routines/flashcard-review";
 import { type CardExplanationPorts, conjugationTable, createCardExplanation } from "./card-explanation";
 import type { StudyCard } from "./card-loader";
 import { durationText } from "./decks";

@@ -1,6 +1,6 @@
+import { buildElement } from "../../ui/kit/build-element";
+import { openModalFrame } from "../../ui/kit/modal-shell";
 import type { PropertyDefinition } from "../../ui/note/properties/definition";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { openModalFrame } from "../../ui/shell/kit/modal-shell";
 
 export interface OfferedProperty {
   readonly key: string;

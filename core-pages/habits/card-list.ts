@@ -1,5 +1,5 @@
 import { nextTurn } from "../../shared/fs/next-turn";
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { buildElement } from "../../ui/kit/build-element";
 
 /** A list of cards that is to stand on the page. */
 export interface CardList {

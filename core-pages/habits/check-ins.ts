@@ -1,9 +1,9 @@
 import { jsonEqual } from "../../shared/json/values";
+import type { DateKey } from "../../ui/records/routines/date-keys";
+import type { HabitOccurrence } from "../../ui/records/routines/types";
 import type { HabitCompletionDialogResult } from "../../ui/routines/dialogs/completion-dialog";
 import { mergeHabitRecentRecords } from "../../ui/routines/habits/history";
 import type { HabitViewModel } from "../../ui/routines/habits/view-model";
-import type { DateKey } from "../../ui/routines/records/date-keys";
-import type { HabitOccurrence } from "../../ui/routines/records/types";
 import type { NoteMeta } from "../../ui/vault/index/records";
 
 type Entries = ReadonlyMap<DateKey, HabitOccurrence | null>;

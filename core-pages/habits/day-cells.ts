@@ -1,8 +1,8 @@
 import { formatCalendarDayLabels } from "../../ui/calendar/views/labels";
+import { buildElement } from "../../ui/kit/build-element";
+import { type DateKey, weekdayTokenOf } from "../../ui/records/routines/date-keys";
+import { WEEKDAY_LABELS } from "../../ui/records/routines/habit-schedule-text";
 import type { HabitDayCell, HabitDayState, HabitViewModel } from "../../ui/routines/habits/view-model";
-import { type DateKey, weekdayTokenOf } from "../../ui/routines/records/date-keys";
-import { WEEKDAY_LABELS } from "../../ui/routines/records/habit-schedule-text";
-import { buildElement } from "../../ui/shell/kit/build-element";
 
 /** How each state of a day looks and is called, in the order of the legend. */
 export const DAY_STATES: Readonly<Record<HabitDayState, readonly [glyph: string, label: string]>> = {

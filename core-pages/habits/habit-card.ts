@@ -1,11 +1,11 @@
 import { dayAndMonth } from "../../ui/calendar/views/labels";
+import { buildElement, type ElementChild } from "../../ui/kit/build-element";
+import { createButton, createIconButton } from "../../ui/kit/controls";
+import { createIcon } from "../../ui/kit/icons";
+import { HABIT_GRID_WEEKS } from "../../ui/records/routines/constants";
+import { WEEKDAY_TOKENS } from "../../ui/records/routines/date-keys";
+import { WEEKDAY_LABELS } from "../../ui/records/routines/habit-schedule-text";
 import type { HabitDayCell, HabitViewModel } from "../../ui/routines/habits/view-model";
-import { HABIT_GRID_WEEKS } from "../../ui/routines/records/constants";
-import { WEEKDAY_TOKENS } from "../../ui/routines/records/date-keys";
-import { WEEKDAY_LABELS } from "../../ui/routines/records/habit-schedule-text";
-import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
-import { createButton, createIconButton } from "../../ui/shell/kit/controls";
-import { createIcon } from "../../ui/shell/kit/icons";
 import { DAY_STATES, dayButton, LEGEND, longDate, weekdayLetter } from "./day-cells";
 
 /** How far back a habit's card shows. */

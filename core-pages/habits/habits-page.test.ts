@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import Sortable, { type SortableEvent } from "sortablejs";
 import { expect, it, vi } from "vitest";
+import { localDateKey } from "../../ui/records/routines/completion-inputs";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import { showHabitCompletionDialog } from "../../ui/routines/dialogs/completion-dialog";
 import { editHabitById } from "../../ui/routines/dialogs/edit-habit";
-import { localDateKey } from "../../ui/routines/records/completion-inputs";
 import { watchNotes } from "../../ui/routines/watch-notes";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
 import { moveHabitToGroup, writeHabitValues } from "./bulk-edits";

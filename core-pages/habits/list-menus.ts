@@ -1,8 +1,8 @@
 import Sortable from "sortablejs";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createIconButton, createSelect } from "../../ui/shell/kit/controls";
-import { createIcon } from "../../ui/shell/kit/icons";
-import { openPopover } from "../../ui/shell/kit/popover";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createIconButton, createSelect } from "../../ui/kit/controls";
+import { createIcon } from "../../ui/kit/icons";
+import { openPopover } from "../../ui/kit/popover";
 import type { HabitField, HabitSortLevel } from "./habit-list";
 
 export interface SortMenuPorts {

@@ -1,6 +1,6 @@
-import type { DateKey } from "../../ui/routines/records/date-keys";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createIconButton, createSelect } from "../../ui/shell/kit/controls";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createIconButton, createSelect } from "../../ui/kit/controls";
+import type { DateKey } from "../../ui/records/routines/date-keys";
 import { longDate } from "./day-cells";
 import type { HabitField, HabitFilter } from "./habit-list";
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
+import { CORE_PAGES } from "../../ui/records/workspace/core-pages";
 import { DEFAULT_SHORTCUTS } from "../../ui/shell/shortcuts/default-shortcuts";
-import { CORE_PAGES } from "../../ui/shell/workspace-renderer/records/core-pages";
 import { GUIDE, SHORTCUTS_ID } from "./guide";
 import { buildHelpSearchIndex, parseGuideHtml } from "./search-index";
 

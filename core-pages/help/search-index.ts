@@ -1,4 +1,4 @@
-import { collapseWhitespace, makeTypeaheadEntry, type TypeaheadEntry } from "../../ui/shell/kit/typeahead";
+import { collapseWhitespace, makeTypeaheadEntry, type TypeaheadEntry } from "../../ui/kit/typeahead";
 import { type GuideSection, SHORTCUTS_ID } from "./guide";
 
 export interface ShortcutGroup {

@@ -2,9 +2,9 @@ import { messageOf } from "../../shared/error-message";
 import type { ImportRoutine } from "../../ui/import/routines/routine";
 import type { ImportRoutineJobsController } from "../../ui/import-jobs/jobs-controller";
 import type { ImportJobOutcome, ImportJobPause, ImportRoutineJobStatus } from "../../ui/import-jobs/records";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
-import { showToast } from "../../ui/shell/kit/toast";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton } from "../../ui/kit/controls";
+import { showToast } from "../../ui/kit/toast";
 
 export const OUTCOME_LABELS: Readonly<Record<ImportJobOutcome, string>> = {
   preview: "Preview refreshed",

@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../shared/json/values";
-import { normalizeSearchConfig, type SearchConfig } from "../../ui/search/records/search-config";
+import { normalizeSearchConfig, type SearchConfig } from "../../ui/records/search/search-config";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";
 
 const PRESENTATION_KEY = "quimbel:inbox-presentation:";

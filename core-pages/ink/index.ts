@@ -1,5 +1,5 @@
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { mountVaultPage } from "../../ui/shell/vault-page";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { InkPage } from "./ink-page";
 import "./ink.css";
 

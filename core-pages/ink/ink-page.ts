@@ -1,10 +1,10 @@
 import { messageOf } from "../../shared/error-message";
 import { compareNames } from "../../shared/name-order";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
-import { showToast } from "../../ui/shell/kit/toast";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createEmptyState } from "../../ui/kit/controls";
+import { showToast } from "../../ui/kit/toast";
+import type { PageParams } from "../../ui/records/workspace/layout";
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { InkNoteView } from "./ink-note-view";
 import { PendingInk } from "./pending-ink";

@@ -1,8 +1,8 @@
 import { messageOf } from "../../shared/error-message";
+import { buildElement } from "../../ui/kit/build-element";
+import { showToast } from "../../ui/kit/toast";
 import { getReadingMode, onReadingModeChange } from "../../ui/note-actions/reading-mode";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { showToast } from "../../ui/shell/kit/toast";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import type { InkNotesPanel } from "./notes-panel";
 

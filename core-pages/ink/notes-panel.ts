@@ -3,12 +3,12 @@ import { createHoverWikilinkCallback } from "../../ui/editor/kit/interactions/li
 import { createEditor } from "../../ui/editor/note-editor/create-editor";
 import type { EditableMarkdownSurface } from "../../ui/editor/surfaces/editable/contracts";
 import { createEditableMarkdownSurface } from "../../ui/editor/surfaces/editable/editable-markdown-surface";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createIconButton } from "../../ui/shell/kit/controls";
-import { showToast } from "../../ui/shell/kit/toast";
-import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
+import { buildElement } from "../../ui/kit/build-element";
+import { createIconButton } from "../../ui/kit/controls";
+import { showToast } from "../../ui/kit/toast";
+import { acquireNoteSession } from "../../ui/note-session/note-sessions";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import { mountBacklinksWidget } from "../../ui/shell/references-panel/backlinks-widget";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 
 export interface InkNotesPanelOptions {

@@ -1,7 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import type { InkRecoveryOptions } from "../../ui/ink/dialogs/recovery-dialog";
 import { inkAcquisition } from "../../ui/ink/session/ink-acquisition";
-import { showToast } from "../../ui/shell/kit/toast";
+import { showToast } from "../../ui/kit/toast";
 import { createInkRecoveryCatalogue } from "./recovery-catalogue";
 
 /** The handwriting that waits on this device because no note has it, and the dialog about it. */

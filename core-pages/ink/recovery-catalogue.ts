@@ -6,10 +6,10 @@ import type {
   InkRecoveryCatalogue,
 } from "../../ui/ink/contracts/recovery-catalogue";
 import { inkCreationMessage } from "../../ui/ink/creation/create-ink-note";
-import { allocateInkDuplicateIds, duplicateInkSheet } from "../../ui/ink/records/duplicate-sheet";
-import { inkSheetId } from "../../ui/ink/records/note-paths";
 import { createRecoveryStore } from "../../ui/ink/recovery/recovery-store";
 import { INK_ENGINE } from "../../ui/ink/session/ink-engine";
+import { allocateInkDuplicateIds, duplicateInkSheet } from "../../ui/records/ink/duplicate-sheet";
+import { inkSheetId } from "../../ui/records/ink/note-paths";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import type { InkRecoveryScope } from "../../ui/vault/data-layer/operations/ink";
 import { assertWorkspaceScopeCurrent, getWorkspaceScope } from "../../ui/vault/data-layer/workspace-scope";

@@ -1,5 +1,5 @@
 import { dateOfDayKey, dayNumberOf } from "../../shared/day-keys";
-import { formatDatePattern } from "../../ui/search/records/date-display";
+import { formatDatePattern } from "../../ui/records/search/date-display";
 
 /** "Thu 5 Mar 2026". */
 export function dayLabel(key: string): string {

@@ -1,8 +1,8 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
+import { showConfirmDialog } from "../../ui/kit/dialogs";
+import { showToast, toastWhileSlow } from "../../ui/kit/toast";
 import type { JournalEntry } from "../../ui/note-actions/journal/journal-entry";
-import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
-import { showToast, toastWhileSlow } from "../../ui/shell/kit/toast";
 
 export interface EmptyJournalPorts {
   /** The text of a day as it is being written, else as its file has it. Null when it can't be read. */

@@ -1,5 +1,5 @@
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { offerVault } from "../../ui/shell/vault-page";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData } from "../../ui/shell/workspace-vault";
 import { JournalPage } from "./journal-page";
 import "./journal.css";

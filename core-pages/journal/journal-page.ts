@@ -1,5 +1,11 @@
 import { MoveHorizontal } from "lucide";
 import { messageOf } from "../../shared/error-message";
+import { buildElement } from "../../ui/kit/build-element";
+import { createIconButton } from "../../ui/kit/controls";
+import { claimFocus } from "../../ui/kit/focus";
+import { keepTyping } from "../../ui/kit/keep-typing";
+import { openMenu } from "../../ui/kit/menu";
+import { showToast } from "../../ui/kit/toast";
 import { createJournalDateNavigation, type JournalDateNavigation } from "../../ui/note-actions/journal/date-navigation";
 import {
   ensureJournalEntry,
@@ -7,17 +13,11 @@ import {
   type JournalEntry,
   listJournalEntries,
 } from "../../ui/note-actions/journal/journal-entry";
-import { localDateKey } from "../../ui/routines/records/completion-inputs";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createIconButton } from "../../ui/shell/kit/controls";
-import { claimFocus } from "../../ui/shell/kit/focus";
-import { keepTyping } from "../../ui/shell/kit/keep-typing";
-import { openMenu } from "../../ui/shell/kit/menu";
-import { showToast } from "../../ui/shell/kit/toast";
+import { localDateKey } from "../../ui/records/routines/completion-inputs";
+import type { PageParams } from "../../ui/records/workspace/layout";
+import type { PageContext } from "../../ui/records/workspace/page-context";
+import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { isReadableWidth, onReadableWidthChange, toggleReadableWidth } from "../../ui/shell/readable-width";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
-import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { DayView } from "./day-view";

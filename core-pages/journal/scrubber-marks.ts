@@ -1,4 +1,4 @@
-import { MONTH_NAMES } from "../../ui/search/records/date-display";
+import { MONTH_NAMES } from "../../ui/records/search/date-display";
 
 export interface ScrubberMark {
   readonly kind: "year" | "month" | "tick";

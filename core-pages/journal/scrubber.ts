@@ -1,4 +1,4 @@
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { buildElement } from "../../ui/kit/build-element";
 import { dayLabel } from "./days";
 import { layoutScrubberMarks } from "./scrubber-marks";
 

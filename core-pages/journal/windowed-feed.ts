@@ -1,5 +1,5 @@
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton } from "../../ui/kit/controls";
 
 export interface FeedObserver {
   observe(element: Element): void;

@@ -1,6 +1,6 @@
-import { createEmptyState } from "../../ui/shell/kit/controls";
+import { createEmptyState } from "../../ui/kit/controls";
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { mountAskedPage } from "../../ui/shell/vault-page";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { MealsPage } from "./meals-page";
 
 /** Meals by week, the recipes they are made by, and what is to be bought. */

@@ -1,11 +1,11 @@
 import { CookingPot, type IconNode, Refrigerator, StickyNote } from "lucide";
 import { jsonEqual } from "../../shared/json/values";
+import { buildElement, type ElementChild } from "../../ui/kit/build-element";
+import { commandKey } from "../../ui/kit/command-key";
+import { createIcon, type IconName } from "../../ui/kit/icons";
+import { joinTabStops } from "../../ui/kit/joined-stops";
 import { ratingStars } from "../../ui/meals/dialogs/meal-labels";
 import type { MealCard, MealDay, MealWeekModel } from "../../ui/meals/dialogs/week-model";
-import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
-import { commandKey } from "../../ui/shell/kit/command-key";
-import { createIcon, type IconName } from "../../ui/shell/kit/icons";
-import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import "./meal-grid.css";
 import "./meal-agenda.css";
 

@@ -1,7 +1,7 @@
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { whenDayChanges } from "../../ui/shell/kit/day-change";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { buildElement } from "../../ui/kit/build-element";
+import { whenDayChanges } from "../../ui/kit/day-change";
+import type { PageParams } from "../../ui/records/workspace/layout";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { MEALS_TABS, type MealsTab, PageServices, type TabPorts, type TabView } from "./page-services";
 import { PlanTab } from "./plan-tab";

@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import type { MealEntry } from "../../ui/meals/contracts/meals";
-import type { MenuResult } from "../../ui/meals/contracts/menus";
 import { buildMealWeek } from "../../ui/meals/dialogs/week-model";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { MealEntry } from "../../ui/vault/meals/contracts/meals";
+import type { MenuResult } from "../../ui/vault/meals/contracts/menus";
 import { createMealGrid } from "./meal-grid";
 import { MealsPage } from "./meals-page";
 import { formatMenuPreview, showApplyMenuDialog } from "./menu-dialogs";

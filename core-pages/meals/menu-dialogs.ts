@@ -1,6 +1,6 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
-import type { MenuEntry, MenuResult } from "../../ui/meals/contracts/menus";
+import { buildElement } from "../../ui/kit/build-element";
 import {
   type MealDialogHandle,
   mealField,
@@ -11,8 +11,8 @@ import {
 } from "../../ui/meals/dialogs/meal-dialog";
 import { mealShortDate } from "../../ui/meals/dialogs/meal-labels";
 import { PickList } from "../../ui/meals/dialogs/pick-list";
-import { isDateKey } from "../../ui/routines/records/date-keys";
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { isDateKey } from "../../ui/records/routines/date-keys";
+import type { MenuEntry, MenuResult } from "../../ui/vault/meals/contracts/menus";
 
 /** Asks how a menu is to be called. Null when cancelled. */
 export function showSaveMenuDialog({ defaultTitle }: { readonly defaultTitle: string }): Promise<string | null> {

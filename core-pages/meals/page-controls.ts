@@ -1,7 +1,7 @@
-import { createButton, createIconButton } from "../../ui/shell/kit/controls";
-import { createIcon, type IconName } from "../../ui/shell/kit/icons";
-import { type MenuAction, openMenu } from "../../ui/shell/kit/menu";
-import type { PopoverHandle } from "../../ui/shell/kit/popover";
+import { createButton, createIconButton } from "../../ui/kit/controls";
+import { createIcon, type IconName } from "../../ui/kit/icons";
+import { type MenuAction, openMenu } from "../../ui/kit/menu";
+import type { PopoverHandle } from "../../ui/kit/popover";
 
 export interface MealsButtonOptions {
   readonly primary?: boolean;

@@ -1,8 +1,8 @@
 import { messageOf } from "../../shared/error-message";
-import { mealPlanningSlots } from "../../ui/meals/records/planning-settings";
-import type { DateKey } from "../../ui/routines/records/date-keys";
-import { showToast } from "../../ui/shell/kit/toast";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { showToast } from "../../ui/kit/toast";
+import { mealPlanningSlots } from "../../ui/records/meals/planning-settings";
+import type { DateKey } from "../../ui/records/routines/date-keys";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { getSettings } from "../../ui/vault/settings/settings";
 

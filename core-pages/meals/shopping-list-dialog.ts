@@ -1,7 +1,6 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
-import type { DateRange, MealEntry, MealOperations } from "../../ui/meals/contracts/meals";
-import type { ShoppingListInput, StaplesMode } from "../../ui/meals/contracts/shopping";
+import { buildElement } from "../../ui/kit/build-element";
 import {
   type MealDialogHandle,
   mealField,
@@ -11,10 +10,11 @@ import {
   openMealDialog,
 } from "../../ui/meals/dialogs/meal-dialog";
 import { mealWeekdayDate } from "../../ui/meals/dialogs/meal-labels";
-import { STAPLES_MODE_OPTIONS } from "../../ui/meals/records/planning-settings";
-import { mealSlotLabel } from "../../ui/meals/records/slots";
-import { isDateKey } from "../../ui/routines/records/date-keys";
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { STAPLES_MODE_OPTIONS } from "../../ui/records/meals/planning-settings";
+import { mealSlotLabel } from "../../ui/records/meals/slots";
+import { isDateKey } from "../../ui/records/routines/date-keys";
+import type { DateRange, MealEntry, MealOperations } from "../../ui/vault/meals/contracts/meals";
+import type { ShoppingListInput, StaplesMode } from "../../ui/vault/meals/contracts/shopping";
 
 export interface ShoppingListDialogOptions extends DateRange {
   /** The one of the settings. */

@@ -2,8 +2,8 @@ import { isCaretAtStart } from "../../ui/editor/kit/caret";
 import { slashCommandsFor } from "../../ui/editor/note-editor/slash-commands";
 import { isSlashCommandOffered } from "../../ui/editor/note-editor/slash-menu/slash-actions";
 import type { EditorPane } from "../../ui/editor/pane/contracts";
+import type { FloatingPaneHandle } from "../../ui/records/workspace/page-context";
 import type { ActiveNoteTarget } from "../../ui/shell/active-note-target";
-import type { FloatingPaneHandle } from "../../ui/shell/workspace-renderer/records/page-context";
 
 type TargetHolder = { __quimbelActiveNoteTarget?: ActiveNoteTarget };
 

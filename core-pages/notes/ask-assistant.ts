@@ -1,5 +1,5 @@
-import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
-import { hasPage } from "../../ui/shell/workspace-renderer/records/workspace-state";
+import { shellActions } from "../../ui/records/workspace/shell-actions";
+import { hasPage } from "../../ui/records/workspace/workspace-state";
 
 /** A piece of a note's text that somebody wants to ask about. */
 export interface NoteQuestion {

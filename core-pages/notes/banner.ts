@@ -1,10 +1,10 @@
 import { writeNoteProperty } from "../../ui/editor/pane/note-property-write";
 import { createPaneData } from "../../ui/editor/pane/vault-pane-data";
+import { buildElement } from "../../ui/kit/build-element";
 import type { NoteFrontmatter } from "../../ui/note/text/records";
 import { createNoteBanner } from "../../ui/note-actions/banner/note-banner";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import type { NoteSessionLease } from "../../ui/shell/note-session/lease";
-import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
+import type { NoteSessionLease } from "../../ui/note-session/lease";
+import { acquireNoteSession } from "../../ui/note-session/note-sessions";
 import type { NoteExtraFactory } from "./contracts";
 
 /** The image above the note's title. */

@@ -1,8 +1,8 @@
 import type { EditorPane } from "../../ui/editor/pane/contracts";
-import type { IconName } from "../../ui/shell/kit/icons";
-import type { MenuEntry } from "../../ui/shell/kit/menu";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { IconName } from "../../ui/kit/icons";
+import type { MenuEntry } from "../../ui/kit/menu";
+import type { PageParams } from "../../ui/records/workspace/layout";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 
 /** The note that the page shows, as its extras see it. */

@@ -1,6 +1,7 @@
 import { setStructureLevel } from "../../ui/editor/kit/view-effects";
 import type { EditorPane } from "../../ui/editor/pane/contracts";
 import type { HeadingMoves } from "../../ui/editor/pane/table-of-contents";
+import { showToast } from "../../ui/kit/toast";
 import { moveHeadingSections } from "../../ui/mindmap/commands/move-sections";
 import { parseMindmapSource } from "../../ui/mindmap/source/parse-source";
 import {
@@ -10,7 +11,6 @@ import {
   rewriteHeadingLevel,
   scanFencesAndHeadings,
 } from "../../ui/note/text/headings";
-import { showToast } from "../../ui/shell/kit/toast";
 
 const DEEPEST_LEVEL = 6;
 

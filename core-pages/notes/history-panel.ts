@@ -1,11 +1,11 @@
 import { messageOf } from "../../shared/error-message";
+import { buildElement, type ElementChild } from "../../ui/kit/build-element";
+import { createButton, createEmptyState, createIconButton } from "../../ui/kit/controls";
+import { joinTabStops } from "../../ui/kit/joined-stops";
+import { keepTyping } from "../../ui/kit/keep-typing";
+import { markRecentlyCreatedNote, whenNewNoteSettles } from "../../ui/kit/new-note-focus";
 import { formatHistoryTime, versionSourceLabel } from "../../ui/note-actions/history-text";
-import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
-import { createButton, createEmptyState, createIconButton } from "../../ui/shell/kit/controls";
-import { joinTabStops } from "../../ui/shell/kit/joined-stops";
-import { keepTyping } from "../../ui/shell/kit/keep-typing";
-import { markRecentlyCreatedNote, whenNewNoteSettles } from "../../ui/shell/kit/new-note-focus";
-import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
+import { acquireNoteSession } from "../../ui/note-session/note-sessions";
 import type { HistoryVersion } from "../../ui/vault/data-layer/operations/history";
 import type { NoteExtraFactory, NoteScene } from "./contracts";
 import { createRunDetails, loadPropertyHistory } from "./property-history";

@@ -1,17 +1,13 @@
 import { nextTurn } from "../../shared/fs/next-turn";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createEmptyState } from "../../ui/kit/controls";
+import { subscribeNoteLockNotices } from "../../ui/note-session/lock-notices";
+import type { PageParams } from "../../ui/records/workspace/layout";
+import type { NewFileDialogOptions, PageContext, PageInstance } from "../../ui/records/workspace/page-context";
+import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { getLockerBiometricUnlock } from "../../ui/shell/locked-notes/biometric-unlock";
 import { mountLockedNoteView } from "../../ui/shell/locked-notes/locked-note-view";
-import { subscribeNoteLockNotices } from "../../ui/shell/note-session/lock-notices";
 import { offerVault } from "../../ui/shell/vault-page";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import type {
-  NewFileDialogOptions,
-  PageContext,
-  PageInstance,
-} from "../../ui/shell/workspace-renderer/records/page-context";
-import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { newKeysOf } from "../../ui/vault/index/file-changes";

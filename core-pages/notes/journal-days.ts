@@ -1,8 +1,8 @@
 import { messageOf } from "../../shared/error-message";
 import type { JournalDateNavigation } from "../../ui/editor/pane/contracts";
+import { showToast } from "../../ui/kit/toast";
 import { createJournalDateNavigation } from "../../ui/note-actions/journal/date-navigation";
 import { ensureJournalEntry, listJournalEntries } from "../../ui/note-actions/journal/journal-entry";
-import { showToast } from "../../ui/shell/kit/toast";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 
 /** The days above an entry of the journal. A press opens another day's entry, and begins one that is missing. */

@@ -1,8 +1,8 @@
 import type { EditorPane } from "../../ui/editor/pane/contracts";
+import { buildElement } from "../../ui/kit/build-element";
+import { createIconButton } from "../../ui/kit/controls";
+import { type MenuEntry, openMenu } from "../../ui/kit/menu";
 import { pluginNoteActionEntries } from "../../ui/note-actions/plugin-note-actions";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createIconButton } from "../../ui/shell/kit/controls";
-import { type MenuEntry, openMenu } from "../../ui/shell/kit/menu";
 import type { NoteAction, NoteExtra } from "./contracts";
 
 /** Puts the title and what can be done with a note into the bar above it. */

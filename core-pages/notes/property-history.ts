@@ -1,13 +1,13 @@
 import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { compareNames } from "../../shared/name-order";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createEmptyState, createSelect } from "../../ui/kit/controls";
 import { ownValue } from "../../ui/note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../ui/note/properties/services";
 import { propertyValueText } from "../../ui/note/properties/value-text";
 import { formatHistoryTime } from "../../ui/note-actions/history-text";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createEmptyState, createSelect } from "../../ui/shell/kit/controls";
-import type { AuditRunSummary, PropertyHistoryItem } from "../../ui/vault/audit/records/history";
+import type { AuditRunSummary, PropertyHistoryItem } from "../../ui/records/audit/history";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 
 export interface PropertyHistoryOptions {

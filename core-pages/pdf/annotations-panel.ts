@@ -1,6 +1,6 @@
 import type { PdfAnnotation } from "../../ui/editor/kit/interactions/pdf-annotations";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createIconButton } from "../../ui/shell/kit/controls";
+import { buildElement } from "../../ui/kit/build-element";
+import { createIconButton } from "../../ui/kit/controls";
 import { pageText } from "./page-column";
 
 export interface AnnotationsPanelPorts {

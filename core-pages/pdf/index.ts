@@ -1,4 +1,4 @@
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
 import { PdfPage, type PdfVault } from "./pdf-page";
 

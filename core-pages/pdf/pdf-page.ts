@@ -3,14 +3,14 @@ import { fileNameOf } from "../../shared/fs/paths";
 import { hashOf } from "../../shared/json/digest";
 import { normalizePdfAnnotation, type PdfAnnotation } from "../../ui/editor/kit/interactions/pdf-annotations";
 import { buildPdfAnnotationQuote, newPdfAnnotationId } from "../../ui/editor/kit/interactions/pdf-quote";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createEmptyState } from "../../ui/kit/controls";
+import { copyTextToClipboard } from "../../ui/kit/copy-text";
+import { showPromptDialog } from "../../ui/kit/dialogs";
+import { showToast } from "../../ui/kit/toast";
+import type { PageParams } from "../../ui/records/workspace/layout";
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { getActiveNoteTarget } from "../../ui/shell/active-note-target";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
-import { copyTextToClipboard } from "../../ui/shell/kit/copy-text";
-import { showPromptDialog } from "../../ui/shell/kit/dialogs";
-import { showToast } from "../../ui/shell/kit/toast";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import type {
   PdfAnnotationChange,
   PdfAnnotationOperations,

@@ -1,8 +1,8 @@
 import { Highlighter, type IconNode, MoveHorizontal, RotateCw } from "lucide";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createIconButton } from "../../ui/shell/kit/controls";
-import type { IconName } from "../../ui/shell/kit/icons";
-import { joinTabStops } from "../../ui/shell/kit/joined-stops";
+import { buildElement } from "../../ui/kit/build-element";
+import { createIconButton } from "../../ui/kit/controls";
+import type { IconName } from "../../ui/kit/icons";
+import { joinTabStops } from "../../ui/kit/joined-stops";
 
 export interface PdfToolbarPorts {
   goToPage(pageIndex: number): void;

@@ -1,4 +1,4 @@
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { SavedViewPage } from "./saved-view-page";
 
 /** One Saved View: its name and its live results. */

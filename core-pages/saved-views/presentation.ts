@@ -1,5 +1,5 @@
 import { asPlainObject } from "../../shared/json/values";
-import type { SavedViewRecord } from "../../ui/search/records/saved-views";
+import type { SavedViewRecord } from "../../ui/records/search/saved-views";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";
 
 const PANE_KEY = "quimbel:saved-view-pane:";

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished, vi } from "vitest";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../ui/vault/data-layer/workspace-scope";
 import { SavedViewPage } from "./saved-view-page";

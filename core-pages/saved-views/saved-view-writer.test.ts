@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import type { SavedViewRecord } from "../../ui/search/records/saved-views";
+import type { SavedViewRecord } from "../../ui/records/search/saved-views";
 import { SavedViewWriter } from "./saved-view-writer";
 
 const record = (revision: number, name = "Tasks") => ({ id: "a", name, revision }) as unknown as SavedViewRecord;

@@ -1,4 +1,4 @@
-import type { SavedViewError, SavedViewInput, SavedViewRecord } from "../../ui/search/records/saved-views";
+import type { SavedViewError, SavedViewInput, SavedViewRecord } from "../../ui/records/search/saved-views";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 
 type Patch = Partial<Pick<SavedViewInput, "name" | "config" | "defaultPresentationId">>;

@@ -1,4 +1,5 @@
 import { countOf } from "../../shared/count-of";
+import { buildElement } from "../../ui/kit/build-element";
 import {
   getSearchIndexStatus,
   onSearchIndexStatus,
@@ -7,7 +8,6 @@ import {
   retrySearchIndex,
 } from "../../ui/search/index/installed";
 import type { SearchIndexStatus } from "../../ui/search/index/records";
-import { buildElement } from "../../ui/shell/kit/build-element";
 import { openVaultData } from "../../ui/shell/workspace-vault";
 
 /** Tells how far the index of the vault's texts is, and lets people pause and mend it. Hidden while all is well. */

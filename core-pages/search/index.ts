@@ -2,6 +2,26 @@ import { messageOf } from "../../shared/error-message";
 import { isErrorNamed } from "../../shared/fs/errors";
 import { cloneJson } from "../../shared/json/values";
 import { ignoreCalendarSeries } from "../../ui/calendar/views/planner/ignore-series";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createEmptyState, createIconButton, createSelect } from "../../ui/kit/controls";
+import { whenDayChanges } from "../../ui/kit/day-change";
+import { createIcon } from "../../ui/kit/icons";
+import { openWhenLoaded } from "../../ui/kit/keep-typing";
+import { showToast } from "../../ui/kit/toast";
+import { whenShown } from "../../ui/kit/when-shown";
+import type { SearchDateContext } from "../../ui/records/search/date-groups";
+import {
+  DEFAULT_CONFIG,
+  parseSearchConfig,
+  type SearchConfig,
+  type SearchViewDefinition,
+  serializeSearchConfig,
+} from "../../ui/records/search/search-config";
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
+import type { SearchViewHandle } from "../../ui/results/contract/options";
+import { SEARCH_LAYOUTS } from "../../ui/results/layouts";
+import { withBoardDefaults, withCardDefaults } from "../../ui/results/layouts/layout-defaults";
+import { importRoutineActions, openFromPage, pageViewOptions } from "../../ui/results/page-host";
 import { getSearchDateContext } from "../../ui/search/dates/context";
 import { searchVault } from "../../ui/search/engine/search-vault";
 import { expectSearch } from "../../ui/search/index/installed";
@@ -9,27 +29,7 @@ import { createSearchQueryControl, type SearchQueryControl } from "../../ui/sear
 import { toggleSearchSyntaxHelp } from "../../ui/search/inputs/syntax-help";
 import { hasQueryError, parseSearchQuery } from "../../ui/search/language/parse";
 import type { ParsedSearchQuery, QueryDiagnostic } from "../../ui/search/language/query";
-import { withBoardDefaults, withCardDefaults } from "../../ui/search/layouts/layout-defaults";
-import type { SearchDateContext } from "../../ui/search/records/date-groups";
-import {
-  DEFAULT_CONFIG,
-  parseSearchConfig,
-  type SearchConfig,
-  type SearchViewDefinition,
-  serializeSearchConfig,
-} from "../../ui/search/records/search-config";
 import type { SearchFailure, SearchResultRow } from "../../ui/search/result";
-import type { SearchViewHandle } from "../../ui/search/view/contract/options";
-import { SEARCH_LAYOUTS } from "../../ui/search/view/layouts";
-import { importRoutineActions, openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createEmptyState, createIconButton, createSelect } from "../../ui/shell/kit/controls";
-import { whenDayChanges } from "../../ui/shell/kit/day-change";
-import { createIcon } from "../../ui/shell/kit/icons";
-import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
-import { showToast } from "../../ui/shell/kit/toast";
-import { whenShown } from "../../ui/shell/kit/when-shown";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { mountIndexStatus } from "./index-status";
@@ -471,7 +471,7 @@ class SearchPage {
     const { text, mode } = this;
     const config = { ...(this.configs.get(mode) ?? newConfig("table")), query: text };
     try {
-      const dialog = import("../../ui/search/view/create-saved-view");
+      const dialog = import("../../ui/results/create-saved-view");
       const record = await openWhenLoaded(dialog, ({ showCreateSavedViewDialog }) =>
         showCreateSavedViewDialog({
           config,
@@ -530,7 +530,7 @@ class SearchPage {
   }
 }
 
-const loadView = () => import("../../ui/search/view/mount");
+const loadView = () => import("../../ui/results/mount");
 
 function newConfig(mode: string): SearchConfig {
   const first: SearchViewDefinition = cloneJson(DEFAULT_CONFIG.views[0]!);

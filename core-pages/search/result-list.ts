@@ -1,9 +1,9 @@
+import { buildElement, uniqueElementId } from "../../ui/kit/build-element";
+import { createButton } from "../../ui/kit/controls";
+import { daysAgo } from "../../ui/kit/days-ago";
+import { markedText } from "../../ui/kit/marked-text";
+import { createFileIcon } from "../../ui/results/columns/cell-content";
 import type { SearchResultRow } from "../../ui/search/result";
-import { createFileIcon } from "../../ui/search/view/columns/cell-content";
-import { buildElement, uniqueElementId } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
-import { daysAgo } from "../../ui/shell/kit/days-ago";
-import { markedText } from "../../ui/shell/kit/marked-text";
 
 const DAY_MS = 86_400_000;
 

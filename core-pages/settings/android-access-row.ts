@@ -1,6 +1,6 @@
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton } from "../../ui/kit/controls";
 import { getMobileShell } from "../../ui/platform/mobile/mobile-shell";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
 import { createSettingsRow } from "../../ui/shell/settings/controls";
 
 interface AndroidAccessRow {

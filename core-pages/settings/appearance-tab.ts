@@ -1,4 +1,4 @@
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { buildElement } from "../../ui/kit/build-element";
 import {
   chooseThemeOfMode,
   getThemePreset,
@@ -7,7 +7,7 @@ import {
   switchThemeMode,
   THEME_PRESETS,
   type ThemePreset,
-} from "../../ui/shell/kit/theme-presets";
+} from "../../ui/kit/theme-presets";
 import {
   createSettingsRow,
   createSettingsSection,

@@ -1,7 +1,7 @@
 import { clamp } from "../../shared/clamp";
 import { calendarDayNumber, dayKeyOf } from "../../shared/day-keys";
-import { DATE_FORMATS, formatDatePattern, formatViewDate } from "../../ui/search/records/date-display";
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { buildElement } from "../../ui/kit/build-element";
+import { DATE_FORMATS, formatDatePattern, formatViewDate } from "../../ui/records/search/date-display";
 import { createSettingsSelect, createSettingsTextInput } from "../../ui/shell/settings/controls";
 import { readSetting, writeSetting } from "./values";
 

@@ -4,8 +4,8 @@ import {
   listLinkSchemes,
   setExternalLinkDecision,
 } from "../../ui/editor/kit/external-links";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton } from "../../ui/kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../ui/shell/settings/controls";
 import { asOwnChange } from "./values";
 

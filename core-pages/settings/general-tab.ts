@@ -1,7 +1,7 @@
+import { buildElement } from "../../ui/kit/build-element";
 import { BUILTIN_TYPE_DECLARATIONS } from "../../ui/note/types/builtins";
 import { getDesktopPlatform } from "../../ui/platform/desktop/registered-platform";
 import { POSTPONE_OPTIONS, resolvePostponePreset } from "../../ui/routines/reminders/reminders";
-import { buildElement } from "../../ui/shell/kit/build-element";
 import {
   createNumberInput,
   createSettingsRow,

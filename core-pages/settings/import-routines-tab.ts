@@ -1,6 +1,6 @@
+import { CORE_PAGES } from "../../ui/records/workspace/core-pages";
+import type { PageParams } from "../../ui/records/workspace/layout";
 import { loadCorePageModule } from "../../ui/shell/workspace-renderer/page-loader";
-import { CORE_PAGES } from "../../ui/shell/workspace-renderer/records/core-pages";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { SettingsTabContent } from "./tab";
 
 /** The page of the import routines, inside this one. */

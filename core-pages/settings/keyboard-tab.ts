@@ -1,12 +1,12 @@
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createIconButton } from "../../ui/kit/controls";
+import { showConfirmDialog } from "../../ui/kit/dialogs";
+import { joinTabStops } from "../../ui/kit/joined-stops";
+import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { shellCommands } from "../../ui/shell/commands";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createIconButton } from "../../ui/shell/kit/controls";
-import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
-import { joinTabStops } from "../../ui/shell/kit/joined-stops";
 import { createSettingsRow, createSettingsSection } from "../../ui/shell/settings/controls";
 import { formatCombo } from "../../ui/shell/shortcuts/combos";
 import type { ShortcutEntry, ShortcutRegistry } from "../../ui/shell/shortcuts/shortcut-registry";
-import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import type { SettingsTabContent } from "./tab";
 
 /** Every action with its keys, which can be changed. Actions that this build can't do have none to show. */

@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
-import { createButton } from "../../ui/shell/kit/controls";
-import { showToast } from "../../ui/shell/kit/toast";
+import { createButton } from "../../ui/kit/controls";
+import { showToast } from "../../ui/kit/toast";
 import { getLockerBiometricUnlock } from "../../ui/shell/locked-notes/biometric-unlock";
 import { changeLockerPassword } from "../../ui/shell/locked-notes/locked-notes-app";
 import {

@@ -1,7 +1,7 @@
 import { messageOf } from "../../shared/error-message";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
-import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton } from "../../ui/kit/controls";
+import { showConfirmDialog } from "../../ui/kit/dialogs";
 import {
   createNumberInput,
   createSettingsRow,

@@ -1,5 +1,5 @@
-import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
+import { buildElement, type ElementChild } from "../../ui/kit/build-element";
+import { createButton } from "../../ui/kit/controls";
 
 export type ManagerSort = "name" | "count";
 

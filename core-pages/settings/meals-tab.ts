@@ -1,4 +1,5 @@
 import { jsonEqual } from "../../shared/json/values";
+import { buildElement } from "../../ui/kit/build-element";
 import {
   FIXED_AISLES,
   MAX_AISLES,
@@ -7,9 +8,8 @@ import {
   MEAL_PLANNING_DEFAULTS,
   type MealPlanningSettings,
   STAPLES_MODE_OPTIONS,
-} from "../../ui/meals/records/planning-settings";
-import { mealSlotLabel } from "../../ui/meals/records/slots";
-import { buildElement } from "../../ui/shell/kit/build-element";
+} from "../../ui/records/meals/planning-settings";
+import { mealSlotLabel } from "../../ui/records/meals/slots";
 import { type ChipList, createChipList } from "../../ui/shell/settings/chip-list";
 import {
   createSettingsRow,

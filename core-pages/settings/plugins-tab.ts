@@ -1,11 +1,11 @@
+import { showConfirmDialog } from "../../ui/kit/dialogs";
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../ui/note-actions/file-reveal";
 import { getDesktopAppInfo } from "../../ui/platform/desktop/desktop-platform";
 import type { PluginPlace } from "../../ui/plugins/settings/tab-view";
-import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
+import type { PageParams } from "../../ui/records/workspace/layout";
 import { newConversationId } from "../../ui/shell/page-navigation";
 import { openPlugins } from "../../ui/shell/plugins";
 import { reloadWindow } from "../../ui/shell/reload-window";
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import { openVaultData } from "../../ui/shell/workspace-vault";
 import type { SettingsTabContent } from "./tab";
 

@@ -1,5 +1,5 @@
 import { clamp } from "../../shared/clamp";
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { buildElement } from "../../ui/kit/build-element";
 import { createNumberInput, createUnit, numberWriter, type Writer } from "../../ui/shell/settings/controls";
 import {
   BANNER_HEIGHT_DEFAULT,

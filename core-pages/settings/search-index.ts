@@ -1,4 +1,4 @@
-import { collapseWhitespace, makeTypeaheadEntry, type TypeaheadEntry } from "../../ui/shell/kit/typeahead";
+import { collapseWhitespace, makeTypeaheadEntry, type TypeaheadEntry } from "../../ui/kit/typeahead";
 
 export interface SearchedTab {
   readonly id: string;

@@ -1,5 +1,5 @@
-import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { PageParams } from "../../ui/records/workspace/layout";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 
 /** What the page offers to what stands in its tabs. */
 export interface SettingsPagePorts {

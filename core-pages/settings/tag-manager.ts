@@ -4,6 +4,12 @@ import { compareNames } from "../../shared/name-order";
 import { Slices } from "../../shared/slices";
 import { defaultTagColor } from "../../ui/editor/kit/hover-actions/tag-pill-actions";
 import { enhanceColorInput } from "../../ui/editor/properties/color-picker";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton, createIconButton } from "../../ui/kit/controls";
+import { showConfirmDialog, showPromptDialog } from "../../ui/kit/dialogs";
+import { joinTabStops } from "../../ui/kit/joined-stops";
+import { openWhenLoaded } from "../../ui/kit/keep-typing";
+import { showToast } from "../../ui/kit/toast";
 import type { TagRegistry } from "../../ui/note/tags/records";
 import type { TagRegistryCache } from "../../ui/note/tags/tag-registry-cache";
 import { tagToken } from "../../ui/note/text/inline-tags";
@@ -14,15 +20,9 @@ import {
   tagNameProblem,
   viewsWithTag,
 } from "../../ui/note-actions/vault-renames/rename-tag";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import { getVaultTags } from "../../ui/shell/editor-services";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton, createIconButton } from "../../ui/shell/kit/controls";
-import { showConfirmDialog, showPromptDialog } from "../../ui/shell/kit/dialogs";
-import { joinTabStops } from "../../ui/shell/kit/joined-stops";
-import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
-import { showToast } from "../../ui/shell/kit/toast";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData } from "../../ui/shell/workspace-vault";
 import { createManagerFilter, createManagerSort, type ManagerSort, showManager } from "./manager-controls";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";

@@ -1,6 +1,6 @@
+import { buildElement } from "../../ui/kit/build-element";
+import { openPopover, type PopoverHandle } from "../../ui/kit/popover";
 import { shellCommands } from "../../ui/shell/commands";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { openPopover, type PopoverHandle } from "../../ui/shell/kit/popover";
 import { createSettingsRow, createSettingsSection, createSettingsSelect } from "../../ui/shell/settings/controls";
 import { lastingKeyOf } from "../../ui/shell/workspace-vault";
 import { getWorkspaceScope } from "../../ui/vault/data-layer/workspace-scope";

@@ -1,4 +1,4 @@
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { buildElement } from "../../ui/kit/build-element";
 import { createColorInput } from "../../ui/shell/settings/color-input";
 import {
   createSettingsRow,

@@ -1,6 +1,6 @@
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton } from "../../ui/kit/controls";
 import type { ReviseNotesResult } from "../../ui/note-actions/vault-renames/revise-notes";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
 import "../../ui/editor/pane/rename-progress.css";
 
 /** Not before a person would wonder whether anything happens. */

@@ -1,14 +1,14 @@
 import { asPlainObject, cloneJson, isPlainObject, jsonEqual } from "../../shared/json/values";
-import { TASKS_VIEW_VERSION } from "../../ui/search/records/constants";
+import { TASKS_VIEW_VERSION } from "../../ui/records/search/constants";
 import {
   type FilterPreset,
   normalizeSearchConfig,
   type SearchColumn,
   type SearchConfig,
   withForeignFilters,
-} from "../../ui/search/records/search-config";
-import type { FilterCriteria, TasksViewConfig } from "../../ui/search/records/tasks-view";
-import { criteriaOf } from "../../ui/search/view/filters/criteria";
+} from "../../ui/records/search/search-config";
+import type { FilterCriteria, TasksViewConfig } from "../../ui/records/search/tasks-view";
+import { criteriaOf } from "../../ui/results/filters/criteria";
 
 /** The Tasks page as it looks before anybody has arranged it. */
 export const DEFAULT_TASKS_CONFIG: SearchConfig = normalizeSearchConfig({

@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { cloneJson } from "../../shared/json/values";
-import type { SearchConfig } from "../../ui/search/records/search-config";
-import { type TasksViewConfig, validateTasksViewConfig } from "../../ui/search/records/tasks-view";
+import type { SearchConfig } from "../../ui/records/search/search-config";
+import { type TasksViewConfig, validateTasksViewConfig } from "../../ui/records/search/tasks-view";
 import { type DefinitionStore, TasksLayout } from "./tasks-layout";
 
 type Change = Parameters<DefinitionStore["update"]>[0];

@@ -1,6 +1,6 @@
 import { jsonEqual } from "../../shared/json/values";
-import type { SearchConfig } from "../../ui/search/records/search-config";
-import type { TasksViewConfig } from "../../ui/search/records/tasks-view";
+import type { SearchConfig } from "../../ui/records/search/search-config";
+import type { TasksViewConfig } from "../../ui/records/search/tasks-view";
 import {
   DEFAULT_TASKS_CONFIG,
   NO_PRESENTATION,

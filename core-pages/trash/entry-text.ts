@@ -1,7 +1,7 @@
 import { countOf } from "../../shared/count-of";
+import { daysAgo } from "../../ui/kit/days-ago";
+import { formatSize } from "../../ui/kit/format-size";
 import { itemTypePresentation } from "../../ui/note/types/presentation";
-import { daysAgo } from "../../ui/shell/kit/days-ago";
-import { formatSize } from "../../ui/shell/kit/format-size";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
 import type { TrashItem } from "./joined-copies";
 

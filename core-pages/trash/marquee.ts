@@ -1,4 +1,4 @@
-import { buildElement } from "../../ui/shell/kit/build-element";
+import { buildElement } from "../../ui/kit/build-element";
 
 /** What the hand moves by itself is no marquee yet. */
 const THRESHOLD = 4;

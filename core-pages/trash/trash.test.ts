@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
-import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { PageContext } from "../../ui/records/workspace/page-context";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
 import { describeEntry, formatAge } from "./entry-text";
 import { mount, TrashPage } from "./index";

@@ -1,9 +1,9 @@
 import { messageOf } from "../../shared/error-message";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
-import { createIcon, type IconName } from "../../ui/shell/kit/icons";
+import { buildElement } from "../../ui/kit/build-element";
+import { createButton } from "../../ui/kit/controls";
+import { createIcon, type IconName } from "../../ui/kit/icons";
+import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { canChooseVaultFolder, requestVaultFolder } from "../../ui/shell/vault-folder";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../../ui/vault/startup/device-keys";
 import { VAULT_FOLDER_CHANGED } from "../../ui/vault/startup/vault-folder";
 import "./welcome.css";

@@ -1,5 +1,5 @@
+import type { HandwritingMerger } from "../../ui/records/sync/merge-outcome";
 import { createVaultEngine } from "../../ui/sync/engine/file-sync-engine";
-import type { HandwritingMerger } from "../../ui/sync/records/merge-outcome";
 import type { ModelEngine, ModelSync } from "./engine";
 import { VaultServer } from "./servers";
 

@@ -1,8 +1,8 @@
 import { ROOT } from "../../server/test-shares";
+import type { ShareRouteState } from "../../ui/records/sync/share-routes";
 import { createVaultEngine, type FileSyncEngine } from "../../ui/sync/engine/file-sync-engine";
 import type { EngineOptions } from "../../ui/sync/engine/internals";
 import { WithheldError } from "../../ui/sync/engine/remote";
-import type { ShareRouteState } from "../../ui/sync/records/share-routes";
 import { createShareFileCodec } from "../../ui/sync/share/file-codec";
 import { createShareRouteTable } from "../../ui/sync/share/route-table";
 import { ShareEndpoint, type ShareEndpointOptions } from "../../ui/sync/share/share-endpoint";

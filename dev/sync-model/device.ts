@@ -1,8 +1,8 @@
 import { TEST_VAULT_KEY } from "../../server/test-core";
 import { type MemoryFsStep, MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import { isTempFile } from "../../shared/fs/temp-names";
-import { isSynced } from "../../ui/sync/records/path-kinds";
-import type { SyncStateStore } from "../../ui/sync/records/state-store";
+import { isSynced } from "../../ui/records/sync/path-kinds";
+import type { SyncStateStore } from "../../ui/records/sync/state-store";
 import { MemorySyncStateStore } from "../../ui/sync/safety/memory-state-store";
 import type { CreateEngine, ModelEngine, ModelServer, ServerFrame } from "./engine";
 import { IndexedVault } from "./indexed-vault";

@@ -1,9 +1,9 @@
 import type { ShareClientFrame, ShareServerFrame, ShareSyncSubscribe } from "../../shared/account/share-frames";
 import type { FileSyncSubscribe, VaultClientFrame, VaultServerFrame } from "../../shared/account/vault-frames";
-import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../ui/sync/records/conflict-resolution";
-import type { SyncStateStore } from "../../ui/sync/records/state-store";
-import type { SyncConflictSummary } from "../../ui/sync/records/sync-status";
-import type { SyncedVault } from "../../ui/sync/records/synced-vault";
+import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../ui/records/sync/conflict-resolution";
+import type { SyncStateStore } from "../../ui/records/sync/state-store";
+import type { SyncConflictSummary } from "../../ui/records/sync/sync-status";
+import type { SyncedVault } from "../../ui/records/sync/synced-vault";
 
 /** What a device gives its engine. */
 export interface EnginePorts {

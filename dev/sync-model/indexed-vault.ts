@@ -1,7 +1,7 @@
 import type { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import type { VaultWatchEvent } from "../../shared/fs/types";
-import type { NoteSessionRegistry } from "../../ui/shell/note-session/registry";
-import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/sync/records/synced-vault";
+import type { NoteSessionRegistry } from "../../ui/note-session/registry";
+import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/records/sync/synced-vault";
 import type { DataLayerInternals } from "../../ui/vault/data-layer/internals";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
 import { notePath } from "../../ui/vault/index/path-rules";

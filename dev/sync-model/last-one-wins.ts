@@ -1,8 +1,8 @@
 import { VAULT_CAPABILITIES } from "../../shared/account/capabilities";
 import type { FileRevision, VaultServerFrame } from "../../shared/account/vault-frames";
 import { hashOf } from "../../shared/json/digest";
-import type { ConflictResolutionRequest } from "../../ui/sync/records/conflict-resolution";
-import { isSynced } from "../../ui/sync/records/path-kinds";
+import type { ConflictResolutionRequest } from "../../ui/records/sync/conflict-resolution";
+import { isSynced } from "../../ui/records/sync/path-kinds";
 import { decodeFilePayload, encodeFilePayload } from "../../ui/sync/safety/payload";
 import type { EnginePorts, ModelEngine } from "./engine";
 

@@ -1,6 +1,6 @@
-import { NoteFileChangedError } from "../../ui/shell/note-session/errors";
-import type { NoteSessionPorts } from "../../ui/shell/note-session/ports";
-import { createNoteSessionRegistry, type NoteSessionRegistry } from "../../ui/shell/note-session/registry";
+import { NoteFileChangedError } from "../../ui/note-session/errors";
+import type { NoteSessionPorts } from "../../ui/note-session/ports";
+import { createNoteSessionRegistry, type NoteSessionRegistry } from "../../ui/note-session/registry";
 import type { DataLayerInternals } from "../../ui/vault/data-layer/internals";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
 

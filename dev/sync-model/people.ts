@@ -1,5 +1,5 @@
 import { sha256Hex } from "../../shared/json/digest";
-import { reviewTokenOf } from "../../ui/sync/records/conflict-resolution";
+import { reviewTokenOf } from "../../ui/records/sync/conflict-resolution";
 import type { ModelDevice } from "./device";
 import type { Scheduler } from "./scheduler";
 import { type Words, wordsIn, wordsInFile } from "./words";

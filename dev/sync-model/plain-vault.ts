@@ -1,8 +1,8 @@
 import { isMarkdownPath } from "../../shared/fs/paths";
 import type { IVaultFs } from "../../shared/fs/types";
 import { WriteQueues } from "../../shared/write-queues";
+import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/records/sync/synced-vault";
 import { noteIdIn } from "../../ui/sync/apply/note-identity";
-import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/sync/records/synced-vault";
 import { readOrNull } from "../../ui/vault/data-layer/writing/vault-documents";
 
 const KEPT_FOLDER = ".quimbel/trash/sync";

@@ -1,5 +1,5 @@
 import { PathIdentityError } from "../../shared/fs/errors";
-import { CONFLICT_REPORT_SUFFIX } from "../../ui/sync/records/path-kinds";
+import { CONFLICT_REPORT_SUFFIX } from "../../ui/records/sync/path-kinds";
 import { ModelDevice } from "./device";
 import type { ModelServer, ModelSync } from "./engine";
 import { type Action, areAlike, idIn, isPrivate, People, visibleFiles } from "./people";

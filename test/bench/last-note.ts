@@ -1,7 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { writeSampleVault } from "../../dev/sample-vault/sample-vault";
-import type { StartupSnapshot } from "../../ui/shell/startup/startup-tracker";
+import type { StartupSnapshot } from "../../ui/kit/startup/startup-tracker";
 import type { Bench } from "./bench";
 import { inWindow } from "./vault/window-start";
 

@@ -4,9 +4,9 @@ import { runInNewContext } from "node:vm";
 import { PluginRegistry } from "../../ui/plugins/host/plugin-registry";
 import { verifyPluginSnapshot } from "../../ui/plugins/host/snapshot-check";
 import { openPackages, packageFiles } from "../../ui/plugins/host/test-packages";
-import { createLivePluginBundle, verifyLivePluginBundle } from "../../ui/plugins/plugin-api/records/live-bundle";
-import { assertPluginManifestV2, validatePluginManifestV2 } from "../../ui/plugins/plugin-api/records/manifest";
-import { liveManifest, nativeManifest, packageOf } from "../../ui/plugins/plugin-api/records/test-manifest";
+import { createLivePluginBundle, verifyLivePluginBundle } from "../../ui/records/plugin-api/live-bundle";
+import { assertPluginManifestV2, validatePluginManifestV2 } from "../../ui/records/plugin-api/manifest";
+import { liveManifest, nativeManifest, packageOf } from "../../ui/records/plugin-api/test-manifest";
 import type { Bench } from "./bench";
 
 const MIB = 2 ** 20;

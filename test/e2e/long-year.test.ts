@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from "vitest";
 import { startCalendarStandIn } from "../../dev/calendar-provider/server";
 import { writeSampleVault } from "../../dev/sample-vault/sample-vault";
 import { dayKeyOf } from "../../shared/day-keys";
-import { liveManifest } from "../../ui/plugins/plugin-api/records/test-manifest";
+import { liveManifest } from "../../ui/records/plugin-api/test-manifest";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
 import { pickVault } from "../driven-application";
 import { PATIENCE_MS } from "../patience";

@@ -1,5 +1,5 @@
 import { TEST_CERTIFICATE } from "../../host/plugin-network/test-server";
-import { packageOf } from "../../ui/plugins/plugin-api/records/test-manifest";
+import { packageOf } from "../../ui/records/plugin-api/test-manifest";
 
 /** The files of a package as they lie in a vault. The first file is its entry. */
 export function installedPackage(

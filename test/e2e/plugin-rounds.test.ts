@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { contentRevision } from "../../shared/json/digest";
-import { BUILD_PROOF_BUILDER, EDITOR_RUNTIME_PACKAGES } from "../../ui/plugins/plugin-api/records/build-proof";
+import { BUILD_PROOF_BUILDER, EDITOR_RUNTIME_PACKAGES } from "../../ui/records/plugin-api/build-proof";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
 import { installedPackage } from "./plugin-packages";

@@ -1,7 +1,7 @@
 import path from "node:path";
 import { createRandom } from "../../dev/sample-vault/sample-vault";
 import { ServerProcess } from "../../server/test-process";
-import { isSynced } from "../../ui/sync/records/path-kinds";
+import { isSynced } from "../../ui/records/sync/path-kinds";
 import { repository } from "../driven-application";
 import { PATIENCE_MS } from "../patience";
 import { createSyncedVault, joinSyncedVault } from "../synced-vault";

@@ -1,4 +1,4 @@
-import { createEmptyInkSheet, encodeInkDocument } from "../../ui/ink/records/ink-document";
+import { createEmptyInkSheet, encodeInkDocument } from "../../ui/records/ink/ink-document";
 import { firstText, type Memory } from "./judge";
 
 /** Notes that are text and nothing else. */

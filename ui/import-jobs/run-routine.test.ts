@@ -2,8 +2,8 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { testRoutine } from "../import/routines/test-routine";
 import { readImportSource, sourceFingerprint } from "../import/tables/read-source";
 import type { TableRequest } from "../import/tables/table-worker";
-import { compileImportScopeQuery } from "../import/vault/compile-scope";
 import { noteText, openTestVault } from "../vault/data-layer/test-vault";
+import { compileImportScopeQuery } from "./plans/compile-scope";
 import { runImportRoutineJob } from "./run-routine";
 
 vi.mock("../import/tables/read-table", () => ({

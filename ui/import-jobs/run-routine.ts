@@ -3,10 +3,10 @@ import type { ImportPreviewV1 } from "../import/preview/contracts";
 import type { ImportRoutine, ImportSource } from "../import/routines/routine";
 import { sourceFingerprint } from "../import/tables/read-source";
 import { readTable } from "../import/tables/read-table";
-import { planRoutine } from "../import/vault/plan-routine";
-import { readVaultSource } from "../import/vault/read-vault-source";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { ImportApplyOptions } from "../vault/data-layer/operations/imports";
+import { planRoutine } from "./plans/plan-routine";
+import { readVaultSource } from "./plans/read-vault-source";
 import type { ImportJobOutcome } from "./records";
 
 /** The consent under which a run writes without the person. */

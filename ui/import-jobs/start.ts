@@ -1,7 +1,7 @@
+import { showConfirmDialog } from "../kit/dialogs";
+import { followVisibility } from "../kit/page-hide";
 import { getDeviceIdentity } from "../platform/device-identity";
 import { DeviceStateStore } from "../platform/state-store";
-import { showConfirmDialog } from "../shell/kit/dialogs";
-import { followVisibility } from "../shell/kit/page-hide";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { SyncReadinessSource } from "../sync/sync-readiness";
 import { getWorkspaceContext, getWorkspaceScope, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";

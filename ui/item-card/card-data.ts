@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import type { ItemCardLook } from "../records/item-card/item-card";
+import { canvasTargetKey, type ItemTarget } from "../records/item-card/targets";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 import { checkAssetAdmission } from "../vault/fs/admission";
 import type { NoteMeta } from "../vault/index/records";
 import type { ItemCardData, ItemCardDataApi } from "./contracts";
 import { renderDrawingCardSvg } from "./drawing-svg";
-import type { ItemCardLook } from "./records/item-card";
-import { canvasTargetKey, type ItemTarget } from "./records/targets";
 
 export const LOADING_CARD: ItemCardData = Object.freeze({
   loading: true,

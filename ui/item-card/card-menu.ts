@@ -1,14 +1,14 @@
 import Sortable from "sortablejs";
-import { fieldset, numberField, radioOptions, switchRow } from "../search/layouts/settings-menu/parts";
-import { buildElement } from "../shell/kit/build-element";
-import { createIconButton } from "../shell/kit/controls";
-import { focusableElements } from "../shell/kit/focus";
-import { createIcon } from "../shell/kit/icons";
-import { openPopover, type PopoverHandle } from "../shell/kit/popover";
-import type { CardPropertyCandidate } from "./records/card-properties";
-import { MAX_CARD_PREVIEW_PARAGRAPHS } from "./records/constants";
-import type { ItemCardLook } from "./records/item-card";
-import "../search/layouts/settings-menu/card-properties-menu.css";
+import { buildElement } from "../kit/build-element";
+import { createIconButton } from "../kit/controls";
+import { focusableElements } from "../kit/focus";
+import { createIcon } from "../kit/icons";
+import { openPopover, type PopoverHandle } from "../kit/popover";
+import type { CardPropertyCandidate } from "../records/item-card/card-properties";
+import { MAX_CARD_PREVIEW_PARAGRAPHS } from "../records/item-card/constants";
+import type { ItemCardLook } from "../records/item-card/item-card";
+import { fieldset, numberField, radioOptions, switchRow } from "../results/layouts/settings-menu/parts";
+import "../results/layouts/settings-menu/card-properties-menu.css";
 import "./card-menu.css";
 
 export interface ItemCardMenuOptions {

@@ -8,11 +8,11 @@ import {
   type PreviewContentSource,
 } from "../editor/surfaces/preview/markdown-preview-surface";
 import { sourceNoteContextFromRecord } from "../editor/surfaces/preview/source-note-context";
+import type { ItemTarget } from "../records/item-card/targets";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import type { ItemCardData, ItemCardDataApi } from "./contracts";
 import { InkCardView, type InkCardViewProps } from "./ink-card-view";
 import { clampPreviewParagraphs, markInteractiveNoDrag, tagMarkdownSourceLines } from "./preview-blocks";
-import type { ItemTarget } from "./records/targets";
 import "./item-card.css";
 
 export interface ItemCardPreviewProps {

@@ -1,9 +1,9 @@
 import type { PreviewVault } from "../editor/surfaces/preview/markdown-preview-surface";
 import type { PreviewAssets } from "../editor/surfaces/preview/preview-images";
+import type { DrawingScene } from "../records/drawing/scene";
+import type { ItemTarget } from "../records/item-card/targets";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
-import type { DrawingScene } from "../vault/drawing/records/scene";
 import type { NoteMeta } from "../vault/index/records";
-import type { ItemTarget } from "./records/targets";
 
 interface Cancellable {
   readonly signal?: AbortSignal;

@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from "react";
-import { type InkCardPreview, mountInkCardPreview } from "./ink-preview";
 import {
   clampInkCardPresentation,
   INK_CARD_ZOOM,
   type InkCardPresentation,
   normalizeInkCardPresentation,
-} from "./records/ink-presentation";
+} from "../records/item-card/ink-presentation";
+import { type InkCardPreview, mountInkCardPreview } from "./ink-preview";
 
 export interface InkCardViewProps {
   readonly noteId: string;

@@ -1,6 +1,6 @@
 import { Slot } from "../../shared/slot";
-import { buildElement } from "../shell/kit/build-element";
-import type { InkCardPresentation } from "./records/ink-presentation";
+import { buildElement } from "../kit/build-element";
+import type { InkCardPresentation } from "../records/item-card/ink-presentation";
 
 export interface InkCardPreviewOptions {
   /** Whether somebody may write on the card. False when left out. */

@@ -4,13 +4,13 @@ import type { HoverCallback } from "../editor/kit/contracts/link-hover";
 import type { PreviewContentSource } from "../editor/surfaces/preview/markdown-preview-surface";
 import { getPropertyDefinitionStore, propertyFieldContext } from "../note/properties/services";
 import { itemTypePresentation } from "../note/types/presentation";
+import { cardPropertyRows } from "../records/item-card/card-properties";
+import type { ItemCardLook } from "../records/item-card/item-card";
+import type { ItemTarget } from "../records/item-card/targets";
 import { fileKindLabel, useItemCardData } from "./card-data";
 import { ClampedMarkdownPreview, ItemCardPreview, type ItemCardPreviewProps, unreadableText } from "./card-preview";
 import type { ItemCardData, ItemCardDataApi } from "./contracts";
 import { CardProperties } from "./property-value";
-import { cardPropertyRows } from "./records/card-properties";
-import type { ItemCardLook } from "./records/item-card";
-import type { ItemTarget } from "./records/targets";
 import "./item-card.css";
 
 export interface ItemCardProps {

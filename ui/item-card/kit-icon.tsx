@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react";
-import { createIcon, type IconName } from "../shell/kit/icons";
+import { createIcon, type IconName } from "../kit/icons";
 
 /** An icon of the interface kit inside a React component. */
 export function KitIcon({ name, size = 16 }: { readonly name: IconName; readonly size?: number }) {

@@ -3,8 +3,8 @@ import { formatPropertyDisplayValue } from "../editor/properties/field-values";
 import { createListOptionMarker } from "../editor/properties/list-option";
 import type { ColorPair, ConditionalStyle } from "../note/properties/definition";
 import { notePropertyField } from "../note/properties/schema";
+import { type CardPropertyRow, CUSTOM_PROPERTY_PREFIX } from "../records/item-card/card-properties";
 import { displayText } from "../search/formulas/values";
-import { type CardPropertyRow, CUSTOM_PROPERTY_PREFIX } from "./records/card-properties";
 
 export interface DecoratedPropertyValueProps {
   readonly value: unknown;

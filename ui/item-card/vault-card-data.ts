@@ -1,7 +1,7 @@
+import { createItemCardChangeHub, type ItemCardChangeHub } from "../records/item-card/change-hub";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { keyedChangesOf } from "../vault/index/file-changes";
 import type { ItemCardDataApi } from "./contracts";
-import { createItemCardChangeHub, type ItemCardChangeHub } from "./records/change-hub";
 
 /** What the cards of one page read of the open vault. They follow it until `destroy` is called. */
 export function createVaultCardData(data: VaultDataLayer): ItemCardDataApi & { destroy(): void } {

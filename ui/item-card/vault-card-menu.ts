@@ -1,13 +1,13 @@
 import { editPropertyOfCard } from "../editor/pane/property-flows";
 import { openPropertyConfigPanel } from "../editor/properties/config/property-config-panel";
+import type { PopoverHandle } from "../kit/popover";
+import { showToast } from "../kit/toast";
 import { getPropertyDefinitionStore } from "../note/properties/services";
-import type { PopoverHandle } from "../shell/kit/popover";
-import { showToast } from "../shell/kit/toast";
+import { CUSTOM_PROPERTY_PREFIX, cardPropertyCandidates } from "../records/item-card/card-properties";
+import type { ItemCardLook } from "../records/item-card/item-card";
+import type { ItemTarget } from "../records/item-card/targets";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { openItemCardMenu } from "./card-menu";
-import { CUSTOM_PROPERTY_PREFIX, cardPropertyCandidates } from "./records/card-properties";
-import type { ItemCardLook } from "./records/item-card";
-import type { ItemTarget } from "./records/targets";
 
 let open: PopoverHandle | null = null;
 let latest = 0;

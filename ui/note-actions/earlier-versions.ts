@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
-import { type MenuEntry, openMenu } from "../shell/kit/menu";
-import { showToast } from "../shell/kit/toast";
+import { type MenuEntry, openMenu } from "../kit/menu";
+import { showToast } from "../kit/toast";
 import type { HistoryOperations, HistoryVersion } from "../vault/data-layer/operations/history";
 import { formatHistoryTime, versionSourceLabel } from "./history-text";
 

@@ -16,7 +16,7 @@ import { parseTaskLines } from "./lines-to-tasks";
 import { createTemplates } from "./templates";
 
 const toasts = vi.hoisted(() => [] as string[]);
-vi.mock("../shell/kit/toast", () => ({ showToast: ({ message }: { message: string }) => toasts.push(message) }));
+vi.mock("../kit/toast", () => ({ showToast: ({ message }: { message: string }) => toasts.push(message) }));
 
 describe("where a text goes", () => {
   const text = "intro\n# A\na\n```\n~~~\n# no heading\n```\n## B\nb\n# C\nc";

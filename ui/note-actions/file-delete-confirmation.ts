@@ -1,9 +1,9 @@
 import { countOf } from "../../shared/count-of";
-import { buildElement } from "../shell/kit/build-element";
-import { type ConfirmDialogOptions, showConfirmDialog } from "../shell/kit/dialogs";
-import { createIcon } from "../shell/kit/icons";
-import { openWhenLoaded } from "../shell/kit/keep-typing";
-import { type SlowWorkOptions, toastWhileSlow } from "../shell/kit/toast";
+import { buildElement } from "../kit/build-element";
+import { type ConfirmDialogOptions, showConfirmDialog } from "../kit/dialogs";
+import { createIcon } from "../kit/icons";
+import { openWhenLoaded } from "../kit/keep-typing";
+import { type SlowWorkOptions, toastWhileSlow } from "../kit/toast";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 import type { ReferenceImpact, ReferenceTarget } from "../vault/references/records";
 import "./file-delete-confirmation.css";

@@ -1,5 +1,5 @@
 import { messageOf } from "../../shared/error-message";
-import { showToast } from "../shell/kit/toast";
+import { showToast } from "../kit/toast";
 import {
   revealFileInFilePanel,
   revealFolderInFilePanel,

@@ -1,6 +1,6 @@
-import { buildElement } from "../shell/kit/build-element";
-import { createButton, createField, createSelect } from "../shell/kit/controls";
-import { openModalFrame } from "../shell/kit/modal-shell";
+import { buildElement } from "../kit/build-element";
+import { createButton, createField, createSelect } from "../kit/controls";
+import { openModalFrame } from "../kit/modal-shell";
 import "./file-sort-dialog.css";
 
 export interface FileSort {

@@ -8,11 +8,11 @@ import { editorSourceNoteId } from "../editor/kit/state-values";
 import { trackRange } from "../editor/kit/tracked-range";
 import { whenLastStepUndone } from "../editor/note-editor/shared-text";
 import { isPrivateNote } from "../editor/translate/note-privacy";
+import { keepTyping } from "../kit/keep-typing";
+import { showToast } from "../kit/toast";
 import { headingPlainText } from "../note/text/heading-plain-text";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
-import { localDateKey } from "../routines/records/completion-inputs";
-import { keepTyping } from "../shell/kit/keep-typing";
-import { showToast } from "../shell/kit/toast";
+import { localDateKey } from "../records/routines/completion-inputs";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { trashUntouched } from "./trash-untouched";
 

@@ -1,5 +1,5 @@
 import { fileNameOf } from "../../shared/fs/paths";
-import type { NewFileDialogOptions } from "../shell/workspace-renderer/records/page-context";
+import type { NewFileDialogOptions } from "../records/workspace/page-context";
 import { encodeForWikilink } from "../vault/references/repair-plan";
 
 /** What a new note is made from: a file of the vault that is no note. */

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { planInkStroke } from "../ink/settlement/plan-stroke";
-import { toStoredItemCard } from "../item-card/records/item-card";
+import { toStoredItemCard } from "../records/item-card/item-card";
 import { inkRequest, openInkVault } from "../vault/data-layer/ink/test-ink";
 import { openTestVault } from "../vault/data-layer/test-vault";
 import { appendMergedBody, mergeNotes } from "./merge-notes";

@@ -1,13 +1,13 @@
 import { messageOf } from "../../shared/error-message";
 import { cloneJson } from "../../shared/json/values";
 import { compareNames } from "../../shared/name-order";
+import { showConfirmDialog } from "../kit/dialogs";
+import { openWhenLoaded } from "../kit/keep-typing";
+import { showToast } from "../kit/toast";
 import { withDefinitions } from "../note/links/carried-definitions";
 import { recordFrom } from "../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
-import { joinHabitLogs } from "../routines/records/habit-log";
-import { showConfirmDialog } from "../shell/kit/dialogs";
-import { openWhenLoaded } from "../shell/kit/keep-typing";
-import { showToast } from "../shell/kit/toast";
+import { joinHabitLogs } from "../records/routines/habit-log";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import { notePath } from "../vault/index/path-rules";

@@ -1,7 +1,7 @@
+import { openWhenLoaded } from "../kit/keep-typing";
 import { CREATABLE_NOTE_TYPES } from "../note/types/builtins";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import type { QuickNoteOptions } from "../shell/dialogs/new-note-request";
-import { openWhenLoaded } from "../shell/kit/keep-typing";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { folderForNew } from "../vault/data-layer/workspace/workspace-policies";
 import { getSettings } from "../vault/settings/settings";

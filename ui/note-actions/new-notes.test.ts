@@ -1,9 +1,9 @@
 import { describe, expect, it, vi } from "vitest";
 import type { NoteTypeDefinitions } from "../note/types/note-type";
+import { expandTemplatePlaceholders } from "../records/note-actions/placeholders";
 import { openTestVault } from "../vault/data-layer/test-vault";
 import { createRequestedNote, type NoteCreationData } from "./create-note";
 import { type NewNoteInput, planNewNote, resolveNewNoteFolder } from "./new-note-plan";
-import { expandTemplatePlaceholders } from "./records/placeholders";
 import { createTemplates, type NoteTemplates, type TemplateData } from "./templates";
 
 const now = new Date(2026, 2, 5, 9, 7, 3);

@@ -1,6 +1,6 @@
-import type { MenuEntry } from "../shell/kit/menu";
-import { showToast } from "../shell/kit/toast";
-import type { PageContext } from "../shell/workspace-renderer/records/page-context";
+import type { MenuEntry } from "../kit/menu";
+import { showToast } from "../kit/toast";
+import type { PageContext } from "../records/workspace/page-context";
 
 /** What pages can ask of the plug-ins' note actions. */
 export type PluginNoteActionSource = Pick<PageContext, "getPluginNoteActions" | "invokePluginNoteAction">;

@@ -1,9 +1,9 @@
 import { compareNames } from "../../shared/name-order";
 import type { AppliedTemplate, TemplateItem, TemplateServices } from "../editor/kit/contracts/slash-services";
 import type { FrontmatterValue } from "../note/text/records";
+import { expandTemplatePlaceholders } from "../records/note-actions/placeholders";
 import type { LinkOperations } from "../vault/data-layer/operations/links";
 import { liveBodyText } from "../vault/live/file-bytes";
-import { expandTemplatePlaceholders } from "./records/placeholders";
 
 type Fields = { readonly [key: string]: FrontmatterValue | undefined };
 

@@ -1,5 +1,5 @@
 import { countOf } from "../../shared/count-of";
-import { showToast } from "../shell/kit/toast";
+import { showToast } from "../kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import { notePath } from "../vault/index/path-rules";

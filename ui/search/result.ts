@@ -1,6 +1,6 @@
+import type { SearchDateContext } from "../records/search/date-groups";
 import type { CustomProperties, HabitFields, NoteMeta, TaskAndEventFields } from "../vault/index/records";
 import type { ParsedSearchQuery, QueryDiagnostic } from "./language/query";
-import type { SearchDateContext } from "./records/date-groups";
 import type { AggregateCalculation, DerivedValue } from "./relations/spec";
 
 /** A Markdown file without a note's identity. Its id is "bare:" and its path. */

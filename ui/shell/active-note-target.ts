@@ -1,4 +1,4 @@
-import type { PageParams } from "./workspace-renderer/records/layout";
+import type { PageParams } from "../records/workspace/layout";
 
 /** The note editor that the user worked in last. The page that shows it keeps the record on the window. */
 export interface ActiveNoteTarget {

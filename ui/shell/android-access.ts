@@ -1,11 +1,11 @@
 import { messageOf } from "../../shared/error-message";
+import { showConfirmDialog } from "../kit/dialogs";
+import { showToast } from "../kit/toast";
 import { quiesceForVaultSwitch } from "../sync/vault-switch-quiesce";
 import { AndroidBackendSwitch } from "../vault/android/backend-switch";
 import type { AndroidStorageAccessState } from "../vault/android/vault-bindings";
 import { readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
 import { androidPlugins, androidVault, androidVaults } from "./android-vault";
-import { showConfirmDialog } from "./kit/dialogs";
-import { showToast } from "./kit/toast";
 import { showMissingVaultNotice } from "./missing-vault-notice";
 import { vaultSettings } from "./vault-settings";
 import { windowVault } from "./window-vault";

@@ -1,5 +1,6 @@
 import { isErrorNamed } from "../../shared/fs/errors";
 import type { IVaultFs } from "../../shared/fs/types";
+import { showToast } from "../kit/toast";
 import { openAndroidDeviceStore } from "../vault/android/android-device-store";
 import { type DirectStoragePlugin, getDirectStoragePlugin } from "../vault/android/direct-plugin";
 import { getSafPlugin } from "../vault/android/saf-plugin";
@@ -8,7 +9,6 @@ import { AndroidVaultBindings } from "../vault/android/vault-bindings";
 import { chooseAndroidVaultFolder } from "../vault/android/vault-folder-choice";
 import type { AndroidVaultPort } from "../vault/startup/ports";
 import { type EstablishedWorkspace, VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
-import { showToast } from "./kit/toast";
 import { createUnreachableFilesNotice } from "./unreachable-files-notice";
 import type { RecentVaults } from "./vault-folder";
 

@@ -1,8 +1,8 @@
 import { assetOpenRoute } from "../../shared/asset-viewer-registry/built-in";
+import type { PageRequest } from "../records/workspace/layout";
+import { hasPage } from "../records/workspace/workspace-state";
 import { sidecarKindOf } from "../vault/fs/classification";
 import { isNotePath } from "../vault/index/path-rules";
-import type { PageRequest } from "./workspace-renderer/records/layout";
-import { hasPage } from "./workspace-renderer/records/workspace-state";
 
 /**
  * The page that shows a file of the vault; null for notes. The preview page also takes files that no viewer claims:

@@ -1,5 +1,6 @@
 import { isErrorNamed } from "../../shared/fs/errors";
 import type { IVaultFs } from "../../shared/fs/types";
+import { showToast } from "../kit/toast";
 import { DeviceStateStore } from "../platform/state-store";
 import { forgetSearchCache } from "../search/index/installed";
 import { FsAccessFs } from "../vault/adapters/fs-access-fs";
@@ -9,7 +10,6 @@ import { KnownVaults } from "../vault/startup/known-vaults";
 import type { BrowserVaultPort } from "../vault/startup/ports";
 import { type EstablishedWorkspace, VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { type KnownVaultRecord, openVaultHandleDatabase } from "../vault/startup/vault-handle-database";
-import { showToast } from "./kit/toast";
 import { createUnreachableFilesNotice } from "./unreachable-files-notice";
 import type { RecentVaults } from "./vault-folder";
 

@@ -1,13 +1,13 @@
+import { afterKeptTyping } from "../kit/keep-typing";
+import { switchThemeMode } from "../kit/theme-presets";
+import type { PageParams } from "../records/workspace/layout";
+import type { ShellActions } from "../records/workspace/shell-actions";
+import type { WorkspaceState } from "../records/workspace/workspace-state";
 import { getActiveNoteTarget } from "./active-note-target";
 import type { CommandTable, ShellCommand } from "./commands";
-import { afterKeptTyping } from "./kit/keep-typing";
-import { switchThemeMode } from "./kit/theme-presets";
 import { isInMeantEditor, meantNote } from "./meant-note";
 import { onceVaultIsOpen } from "./vault-opening";
 import { followWindowParts } from "./window-parts";
-import type { PageParams } from "./workspace-renderer/records/layout";
-import type { ShellActions } from "./workspace-renderer/records/shell-actions";
-import type { WorkspaceState } from "./workspace-renderer/records/workspace-state";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
 
 export interface BuiltInCommandPorts {

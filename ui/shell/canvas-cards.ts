@@ -1,4 +1,4 @@
-import { Listeners } from "./note-session/listeners";
+import { Listeners } from "../note-session/listeners";
 
 /** The nodes of a canvas that stand for each thing of the vault, by its `canvasTargetKey`. */
 export type CanvasCards = ReadonlyMap<string, readonly string[]>;

@@ -1,9 +1,9 @@
 import { expect, it, vi } from "vitest";
+import type { ToastOptions } from "../kit/toast";
+import type { WorkspaceLayout } from "../records/workspace/layout";
+import { defaultLayout, leavesOf, newLeaf, newTabGroup } from "../records/workspace/layout-tree";
 import { ClosedTabs } from "./closed-tabs";
-import type { ToastOptions } from "./kit/toast";
 import { loadWorkspaceLayout, saveWorkspaceLayout } from "./workspace-renderer/layout-store";
-import type { WorkspaceLayout } from "./workspace-renderer/records/layout";
-import { defaultLayout, leavesOf, newLeaf, newTabGroup } from "./workspace-renderer/records/layout-tree";
 
 const notes = (...noteIds: string[]): WorkspaceLayout => {
   const leaves = noteIds.map((noteId) => newLeaf("notes", { noteId }, noteId));

@@ -1,14 +1,14 @@
 import { isPlainObject } from "../../shared/json/values";
+import type { ToastOptions } from "../kit/toast";
+import type { WorkspaceLayout } from "../records/workspace/layout";
+import { showsNothing, withTabsOf } from "../records/workspace/layout-operations";
+import { parseWorkspaceLayout } from "../records/workspace/layout-storage";
+import { defaultLayout } from "../records/workspace/layout-tree";
+import type { WorkspaceState } from "../records/workspace/workspace-state";
 import { CLOSED_TABS_KEY_PREFIX, readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
-import type { ToastOptions } from "./kit/toast";
 import type { QuickOpenEntry } from "./quick-open/entries";
 import { loadWorkspaceLayout, saveWorkspaceLayout } from "./workspace-renderer/layout-store";
 import type { DeviceStore } from "./workspace-renderer/ports";
-import type { WorkspaceLayout } from "./workspace-renderer/records/layout";
-import { showsNothing, withTabsOf } from "./workspace-renderer/records/layout-operations";
-import { parseWorkspaceLayout } from "./workspace-renderer/records/layout-storage";
-import { defaultLayout } from "./workspace-renderer/records/layout-tree";
-import type { WorkspaceState } from "./workspace-renderer/records/workspace-state";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
 
 export interface ClosedTabsPorts {

@@ -1,7 +1,7 @@
 import { messageOf } from "../../shared/error-message";
-import { buildElement } from "./kit/build-element";
-import { createButton } from "./kit/controls";
-import { showToast } from "./kit/toast";
+import { buildElement } from "../kit/build-element";
+import { createButton } from "../kit/controls";
+import { showToast } from "../kit/toast";
 import "./connect-view.css";
 
 export interface ConnectViewPorts {

@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
+import { showToast } from "../kit/toast";
 import type { DoneTaskOccurrence } from "../vault/data-layer/operations/tasks";
-import { showToast } from "./kit/toast";
 
 /** Nobody ticks two tasks by hand within this time: they were done by one act, and are taken back by one. */
 const ONE_ACT_MS = 300;

@@ -5,21 +5,21 @@ import { editorSourceNoteId } from "../editor/kit/state-values";
 import { formatPropertyDisplayValue } from "../editor/properties/field-values";
 import { scanPropertyTokens } from "../editor/properties/property-tokens";
 import { installInkViews } from "../ink/embeds/install-ink-views";
+import { openWhenLoaded } from "../kit/keep-typing";
 import { TagRegistryCache } from "../note/tags/tag-registry-cache";
 import type { ExtractionDestination } from "../note-actions/extract-selection";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates, type NoteTemplates } from "../note-actions/templates";
+import { storeBeforeClosing } from "../note-session/open-documents";
 import { isTouchPlatform } from "../platform/touch-platform";
+import { hasPage } from "../records/workspace/workspace-state";
 import { OwnerShares } from "../sync/share/owner-shares";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { holdActiveNoteOpen } from "./active-note-target";
-import { openWhenLoaded } from "./kit/keep-typing";
-import { storeBeforeClosing } from "./open-documents";
 import { openPlugins, pluginBlockHost } from "./plugins";
 import { createFileReferencesButton } from "./references-panel/show-references";
 import { createVaultReferencePorts } from "./references-panel/vault-ports";
 import { type TaggedDocuments, tagDataOf } from "./tag-data";
-import { hasPage } from "./workspace-renderer/records/workspace-state";
 
 let openTags: TagRegistryCache | null = null;
 
@@ -80,8 +80,8 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
         ensureLockerUnlocked: () => withLockedNotes(({ ensureLockerUnlocked }) => ensureLockerUnlocked()),
       }),
       markdownBlockHost: () => pluginBlockHost,
-      loadSearchView: () => import("../search/view/mount"),
-      loadAggregateView: () => import("../search/view/aggregate/aggregate-widget"),
+      loadSearchView: () => import("../results/mount"),
+      loadAggregateView: () => import("../results/aggregate/aggregate-widget"),
       propertyTokens: { scan: scanPropertyTokens, format: formatPropertyDisplayValue },
       createReferencesButton: (path, beforeOpening) =>
         createFileReferencesButton(createVaultReferencePorts(vault), path, beforeOpening),

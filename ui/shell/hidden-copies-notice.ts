@@ -1,7 +1,7 @@
 import { messageOf } from "../../shared/error-message";
+import type { ToastOptions } from "../kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { fileKeyOf } from "../vault/index/path-rules";
-import type { ToastOptions } from "./kit/toast";
 
 /**
  * A program that moves a file by copying it has it twice for a moment. So has another device when a note goes into a

@@ -1,4 +1,4 @@
-import { buildElement } from "./kit/build-element";
+import { buildElement } from "../kit/build-element";
 
 type CheckState = "checking" | "incomplete";
 

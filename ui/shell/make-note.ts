@@ -1,6 +1,6 @@
-import { copyTextAction } from "./kit/copy-text-action";
-import { keepTyping } from "./kit/keep-typing";
-import { showToast } from "./kit/toast";
+import { copyTextAction } from "../kit/copy-text-action";
+import { keepTyping } from "../kit/keep-typing";
+import { showToast } from "../kit/toast";
 
 /**
  * Makes a note, and keeps what is typed meanwhile for it. When it can't be made, its words wait in a dialog, until it

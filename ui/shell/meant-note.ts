@@ -1,6 +1,6 @@
+import type { PageParams } from "../records/workspace/layout";
 import { getActiveNoteTarget } from "./active-note-target";
 import { itemIdOf } from "./page-navigation";
-import type { PageParams } from "./workspace-renderer/records/layout";
 
 /**
  * The one answer to which note a key or a command means: that of the focused row or pane, and without a focus that of the

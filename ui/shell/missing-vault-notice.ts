@@ -1,6 +1,6 @@
+import type { ToastOptions } from "../kit/toast";
 import type { DesktopVaultPlatform } from "../platform/desktop/desktop-vault-platform";
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
-import type { ToastOptions } from "./kit/toast";
 
 export interface MissingVaultPorts {
   readonly vaults: Pick<DesktopVaultPlatform, "listRecent" | "activateRecent">;

@@ -1,13 +1,9 @@
-import { buildElement } from "./kit/build-element";
-import { createIconButton } from "./kit/controls";
-import { pluginIcon } from "./kit/icons";
-import type { CorePageEntry, PluginPageEntry } from "./workspace-renderer/records/core-pages";
-import type { ShellActions } from "./workspace-renderer/records/shell-actions";
-import type {
-  PluginCommandEntry,
-  PluginNavigationItem,
-  WorkspaceState,
-} from "./workspace-renderer/records/workspace-state";
+import { buildElement } from "../kit/build-element";
+import { createIconButton } from "../kit/controls";
+import { pluginIcon } from "../kit/icons";
+import type { CorePageEntry, PluginPageEntry } from "../records/workspace/core-pages";
+import type { ShellActions } from "../records/workspace/shell-actions";
+import type { PluginCommandEntry, PluginNavigationItem, WorkspaceState } from "../records/workspace/workspace-state";
 
 /** What the active plug-ins contribute to the shell, all of it at once. */
 export interface ContributionSnapshot {

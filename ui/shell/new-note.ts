@@ -1,22 +1,22 @@
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
+import { rememberFocus } from "../kit/focus-place";
+import { keepTyping, openWhenLoaded } from "../kit/keep-typing";
+import { leaveNewNoteClosed, markRecentlyCreatedNote, whenNewNoteSettles } from "../kit/new-note-focus";
+import { showToast } from "../kit/toast";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import { type CreatedNote, createRequestedNote } from "../note-actions/create-note";
 import type { LinkPlace } from "../note-actions/link-place";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates } from "../note-actions/templates";
+import { tabGroupsOf } from "../records/workspace/layout-tree";
+import type { NewFileDialogOptions } from "../records/workspace/page-context";
+import { hasPage, workspaceState } from "../records/workspace/workspace-state";
 import { folderForNew } from "../vault/data-layer/workspace/workspace-policies";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { QuickNoteResult } from "./dialogs/new-note-request";
-import { rememberFocus } from "./kit/focus-place";
-import { keepTyping, openWhenLoaded } from "./kit/keep-typing";
-import { leaveNewNoteClosed, markRecentlyCreatedNote, whenNewNoteSettles } from "./kit/new-note-focus";
-import { showToast } from "./kit/toast";
 import { makeNote } from "./make-note";
 import type { TypedNote } from "./new-note-ahead/new-note-ahead";
-import { tabGroupsOf } from "./workspace-renderer/records/layout-tree";
-import type { NewFileDialogOptions } from "./workspace-renderer/records/page-context";
-import { hasPage, workspaceState } from "./workspace-renderer/records/workspace-state";
 import { openVaultData } from "./workspace-vault";
 
 /** Asks what note to make, makes it, and opens it unless the caller does something else with it. */

@@ -1,10 +1,10 @@
 import { messageOf } from "../../shared/error-message";
+import type { FolderPickerOptions } from "../kit/folder-picker";
+import { openWhenLoaded } from "../kit/keep-typing";
+import type { ToastOptions } from "../kit/toast";
+import type { PageParams } from "../records/workspace/layout";
 import type { FolderTreeNode } from "../vault/index/listings";
-import type { FolderPickerOptions } from "./kit/folder-picker";
-import { openWhenLoaded } from "./kit/keep-typing";
-import type { ToastOptions } from "./kit/toast";
 import { meantNote } from "./meant-note";
-import type { PageParams } from "./workspace-renderer/records/layout";
 
 interface NoteSummary {
   readonly title?: string;

@@ -1,11 +1,11 @@
+import type { PageParams } from "../records/workspace/layout";
+import { leavesOf } from "../records/workspace/layout-tree";
+import { recentItemKey, recentItemParams } from "../records/workspace/recent-items";
+import type { AssistantScope, ShellActions } from "../records/workspace/shell-actions";
+import type { WorkspaceState } from "../records/workspace/workspace-state";
 import { nowAndOnceVaultIsOpen, onceVaultIsOpen } from "./vault-opening";
 import type { ItemRecord } from "./workspace-renderer/ports";
 import type { RecentItems } from "./workspace-renderer/recent-items";
-import type { PageParams } from "./workspace-renderer/records/layout";
-import { leavesOf } from "./workspace-renderer/records/layout-tree";
-import { recentItemKey, recentItemParams } from "./workspace-renderer/records/recent-items";
-import type { AssistantScope, ShellActions } from "./workspace-renderer/records/shell-actions";
-import type { WorkspaceState } from "./workspace-renderer/records/workspace-state";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
 
 export interface PageNavigationPorts {

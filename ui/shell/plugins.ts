@@ -1,7 +1,7 @@
 import type { MarkdownBlockHost } from "../editor/kit/preview/ports";
 import type { PluginShell, Plugins } from "../plugins/start";
+import type { PageParams } from "../records/workspace/layout";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import type { PageParams } from "./workspace-renderer/records/layout";
 import { whenVaultOpens } from "./workspace-vault";
 
 let shell: PluginShell | null = null;

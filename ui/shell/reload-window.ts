@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
+import { showToast } from "../kit/toast";
 import { quiesceForVaultSwitch } from "../sync/vault-switch-quiesce";
-import { showToast } from "./kit/toast";
 
 /** Loads the window anew once everything in it is saved. */
 export async function reloadWindow(): Promise<void> {

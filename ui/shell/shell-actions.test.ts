@@ -1,5 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
+import { CORE_PAGES, type PluginPageEntry } from "../records/workspace/core-pages";
+import { defaultLayout, newLeaf, newTabGroup } from "../records/workspace/layout-tree";
+import { workspaceState } from "../records/workspace/workspace-state";
 import { checkBuildVersion } from "./build-version";
 import { mountMaintenanceBadge } from "./maintenance-badge";
 import { ShellNavigationModel } from "./navigation-model";
@@ -8,9 +11,6 @@ import { createPageNavigation, rememberShownPage } from "./page-navigation";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
 import { vaultIsOpening } from "./vault-opening";
 import { RecentItems } from "./workspace-renderer/recent-items";
-import { CORE_PAGES, type PluginPageEntry } from "./workspace-renderer/records/core-pages";
-import { defaultLayout, newLeaf, newTabGroup } from "./workspace-renderer/records/layout-tree";
-import { workspaceState } from "./workspace-renderer/records/workspace-state";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
 
 afterEach(() => {

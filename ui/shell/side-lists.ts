@@ -1,7 +1,8 @@
+import { showToast } from "../kit/toast";
+import type { PageParams } from "../records/workspace/layout";
 import { FAVOURITES_PATH } from "../vault/data-layer/vault-files";
 import type { FavouriteItem } from "../vault/favourites/favourites";
 import type { CommandTable } from "./commands";
-import { showToast } from "./kit/toast";
 import { meantNote } from "./meant-note";
 import { FavouritesPanel } from "./navigation-drawer/favourites/favourites-panel";
 import { favouritesStore } from "./navigation-drawer/favourites/favourites-store";
@@ -15,7 +16,6 @@ import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
 import type { ShortcutRegistry } from "./shortcuts/shortcut-registry";
 import { tellOfUnusableFile } from "./unusable-file-notice";
 import type { RecentItems } from "./workspace-renderer/recent-items";
-import type { PageParams } from "./workspace-renderer/records/layout";
 import { openVaultData, whenVaultOpens } from "./workspace-vault";
 
 export interface SideListPorts {

@@ -1,5 +1,5 @@
+import type { ToastOptions } from "../kit/toast";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
-import type { ToastOptions } from "./kit/toast";
 
 /** Left by a vault switch for the window that opens the other vault. */
 export const SWITCHED_KEY = "quimbel-switched-vault";

@@ -1,7 +1,7 @@
 import { countOf } from "../../shared/count-of";
+import { buildElement } from "../kit/build-element";
 import { describeSyncStartProgress } from "../sync/start-progress";
 import type { SyncStateSummary, SyncStatusWord } from "../sync/sync-status";
-import { buildElement } from "./kit/build-element";
 import "./sync-chip.css";
 
 interface ChipRow {

@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
-import { type MenuEntry, openMenu } from "./kit/menu";
-import { showToast } from "./kit/toast";
+import { type MenuEntry, openMenu } from "../kit/menu";
+import { showToast } from "../kit/toast";
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 

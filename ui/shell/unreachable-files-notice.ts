@@ -1,5 +1,5 @@
+import type { ToastOptions } from "../kit/toast";
 import { ACTIVE_VAULT_KEY, type DeviceStore, readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
-import type { ToastOptions } from "./kit/toast";
 
 /** A vault is listed folder by folder. One message tells of all that is found. */
 const SETTLE_MS = 2000;

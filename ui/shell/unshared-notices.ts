@@ -1,6 +1,6 @@
 import { isHiddenVaultPath, isInFolder } from "../../shared/fs/paths";
+import { showToast } from "../kit/toast";
 import type { WorkspaceIssueCode, WorkspaceIssueStatus } from "../vault/index/workspace-issues";
-import { showToast } from "./kit/toast";
 
 /** Files are copied one after the other, and a folder that is being moved is gone for a moment. */
 const SETTLE_MS = 1000;

@@ -1,5 +1,5 @@
 import { messageOf } from "../../shared/error-message";
-import { showToast } from "./kit/toast";
+import { showToast } from "../kit/toast";
 
 const told = new Set<string>();
 

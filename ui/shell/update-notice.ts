@@ -1,5 +1,5 @@
+import { showToast } from "../kit/toast";
 import { checkBuildVersion } from "./build-version";
-import { showToast } from "./kit/toast";
 import { reloadWindow } from "./reload-window";
 
 /** Which build runs; the bundler writes it here and into `build-version.json`. */

@@ -1,14 +1,14 @@
+import { afterKeptTyping, openWhenLoaded } from "../kit/keep-typing";
+import { showToast } from "../kit/toast";
 import { nativeFetchCapabilities } from "../meals/import/native-fetch";
 import type { FrontmatterValue } from "../note/text/records";
+import type { PageParams } from "../records/workspace/layout";
+import { shellActions } from "../records/workspace/shell-actions";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { CommandTable } from "./commands";
-import { afterKeptTyping, openWhenLoaded } from "./kit/keep-typing";
-import { showToast } from "./kit/toast";
 import { showFolderPickerDialog } from "./navigation-drawer/placement-picker";
 import { createNoteCommands } from "./note-commands";
 import { onceVaultIsOpen } from "./vault-opening";
-import type { PageParams } from "./workspace-renderer/records/layout";
-import { shellActions } from "./workspace-renderer/records/shell-actions";
 import { openVaultData } from "./workspace-vault";
 
 /** Adds the commands that change a note of the open vault from wherever the user is. */

@@ -1,4 +1,4 @@
-import { afterKeptTyping, goOnWhenReady } from "./kit/keep-typing";
+import { afterKeptTyping, goOnWhenReady } from "../kit/keep-typing";
 
 let opening: Promise<true | null> | null = null;
 

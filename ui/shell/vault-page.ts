@@ -1,8 +1,8 @@
+import type { PageParams } from "../records/workspace/layout";
+import type { PageContext, PageInstance } from "../records/workspace/page-context";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { createConnectView } from "./connect-view";
 import { canChooseVaultFolder, requestVaultFolder } from "./vault-folder";
-import type { PageParams } from "./workspace-renderer/records/layout";
-import type { PageContext, PageInstance } from "./workspace-renderer/records/page-context";
 import { openVaultData, whenVaultOpens } from "./workspace-vault";
 
 const renderConnectView = createConnectView({

@@ -1,14 +1,14 @@
 import { messageOf } from "../../shared/error-message";
 import { patchNote, writeNoteProperty } from "../editor/pane/note-property-write";
 import { createPaneData } from "../editor/pane/vault-pane-data";
+import { showToast } from "../kit/toast";
+import { shellActions } from "../records/workspace/shell-actions";
 import { getReminderNotifier } from "../routines/reminders/notification-plan";
 import { createReminderTray } from "../routines/reminders/reminder-tray";
 import { remindAtKey } from "../routines/reminders/reminders";
 import { watchTasks } from "../routines/watch-notes";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { getSettings } from "../vault/settings/settings";
-import { showToast } from "./kit/toast";
-import { shellActions } from "./workspace-renderer/records/shell-actions";
 
 /** Reminds of a vault's tasks when their time has come. The answer ends that. */
 export function showVaultReminders(vault: VaultDataLayer): () => void {

@@ -1,12 +1,12 @@
 import { ensureIconsLoaded } from "../editor/properties/icon-data";
-import { mealPlanningSlots } from "../meals/records/planning-settings";
-import { mealSlotLabel } from "../meals/records/slots";
 import { PropertyDefinitionStore } from "../note/properties/definition-store";
 import { installPropertyServices } from "../note/properties/services";
 import { NOTE_TYPE_REGISTRY_PATH, PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
 import { BUILTIN_PROPERTY_FIELDS } from "../note/types/builtins";
 import { createNoteTypeRegistry } from "../note/types/registry";
 import { installNoteTypeRegistry } from "../note/types/shared-registry";
+import { mealPlanningSlots } from "../records/meals/planning-settings";
+import { mealSlotLabel } from "../records/meals/slots";
 import { evaluateDerived } from "../search/engine/derived";
 import { installPropertyNames } from "../search/language/property-names";
 import { customValue } from "../search/matching/fields";

@@ -1,9 +1,9 @@
 import { messageOf } from "../../shared/error-message";
+import { showToast } from "../kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { GENERAL_SETTINGS_PATH, STYLE_SETTINGS_PATH } from "../vault/data-layer/vault-files";
 import { appSettings } from "../vault/settings/settings";
 import { type SettingsVault, VaultSettingsSync } from "../vault/settings/vault-sync";
-import { showToast } from "./kit/toast";
 import { tellOfUnusableFile } from "./unusable-file-notice";
 
 let vault: SettingsVault | null = null;

@@ -1,4 +1,4 @@
-import { canTakeFocus, focusableElements, isShown } from "./kit/focus";
+import { canTakeFocus, focusableElements, isShown } from "../kit/focus";
 
 /** The icons, the lists beside them, each visible page, floating panes, and what a toast offers. */
 const PARTS = "#icon-sidebar, .app-frame > aside, .ws-leaf, .floating-page, .quimbel-toast";

@@ -1,3 +1,5 @@
+import { startupProgress } from "../kit/startup/startup-progress";
+import { showToast } from "../kit/toast";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
@@ -8,9 +10,7 @@ import { appLifecycle } from "../vault/startup/app-lifecycle";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { isDesktop } from "./desktop";
 import { tellOfDoneOccurrence } from "./done-occurrences";
-import { showToast } from "./kit/toast";
 import { showLastNoteAhead } from "./last-note/show-ahead";
-import { startupProgress } from "./startup/startup-progress";
 import { tellOfUnshared } from "./unshared-notices";
 import { loadAndroidVault, loadBrowserVault, requestVaultFolder } from "./vault-folder";
 import { RecentItems } from "./workspace-renderer/recent-items";
@@ -46,7 +46,7 @@ export const windowVault: VaultData = createVaultData({
     onLinksLeftBehind: tellOfLinksLeftBehind,
     onLinksDelayed: tellOfDelayedLinks,
     onInkWorkUnfinished: tellOfUnfinishedInkWork,
-    loadImportScopes: async () => (await import("../import/vault/compile-scope")).compileImportScopeQuery,
+    loadImportScopes: async () => (await import("../import-jobs/plans/compile-scope")).compileImportScopeQuery,
   }),
 });
 

@@ -1,6 +1,6 @@
+import { type SharedWorkspaceSummary, sharedWorkspaceSummary } from "../records/sync/shared-workspace";
+import type { WorkspaceSyncStatus } from "../records/sync/sync-handle";
 import { windowVault } from "../shell/window-vault";
-import { type SharedWorkspaceSummary, sharedWorkspaceSummary } from "./records/shared-workspace";
-import type { WorkspaceSyncStatus } from "./records/sync-handle";
 import { roleIn } from "./runner/shared-status";
 import { describeSharedWorkspaceStatus } from "./screens/share/shared-workspace-status";
 import { readSharedWorkspaceMetadata } from "./share/workspace-metadata";

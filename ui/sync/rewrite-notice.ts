@@ -1,5 +1,5 @@
-import { showToast } from "../shell/kit/toast";
-import type { SyncStatus } from "./records/sync-status";
+import { showToast } from "../kit/toast";
+import type { SyncStatus } from "../records/sync/sync-status";
 
 let notice: { readonly text: string; readonly dismiss: () => void } | null = null;
 

@@ -1,13 +1,13 @@
 import type { IVaultFs } from "../../shared/fs/types";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
+import type { SyncStatus } from "../records/sync/sync-status";
 import { leaveForVault } from "../shell/navigation-drawer/switch-vault";
 import { getRecentVaults, loadAndroidVault, loadBrowserVault } from "../shell/vault-folder";
 import { activeVaultKey, windowVault } from "../shell/window-vault";
 import { chooseDesktopVaultFolder } from "../vault/startup/desktop-vault-folder";
 import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../vault/startup/device-keys";
 import type { EstablishedWorkspace, VaultFolderChoice } from "../vault/startup/vault-folder";
-import type { SyncStatus } from "./records/sync-status";
 import { markSyncBindingDisconnected } from "./runner/binding-file";
 import { writeSyncMeta } from "./runner/sync-meta";
 import type { FolderHere, SharesHere } from "./screens/share/invite-dialog";

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import type { WorkspaceSyncStatus } from "./records/sync-handle";
+import type { WorkspaceSyncStatus } from "../records/sync/sync-handle";
 import { openOwnedFolders, shareFolder } from "./sharing-entry";
 import { getGlobalSyncHandle } from "./sync-handle";
 

@@ -1,10 +1,10 @@
 import { isInFolder } from "../../shared/fs/paths";
 import type { IVaultFs } from "../../shared/fs/types";
-import { showToast } from "../shell/kit/toast";
+import { showToast } from "../kit/toast";
+import type { ShareHealth, SyncStatus } from "../records/sync/sync-status";
 import { canChooseVaultFolder } from "../shell/vault-folder";
 import { windowVault } from "../shell/window-vault";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
-import type { ShareHealth, SyncStatus } from "./records/sync-status";
 import { readSyncBinding } from "./runner/binding-file";
 import { ownerToolsOf } from "./runner/owner-tools";
 import { writeSyncMeta } from "./runner/sync-meta";

@@ -1,4 +1,4 @@
-import type { SyncStartup } from "./records/sync-status";
+import type { SyncStartup } from "../records/sync/sync-status";
 
 const PHASES: Readonly<Record<string, string>> = {
   connecting: "Connecting…",

@@ -1,7 +1,7 @@
-import { getStartupSnapshot } from "../shell/startup/startup-progress";
-import type { StartupSnapshot } from "../shell/startup/startup-tracker";
+import { getStartupSnapshot } from "../kit/startup/startup-progress";
+import type { StartupSnapshot } from "../kit/startup/startup-tracker";
+import type { SyncStatus } from "../records/sync/sync-status";
 import { windowVault } from "../shell/window-vault";
-import type { SyncStatus } from "./records/sync-status";
 import { getRuntimeTabSessionId, runtimePlatformLabel } from "./runtime-identity";
 import { getGlobalSyncHandle } from "./sync-handle";
 import { getSyncPerformanceCounters, recentSyncFailures, type SyncFailure } from "./sync-measurements";

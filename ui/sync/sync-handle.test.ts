@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
-import { SYNC_BINDING_PATH } from "./records/binding-path";
-import type { SyncStatus } from "./records/sync-status";
+import { SYNC_BINDING_PATH } from "../records/sync/binding-path";
+import type { SyncStatus } from "../records/sync/sync-status";
 import { WindowSync } from "./sync-handle";
 import { SyncReadinessSource } from "./sync-readiness";
 

@@ -1,5 +1,5 @@
-import type { SyncHandle } from "./records/sync-handle";
-import type { SyncStatus } from "./records/sync-status";
+import type { SyncHandle } from "../records/sync/sync-handle";
+import type { SyncStatus } from "../records/sync/sync-status";
 
 /** How far the sync of the open folder has come, for work that would do harm with old data. */
 export interface SyncReadiness {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
-import type { ShareHealth, SyncStatus } from "./records/sync-status";
+import type { ShareHealth, SyncStatus } from "../records/sync/sync-status";
 import { createRuntimeLiveness, selectRuntimeTabSessionId } from "./runtime-identity";
 import { summarizeSyncStatus } from "./sync-diagnostics";
 import { recentSyncFailures, recordSyncFailure } from "./sync-measurements";

@@ -4,7 +4,7 @@ import {
   type SyncConflictSummary,
   type SyncStartup,
   type SyncStatus,
-} from "./records/sync-status";
+} from "../records/sync/sync-status";
 
 /** The state of sync in a word, as buttons and badges tell it. */
 export type SyncStatusWord =

@@ -2,14 +2,14 @@ import { revisionId } from "../../shared/account/revision-names";
 import type { FileRevision, VaultClientFrame } from "../../shared/account/vault-frames";
 import { toBase64 } from "../../shared/base64";
 import { sha256Hex } from "../../shared/json/digest";
+import type { HandwritingMerger } from "../records/sync/merge-outcome";
+import type { SyncStateStore } from "../records/sync/state-store";
+import type { SyncedFiles, SyncedVault } from "../records/sync/synced-vault";
 import type { ValidationCheckpoint } from "../vault/android/validation/controls";
 import type { BurstReceiver, ValidationRevision } from "../vault/android/validation/ports";
 import { VALIDATION_FOLDER } from "../vault/android/validation/requests";
 import { FileSyncEngine } from "./engine/file-sync-engine";
 import { VaultRemote, type VaultRemoteOptions } from "./engine/vault-remote";
-import type { HandwritingMerger } from "./records/merge-outcome";
-import type { SyncStateStore } from "./records/state-store";
-import type { SyncedFiles, SyncedVault } from "./records/synced-vault";
 import { encodeFilePayload } from "./safety/payload";
 
 const DEVICE_ID = "android-storage-validation";

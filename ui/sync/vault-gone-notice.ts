@@ -1,6 +1,6 @@
-import { showToast } from "../shell/kit/toast";
-import { shellActions } from "../shell/workspace-renderer/records/shell-actions";
-import type { SyncStatus } from "./records/sync-status";
+import { showToast } from "../kit/toast";
+import type { SyncStatus } from "../records/sync/sync-status";
+import { shellActions } from "../records/workspace/shell-actions";
 import { isVaultGone } from "./sync-status";
 
 let dismiss: (() => void) | null = null;

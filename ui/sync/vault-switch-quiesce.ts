@@ -1,8 +1,8 @@
 import { unsavedProperties } from "../editor/pane/unsaved-properties";
 import { commitTypedValues } from "../editor/properties/focused-control";
-import { pauseNoteSessionInput } from "../shell/note-session/note-sessions";
-import { flushOpenDocuments } from "../shell/open-documents";
-import type { SyncHandle } from "./records/sync-handle";
+import { pauseNoteSessionInput } from "../note-session/note-sessions";
+import { flushOpenDocuments } from "../note-session/open-documents";
+import type { SyncHandle } from "../records/sync/sync-handle";
 import { getGlobalSyncHandle } from "./sync-handle";
 
 export interface QuiescePorts {

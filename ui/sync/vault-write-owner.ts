@@ -1,4 +1,4 @@
-import { showToast, type ToastAction } from "../shell/kit/toast";
+import { showToast, type ToastAction } from "../kit/toast";
 
 /** Who has the vault to themselves, so that this window can only read it; null when nobody does. */
 export function vaultEditedElsewhere(): { readonly label: string } | null {

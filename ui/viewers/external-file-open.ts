@@ -2,8 +2,8 @@ import { openingElsewhere } from "../../shared/asset-viewer-registry/open-elsewh
 import { messageOf } from "../../shared/error-message";
 import { fileNameOf } from "../../shared/fs/paths";
 import { Slot } from "../../shared/slot";
-import { buildElement } from "../shell/kit/build-element";
-import { showConfirmDialog } from "../shell/kit/dialogs";
+import { buildElement } from "../kit/build-element";
+import { showConfirmDialog } from "../kit/dialogs";
 
 /** What a platform provides to show files in other applications. Its answers are checked here. */
 export interface ExternalFileOpenAdapter {

@@ -1,7 +1,7 @@
 import type { AssetViewerCandidate } from "../../shared/asset-viewer-registry/types";
 import type { FolderAccess } from "../../shared/html-embed/folder-snapshot";
-import type { PageParams } from "../shell/workspace-renderer/records/layout";
-import type { NewFileDialogOptions } from "../shell/workspace-renderer/records/page-context";
+import type { PageParams } from "../records/workspace/layout";
+import type { NewFileDialogOptions } from "../records/workspace/page-context";
 
 export interface PreviewReadOptions {
   /** By default the viewer's own limit. */

@@ -1,5 +1,5 @@
 import { fileNameOf } from "../../shared/fs/paths";
-import { buildElement, type ElementChild } from "../shell/kit/build-element";
+import { buildElement, type ElementChild } from "../kit/build-element";
 import { formatBytes } from "./format-bytes";
 import "./viewers.css";
 

@@ -1,5 +1,5 @@
-import { buildElement } from "../shell/kit/build-element";
-import { createSelect } from "../shell/kit/controls";
+import { buildElement } from "../kit/build-element";
+import { createSelect } from "../kit/controls";
 import { extensionOf } from "../vault/fs/classification";
 import { onPluginFileViewersChange, pluginFileViewers } from "./plugin-file-viewers";
 import { createViewAction } from "./view-parts";

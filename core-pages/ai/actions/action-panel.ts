@@ -1,9 +1,9 @@
 import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
-import type { StoredAiAction } from "../../../ui/ai/records/actions";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton, createIconButton } from "../../../ui/shell/kit/controls";
-import { createIcon } from "../../../ui/shell/kit/icons";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton, createIconButton } from "../../../ui/kit/controls";
+import { createIcon } from "../../../ui/kit/icons";
+import type { StoredAiAction } from "../../../ui/records/ai/actions";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { revertAiAction } from "./revert";
 

@@ -1,5 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
-import { type AiActionNote, aiActionSource, aiResultSource } from "../../../ui/ai/records/actions";
+import { type AiActionNote, aiActionSource, aiResultSource } from "../../../ui/records/ai/actions";
 import type { HistoryVersion, VersionChange } from "../../../ui/vault/data-layer/operations/history";
 import { ChangedMeanwhileError, carryChange } from "../context/carry-change";
 import { carryCanvasChange, readStored } from "../tools/canvas-tool";

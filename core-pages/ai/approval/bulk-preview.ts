@@ -1,8 +1,8 @@
 import { countOf } from "../../../shared/count-of";
 import { joinPath } from "../../../shared/fs/paths";
 import type { AssistantData, ToolApprovalRequest } from "../../../ui/ai/assistant/contracts";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createChangedLines } from "../../../ui/shell/kit/changed-lines";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createChangedLines } from "../../../ui/kit/changed-lines";
 import { type VaultOperation, validateVaultOperations } from "../tools/bulk/operations";
 import { type PlannedChange, planVaultAction, type VaultActionPlan } from "../tools/bulk/plan";
 import { previewBody, previewRow, type ToolPreview } from "./preview-parts";

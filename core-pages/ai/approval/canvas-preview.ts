@@ -1,7 +1,7 @@
 import { asPlainObject, jsonEqual } from "../../../shared/json/values";
 import type { AssistantData, ToolApprovalRequest } from "../../../ui/ai/assistant/contracts";
-import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
+import { normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 import { type CanvasUpdatePlan, planCanvasUpdate } from "../tools/canvas-tool";
 import { previewBody, previewCode, previewRow, previewSection, type ToolPreview } from "./preview-parts";
 

@@ -1,8 +1,8 @@
 import type { ToolApprovalRequest } from "../../../ui/ai/assistant/contracts";
-import { liveCodeText } from "../../../ui/plugins/plugin-api/records/live-text";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createChangedLines } from "../../../ui/kit/changed-lines";
 import { permissionText } from "../../../ui/plugins/settings/permission-texts";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createChangedLines } from "../../../ui/shell/kit/changed-lines";
+import { liveCodeText } from "../../../ui/records/plugin-api/live-text";
 import type { LiveCustomizationReview, LiveOperation } from "../live/review";
 import type { LiveChangePlan } from "../live/service";
 import { previewBody, previewRow, previewSection, type ToolPreview } from "./preview-parts";

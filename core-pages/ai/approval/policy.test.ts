@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
-import { TypingPause } from "../../../ui/shell/kit/typing-pause";
+import { TypingPause } from "../../../ui/kit/typing-pause";
 import { createToolApprovalPolicy, RememberedApprovals } from "./policy";
 
 afterEach(() => vi.useRealTimers());

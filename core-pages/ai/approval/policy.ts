@@ -1,6 +1,6 @@
 import { WriteQueues } from "../../../shared/write-queues";
 import type { AssistantData, ToolApprovalRequest } from "../../../ui/ai/assistant/contracts";
-import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
+import { showConfirmDialog } from "../../../ui/kit/dialogs";
 import { buildToolConfirmationPreview } from "./previews";
 import { isReadByOthers } from "./reach";
 

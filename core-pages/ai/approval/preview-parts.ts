@@ -1,5 +1,5 @@
 import { renderMarkdown } from "../../../ui/editor/kit/preview/render-markdown";
-import { buildElement, type ElementChild } from "../../../ui/shell/kit/build-element";
+import { buildElement, type ElementChild } from "../../../ui/kit/build-element";
 
 /** What the question to the person shows. */
 export interface ToolPreview {

@@ -1,8 +1,8 @@
 import { countOf } from "../../../shared/count-of";
 import { joinPath } from "../../../shared/fs/paths";
 import type { AssistantData, ToolApprovalRequest, ToolInput } from "../../../ui/ai/assistant/contracts";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createChangedLines } from "../../../ui/shell/kit/changed-lines";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createChangedLines } from "../../../ui/kit/changed-lines";
 import { trimFolderPath } from "../tools/input";
 import type { RecipeImportReview } from "../tools/meals/import-recipe";
 import type { MealPlanReview } from "../tools/meals/plan-meals";

@@ -1,6 +1,6 @@
 import { Globe, type IconNode, MessageCircle } from "lucide";
 import type { AssistantContext, ContextScope } from "../../../ui/ai/assistant/contracts";
-import type { IconName } from "../../../ui/shell/kit/icons";
+import type { IconName } from "../../../ui/kit/icons";
 
 export interface ContextView {
   readonly scope: ContextScope;

@@ -1,7 +1,7 @@
 import type { ContextScope } from "../../../ui/ai/assistant/contracts";
 import { ReferencePicker } from "../../../ui/editor/properties/reference-picker";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { openPopover, type PopoverHandle } from "../../../ui/shell/kit/popover";
+import { buildElement } from "../../../ui/kit/build-element";
+import { openPopover, type PopoverHandle } from "../../../ui/kit/popover";
 
 export interface ContextPickerOptions {
   readonly anchor: HTMLElement;

@@ -1,7 +1,7 @@
 import { folderOf, isInFolder, normalizeVaultPath } from "../../../shared/fs/paths";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
-import { aiResultSource } from "../../../ui/ai/records/actions";
 import { canonicalNoteType } from "../../../ui/note/types/type-names";
+import { aiResultSource } from "../../../ui/records/ai/actions";
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";

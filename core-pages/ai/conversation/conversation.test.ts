@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { ConversationStore, shortenOldConversations } from "../../../ui/ai/assistant/conversation-store";
-import type { ChatMessage } from "../../../ui/ai/records/chat";
+import type { ChatMessage } from "../../../ui/records/ai/chat";
 import { changeMode, newConversation, proposedTitle, staysInFolder, userMessage } from "./conversation";
 import { describeCopy, exportAssistantConversationMarkdown } from "./markdown";
 

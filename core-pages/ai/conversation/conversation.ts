@@ -1,6 +1,6 @@
 import type { AssistantContext, ContextScope, LastRead } from "../../../ui/ai/assistant/contracts";
 import type { StoredConversation } from "../../../ui/ai/assistant/conversation-store";
-import type { ChatMessage } from "../../../ui/ai/records/chat";
+import type { ChatMessage } from "../../../ui/records/ai/chat";
 
 /** The state of the conversation that a page shows. */
 export interface Conversation extends Writable<StoredConversation> {

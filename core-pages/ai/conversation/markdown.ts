@@ -1,6 +1,6 @@
 import type { ContextScope } from "../../../ui/ai/assistant/contracts";
-import type { ChatMessage } from "../../../ui/ai/records/chat";
 import { webPicturesIn } from "../../../ui/plugins/services/web-pictures";
+import type { ChatMessage } from "../../../ui/records/ai/chat";
 
 /** A conversation as the text of a note. What tools were asked and said is left out. */
 export function exportAssistantConversationMarkdown(history: readonly ChatMessage[], scope?: ContextScope): string {

@@ -1,6 +1,6 @@
 import { utf8Length } from "../../../shared/fs/paths";
-import { PLUGIN_LIMITS } from "../../../ui/plugins/plugin-api/records/limits";
-import type { LiveManifest } from "../../../ui/plugins/plugin-api/records/manifest";
+import { PLUGIN_LIMITS } from "../../../ui/records/plugin-api/limits";
+import type { LiveManifest } from "../../../ui/records/plugin-api/manifest";
 
 const REDACTED = "[redacted]";
 const PATH_REDACTED = "[path redacted]";

@@ -4,8 +4,8 @@ import {
   PLUGIN_PERMISSIONS,
   PLUGIN_SETTING_STORAGES,
   PLUGIN_SETTING_TYPES,
-} from "../../../ui/plugins/plugin-api/records/constants";
-import { isCanonicalPluginId } from "../../../ui/plugins/plugin-api/records/text-rules";
+} from "../../../ui/records/plugin-api/constants";
+import { isCanonicalPluginId } from "../../../ui/records/plugin-api/text-rules";
 import { assertMembers, refusal } from "./input";
 
 export const PLAN_LIMITS = Object.freeze({ items: 32, request: 8_000, text: 512, identifier: 128, origin: 256 });

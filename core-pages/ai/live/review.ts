@@ -1,11 +1,11 @@
 import { utf8Length } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
 import type { LiveDiagnostic } from "../../../ui/ai/assistant/plugin-development";
-import type { LivePluginOperation } from "../../../ui/plugins/plugin-api/records/constants";
-import type { LivePluginBundle } from "../../../ui/plugins/plugin-api/records/live-bundle";
-import type { LivePluginContent } from "../../../ui/plugins/plugin-api/records/live-content";
-import { listPluginContributionIds } from "../../../ui/plugins/plugin-api/records/live-records";
-import type { LiveManifest } from "../../../ui/plugins/plugin-api/records/manifest";
+import type { LivePluginOperation } from "../../../ui/records/plugin-api/constants";
+import type { LivePluginBundle } from "../../../ui/records/plugin-api/live-bundle";
+import type { LivePluginContent } from "../../../ui/records/plugin-api/live-content";
+import { listPluginContributionIds } from "../../../ui/records/plugin-api/live-records";
+import type { LiveManifest } from "../../../ui/records/plugin-api/manifest";
 import { redactAssistantContext, redactLiveSource } from "./checks";
 
 export interface LiveSourceSummary {

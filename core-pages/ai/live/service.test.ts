@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { PreparedLiveChange } from "../../../ui/ai/assistant/plugin-development";
-import { liveManifest } from "../../../ui/plugins/plugin-api/records/test-manifest";
+import { liveManifest } from "../../../ui/records/plugin-api/test-manifest";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import { redactLiveSource } from "./checks";
 import { LiveCustomizationService } from "./service";

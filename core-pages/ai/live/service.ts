@@ -8,13 +8,13 @@ import type {
   PluginDevelopment,
   PreparedLiveChange,
 } from "../../../ui/ai/assistant/plugin-development";
-import type { LivePluginBundle } from "../../../ui/plugins/plugin-api/records/live-bundle";
+import type { LivePluginBundle } from "../../../ui/records/plugin-api/live-bundle";
 import {
   type LivePluginContent,
   parseLivePluginContentV1,
   parseLivePluginPatch,
-} from "../../../ui/plugins/plugin-api/records/live-content";
-import { isCanonicalPluginId, isSha256Revision } from "../../../ui/plugins/plugin-api/records/text-rules";
+} from "../../../ui/records/plugin-api/live-content";
+import { isCanonicalPluginId, isSha256Revision } from "../../../ui/records/plugin-api/text-rules";
 import type { LivePluginAuthor, LivePluginChange } from "../../../ui/vault/data-layer/operations/live-plugins";
 import { checkLiveCustomizationSource, checkSecretDeclarations } from "./checks";
 import { assertMembers, LiveCustomizationError, refusal } from "./input";

@@ -1,7 +1,5 @@
 import { asPlainObject, isPlainObject, type PlainObject } from "../../../shared/json/values";
-import { isHexColor } from "../../../ui/item-card/records/colors";
-import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
-import { normalizeArrowProps, refitArrowNode } from "../../../ui/vault/canvas/records/arrows";
+import { normalizeArrowProps, refitArrowNode } from "../../../ui/records/canvas/arrows";
 import {
   ANNOTATION_FONT_FAMILIES,
   ANNOTATION_NODE,
@@ -13,9 +11,11 @@ import {
   BLOCK_CARD_NODE,
   defaultSizeForType,
   minimumSizeForType,
-} from "../../../ui/vault/canvas/records/constants";
-import { normalizeAnnotationProps } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode, CanvasProps } from "../../../ui/vault/canvas/records/types";
+} from "../../../ui/records/canvas/constants";
+import { normalizeAnnotationProps } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode, CanvasProps } from "../../../ui/records/canvas/types";
+import { isHexColor } from "../../../ui/records/item-card/colors";
+import { normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 import { AI_CANVAS_NODE_TYPES } from "./canvas-reading";
 
 const SIDES = ["top", "right", "bottom", "left"];

@@ -1,6 +1,5 @@
 import { asPlainObject } from "../../../shared/json/values";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
-import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
 import {
   AGGREGATE_WIDGET_NODE,
   ANNOTATION_NODE,
@@ -9,9 +8,10 @@ import {
   ITEM_CARD_NODE,
   NOTE_CARD_NODE,
   SEARCH_WIDGET_NODE,
-} from "../../../ui/vault/canvas/records/constants";
-import { normalizeCanvas } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode, CanvasProps } from "../../../ui/vault/canvas/records/types";
+} from "../../../ui/records/canvas/constants";
+import { normalizeCanvas } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode, CanvasProps } from "../../../ui/records/canvas/types";
+import { normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 
 /** What the model can write of a canvas. */
 export const AI_CANVAS_NODE_TYPES: readonly string[] = [

@@ -1,6 +1,6 @@
 import type { AssistantNote, AssistantToolContext, ToolInput } from "../../../ui/ai/assistant/contracts";
-import { aiActionSource } from "../../../ui/ai/records/actions";
 import { type NoteWords, newWebPicturesIn } from "../../../ui/plugins/services/web-pictures";
+import { aiActionSource } from "../../../ui/records/ai/actions";
 
 /** The source under which a tool writes. */
 export function writeSource({ actionId }: AssistantToolContext): string {

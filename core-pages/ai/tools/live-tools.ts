@@ -12,10 +12,10 @@ import {
   PLUGIN_SETTING_STORAGES,
   PLUGIN_SETTING_TYPES,
   SHA256_DIGEST_PATTERN,
-} from "../../../ui/plugins/plugin-api/records/constants";
-import { PLUGIN_LIMITS } from "../../../ui/plugins/plugin-api/records/limits";
-import { PLUGIN_MANIFEST_JSON_SCHEMA } from "../../../ui/plugins/plugin-api/records/manifest-schema";
-import { PLUGIN_ID_PATTERN } from "../../../ui/plugins/plugin-api/records/text-rules";
+} from "../../../ui/records/plugin-api/constants";
+import { PLUGIN_LIMITS } from "../../../ui/records/plugin-api/limits";
+import { PLUGIN_MANIFEST_JSON_SCHEMA } from "../../../ui/records/plugin-api/manifest-schema";
+import { PLUGIN_ID_PATTERN } from "../../../ui/records/plugin-api/text-rules";
 import { PLAN_LIMITS } from "../live/plan";
 
 const pluginId = { type: "string", pattern: PLUGIN_ID_PATTERN, maxLength: PLUGIN_LIMITS.pluginIdCharacters };

@@ -1,7 +1,7 @@
 import type { RenderMarkdownOptions } from "../../../ui/editor/kit/preview/render-markdown";
-import { parseSearchConfig } from "../../../ui/search/records/search-config";
-import type { SearchViewHandle, SearchViewOptions } from "../../../ui/search/view/contract/options";
-import { buildElement } from "../../../ui/shell/kit/build-element";
+import { buildElement } from "../../../ui/kit/build-element";
+import { parseSearchConfig } from "../../../ui/records/search/search-config";
+import type { SearchViewHandle, SearchViewOptions } from "../../../ui/results/contract/options";
 
 /** How answers are drawn. No picture of the web is loaded: its address could carry off what the model has read. */
 export class AnswerRendering {
@@ -29,7 +29,7 @@ export class AnswerRendering {
       element.append(buildElement("div", { class: "quimbel-search-error", text: message }));
       return;
     }
-    void import("../../../ui/search/view/mount").then(({ mountSearchView }) => {
+    void import("../../../ui/results/mount").then(({ mountSearchView }) => {
       for (const [gone, view] of this.searches) {
         if (gone.isConnected) continue;
         view.destroy();

@@ -1,8 +1,8 @@
 import { splitMarkdownBlocks } from "../../../ui/editor/kit/preview/markdown-blocks";
 import { type RenderMarkdownOptions, renderMarkdown } from "../../../ui/editor/kit/preview/render-markdown";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
-import { createIcon } from "../../../ui/shell/kit/icons";
+import { buildElement } from "../../../ui/kit/build-element";
+import { showConfirmDialog } from "../../../ui/kit/dialogs";
+import { createIcon } from "../../../ui/kit/icons";
 import { warnOfPictures } from "../conversation/markdown";
 
 /** The last blocks of an answer may still become others: a line turns into a table with the next one. */

@@ -1,7 +1,7 @@
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import type { ToolCallEvent } from "../../../ui/ai/assistant/contracts";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createIcon } from "../../../ui/shell/kit/icons";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createIcon } from "../../../ui/kit/icons";
 import { isNoteId } from "../../../ui/vault/index/path-rules";
 
 /** The words under which the states of a call show. */

@@ -1,8 +1,8 @@
 import type { ToolCallEvent } from "../../../ui/ai/assistant/contracts";
-import type { ChatMessage } from "../../../ui/ai/records/chat";
 import { contentBlocks } from "../../../ui/ai/selected-model";
 import type { RenderMarkdownOptions } from "../../../ui/editor/kit/preview/render-markdown";
-import { buildElement, type ElementChild } from "../../../ui/shell/kit/build-element";
+import { buildElement, type ElementChild } from "../../../ui/kit/build-element";
+import type { ChatMessage } from "../../../ui/records/ai/chat";
 import { DECLINED } from "../turn/agent-loop";
 import { AnswerView } from "./answer-view";
 import { createToolCallChip, updateToolCallChip } from "./tool-chip";

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import type { AssistantData, AssistantTool, ToolCallEvent } from "../../../ui/ai/assistant/contracts";
-import type { StoredAiAction } from "../../../ui/ai/records/actions";
-import type { AssistantMessage, ChatMessage, ModelRequest } from "../../../ui/ai/records/chat";
+import type { StoredAiAction } from "../../../ui/records/ai/actions";
+import type { AssistantMessage, ChatMessage, ModelRequest } from "../../../ui/records/ai/chat";
 import { DECLINED, runAgentLoop } from "./agent-loop";
 
 type Answer = AssistantMessage["content"] | AssistantMessage | Error;

@@ -7,6 +7,7 @@ import type {
   ToolPreparation,
 } from "../../../ui/ai/assistant/contracts";
 import { joinToolAnswer } from "../../../ui/ai/assistant/withhold-notes";
+import { blocksText } from "../../../ui/ai/selected-model";
 import type {
   ChatMessage,
   EngineStatus,
@@ -14,8 +15,7 @@ import type {
   ToolResultBlock,
   ToolUseBlock,
   WebResearchOptions,
-} from "../../../ui/ai/records/chat";
-import { blocksText } from "../../../ui/ai/selected-model";
+} from "../../../ui/records/ai/chat";
 
 /** Stops a model that goes round in circles. */
 const MAX_REQUESTS = 40;

@@ -1,7 +1,7 @@
 import { escapeMarkup } from "../../../shared/escape-markup";
 import type { AssistantContext } from "../../../ui/ai/assistant/contracts";
-import type { WebResearchOptions } from "../../../ui/ai/records/chat";
-import { formatDatePattern } from "../../../ui/search/records/date-display";
+import type { WebResearchOptions } from "../../../ui/records/ai/chat";
+import { formatDatePattern } from "../../../ui/records/search/date-display";
 
 const BASE =
   "You are the assistant in Quimbel, an application in which people keep their notes, tasks, canvases and recipes as " +

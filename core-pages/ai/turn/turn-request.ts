@@ -5,8 +5,8 @@ import type {
   AssistantToolContext,
 } from "../../../ui/ai/assistant/contracts";
 import type { PluginDevelopment } from "../../../ui/ai/assistant/plugin-development";
-import { LOCAL_PROVIDER_ID } from "../../../ui/ai/records/providers";
 import { buildNoteContextPrompt } from "../../../ui/ai/selected-model";
+import { LOCAL_PROVIDER_ID } from "../../../ui/records/ai/providers";
 import { createSharedFolderDataProxy } from "../context/shared-folder";
 import { webOnlyData } from "../context/vault-data";
 import type { Conversation } from "../conversation/conversation";

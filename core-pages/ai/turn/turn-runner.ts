@@ -1,8 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
 import type { PluginDevelopment } from "../../../ui/ai/assistant/plugin-development";
-import type { ChatMessage, EngineStatus } from "../../../ui/ai/records/chat";
-import { LOCAL_PROVIDER_ID } from "../../../ui/ai/records/providers";
 import {
   AiProviderError,
   blocksText,
@@ -15,8 +13,10 @@ import {
   startApiKeys,
 } from "../../../ui/ai/selected-model";
 import type { RenderMarkdownOptions } from "../../../ui/editor/kit/preview/render-markdown";
-import { createButton } from "../../../ui/shell/kit/controls";
-import type { TypingPause } from "../../../ui/shell/kit/typing-pause";
+import { createButton } from "../../../ui/kit/controls";
+import type { TypingPause } from "../../../ui/kit/typing-pause";
+import type { ChatMessage, EngineStatus } from "../../../ui/records/ai/chat";
+import { LOCAL_PROVIDER_ID } from "../../../ui/records/ai/providers";
 import { type ApprovalMode, createToolApprovalPolicy, type RememberedApprovals } from "../approval/policy";
 import { sharedFolderOf } from "../context/shared-folder";
 import { type Conversation, staysInFolder, userMessage } from "../conversation/conversation";

@@ -1,6 +1,6 @@
-import type { WebResearchOptions } from "../../../ui/ai/records/chat";
-import type { ModelSelection } from "../../../ui/ai/records/providers";
 import { getAiModel, getAiProvider, pickWebResearchModel } from "../../../ui/ai/selected-model";
+import type { WebResearchOptions } from "../../../ui/records/ai/chat";
+import type { ModelSelection } from "../../../ui/records/ai/providers";
 
 export interface WebResearchIntent {
   readonly enabled: boolean;

@@ -1,5 +1,5 @@
-import type { CanvasFlowNode } from "../../../ui/vault/canvas/records/flow";
-import type { CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import type { CanvasFlowNode } from "../../../ui/records/canvas/flow";
+import type { CanvasPoint } from "../../../ui/records/canvas/types";
 
 type PlacedNode = Pick<CanvasFlowNode, "id" | "position"> & { readonly parentId?: string };
 

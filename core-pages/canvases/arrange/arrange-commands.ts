@@ -1,4 +1,4 @@
-import type { IconName } from "../../../ui/shell/kit/icons";
+import type { IconName } from "../../../ui/kit/icons";
 import type { CanvasArrangeRequest } from "../contracts/editor";
 import type { ArrangeBlockedReason } from "./arrange-selection";
 

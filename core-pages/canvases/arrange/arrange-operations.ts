@@ -1,6 +1,6 @@
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
-import { showConfirmDialog, showPromptDialog } from "../../../ui/shell/kit/dialogs";
-import { showToast } from "../../../ui/shell/kit/toast";
+import { showConfirmDialog, showPromptDialog } from "../../../ui/kit/dialogs";
+import { showToast } from "../../../ui/kit/toast";
 import type { ArrangeOperations, CanvasArrangeRequest, CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasNodeChange } from "../contracts/patch";
 import { ARRANGE_REASONS } from "./arrange-commands";

@@ -1,7 +1,7 @@
 import { seededRandom, shuffle } from "../../../shared/shuffle";
-import { arrowNodeRect } from "../../../ui/vault/canvas/records/arrows";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { arrowNodeRect } from "../../../ui/records/canvas/arrows";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 import { LAYOUT_COMMANDS, type LayoutCommand, layoutArrangement, type NodeMove } from "./layouts";
 import { ARRANGE_GAP, MAX_SORTED_CARDS } from "./limits";
 import { arrangeableSelection, framesByChild } from "./selection";

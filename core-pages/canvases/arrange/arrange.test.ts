@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { FRAME_CONTENT_PADDING } from "../../../ui/vault/canvas/records/constants";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { FRAME_CONTENT_PADDING } from "../../../ui/records/canvas/constants";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 import type { NoteRecord } from "../../../ui/vault/data-layer/operations/notes";
 import { absoluteNodePosition } from "./absolute-position";
 import { arrangeCanvasSelection } from "./arrange-selection";

@@ -1,5 +1,5 @@
-import { arrowNodeRect } from "../../../ui/vault/canvas/records/arrows";
-import type { CanvasNode, CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import { arrowNodeRect } from "../../../ui/records/canvas/arrows";
+import type { CanvasNode, CanvasPoint, CanvasRect } from "../../../ui/records/canvas/types";
 import { ARRANGE_GAP, DIAGONAL_STEP, STACK_STEP } from "./limits";
 
 /** The new top-left corner of a node. */

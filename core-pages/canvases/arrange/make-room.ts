@@ -1,8 +1,8 @@
-import { arrowNodeRect } from "../../../ui/vault/canvas/records/arrows";
-import { FRAME_CONTENT_PADDING } from "../../../ui/vault/canvas/records/constants";
-import { expandFrameBoundsToInclude } from "../../../ui/vault/canvas/records/frames";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import { arrowNodeRect } from "../../../ui/records/canvas/arrows";
+import { FRAME_CONTENT_PADDING } from "../../../ui/records/canvas/constants";
+import { expandFrameBoundsToInclude } from "../../../ui/records/canvas/frames";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode, CanvasRect } from "../../../ui/records/canvas/types";
 import { sameRect } from "../editor/node-forms";
 import type { NodeMove } from "./layouts";
 import { MAX_PUSHES, PUSH_DOWN_GAP } from "./limits";

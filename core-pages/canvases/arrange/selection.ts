@@ -1,7 +1,7 @@
-import { arrowNodeRect } from "../../../ui/vault/canvas/records/arrows";
-import { ARROW_NODE, FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
-import { textIds } from "../../../ui/vault/canvas/records/memberships";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { arrowNodeRect } from "../../../ui/records/canvas/arrows";
+import { ARROW_NODE, FRAME_NODE } from "../../../ui/records/canvas/constants";
+import { textIds } from "../../../ui/records/canvas/memberships";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 
 /** Arrows follow their cards, and a frame would leave its content behind: neither moves in an arrangement. */
 export function isArrangeable(node: CanvasNode): boolean {

@@ -1,5 +1,5 @@
 import { asPlainObject } from "../../../shared/json/values";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 import type { NoteRecord } from "../../../ui/vault/data-layer/operations/notes";
 import type { NoteMeta } from "../../../ui/vault/index/records";
 

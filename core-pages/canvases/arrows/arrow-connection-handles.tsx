@@ -1,5 +1,5 @@
 import type { CSSProperties, MouseEvent } from "react";
-import type { ArrowSide } from "../../../ui/vault/canvas/records/types";
+import type { ArrowSide } from "../../../ui/records/canvas/types";
 import type { CanvasNodeCallbacks } from "../contracts/node-data";
 import { useToolbarKeys } from "../palettes/toolbar-keys";
 import "./arrows.css";

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef } from "react";
-import type { ArrowEnd, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import type { ArrowEnd, CanvasPoint } from "../../../ui/records/canvas/types";
 import type { CanvasNodeCallbacks } from "../contracts/node-data";
 import { LARGE_NUDGE_STEP, NUDGE_STEP } from "./constants";
 

@@ -1,6 +1,6 @@
 import { LineIcon } from "../../../ui/item-card/kit-icon";
-import { arrowDashArray } from "../../../ui/vault/canvas/records/arrow-geometry";
-import type { ArrowEnd, ArrowStyle } from "../../../ui/vault/canvas/records/types";
+import { arrowDashArray } from "../../../ui/records/canvas/arrow-geometry";
+import type { ArrowEnd, ArrowStyle } from "../../../ui/records/canvas/types";
 
 /** A piece of a line as an arrow would draw it. */
 export function LineSample({ strokeStyle, strokeWidth }: Pick<ArrowStyle, "strokeStyle" | "strokeWidth">) {

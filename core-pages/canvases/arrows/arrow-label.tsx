@@ -1,5 +1,5 @@
 import { type CSSProperties, type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from "react";
-import type { ArrowProps, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import type { ArrowProps, CanvasPoint } from "../../../ui/records/canvas/types";
 import { useWrittenEnd } from "../board/use-written-field";
 import { ARROW_DRAG_SURFACE } from "./constants";
 

@@ -1,11 +1,11 @@
-import { DEFAULT_ARROW_PROPS } from "../../../ui/vault/canvas/records/arrows";
+import { DEFAULT_ARROW_PROPS } from "../../../ui/records/canvas/arrows";
 import {
   ARROW_LABEL_FONT_SIZES,
   ARROW_PATH_STYLES,
   ARROW_STROKE_STYLES,
   ARROW_STROKE_WIDTHS,
-} from "../../../ui/vault/canvas/records/constants";
-import type { ArrowProps, CanvasProps } from "../../../ui/vault/canvas/records/types";
+} from "../../../ui/records/canvas/constants";
+import type { ArrowProps, CanvasProps } from "../../../ui/records/canvas/types";
 import type { Optional, PaletteAction, PaletteColorRow, PaletteSection } from "../contracts/palette";
 import { ArrowIcon, DeleteIcon, HeadIcon, LabelIcon, LineSample } from "./arrow-icons";
 

@@ -1,8 +1,8 @@
 import { useInternalNode } from "@xyflow/react";
 import { type CSSProperties, memo, useLayoutEffect, useMemo, useRef } from "react";
-import { arrowGeometry } from "../../../ui/vault/canvas/records/arrow-geometry";
-import { normalizeArrowProps } from "../../../ui/vault/canvas/records/arrows";
-import type { ArrowProps, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { arrowGeometry } from "../../../ui/records/canvas/arrow-geometry";
+import { normalizeArrowProps } from "../../../ui/records/canvas/arrows";
+import type { ArrowProps, CanvasPoint } from "../../../ui/records/canvas/types";
 import { useCanvasEditor } from "../board/editor-context";
 import { useBoardNodes, useBoardView } from "../board/use-board";
 import type { CanvasNodeList } from "../contracts/editor";

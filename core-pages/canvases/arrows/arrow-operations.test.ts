@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { describe, expect, it, onTestFinished } from "vitest";
-import { makeArrowNode } from "../../../ui/vault/canvas/records/node-factories";
+import { makeArrowNode } from "../../../ui/records/canvas/node-factories";
 import { appSettings } from "../../../ui/vault/settings/settings";
 import { createTestBoard, pointerEvent } from "../gestures/test-board";
 import { arrowOperations } from "./arrow-operations";

@@ -7,10 +7,10 @@ import {
   nearestSideAnchor,
   normalizeArrowProps,
   routeArrowToBindings,
-} from "../../../ui/vault/canvas/records/arrows";
-import { ARROW_NODE } from "../../../ui/vault/canvas/records/constants";
-import { makeArrowNode } from "../../../ui/vault/canvas/records/node-factories";
-import type { ArrowAnchor, ArrowEnd, CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+} from "../../../ui/records/canvas/arrows";
+import { ARROW_NODE } from "../../../ui/records/canvas/constants";
+import { makeArrowNode } from "../../../ui/records/canvas/node-factories";
+import type { ArrowAnchor, ArrowEnd, CanvasNode, CanvasPoint } from "../../../ui/records/canvas/types";
 import { getSettings } from "../../../ui/vault/settings/settings";
 import type { ArrowOperations, CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasPointerEvent } from "../contracts/node-data";

@@ -1,12 +1,6 @@
 import type { MouseEvent } from "react";
-import { arrowDashArray, arrowGeometry, arrowheadPoints } from "../../../ui/vault/canvas/records/arrow-geometry";
-import type {
-  ArrowEnd,
-  ArrowGeometry,
-  ArrowProps,
-  ArrowStyle,
-  CanvasPoint,
-} from "../../../ui/vault/canvas/records/types";
+import { arrowDashArray, arrowGeometry, arrowheadPoints } from "../../../ui/records/canvas/arrow-geometry";
+import type { ArrowEnd, ArrowGeometry, ArrowProps, ArrowStyle, CanvasPoint } from "../../../ui/records/canvas/types";
 import { ARROW_DRAG_SURFACE, ARROW_HIT_MARGIN, MIN_ARROW_HIT_WIDTH } from "./constants";
 
 export interface ArrowPathProps {

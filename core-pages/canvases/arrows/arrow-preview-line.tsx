@@ -1,6 +1,6 @@
 import { ViewportPortal } from "@xyflow/react";
-import { DEFAULT_ARROW_PROPS } from "../../../ui/vault/canvas/records/arrows";
-import type { ArrowAnchor, ArrowStyle, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { DEFAULT_ARROW_PROPS } from "../../../ui/records/canvas/arrows";
+import type { ArrowAnchor, ArrowStyle, CanvasPoint } from "../../../ui/records/canvas/types";
 import { getSettings } from "../../../ui/vault/settings/settings";
 import { useBoardView } from "../board/use-board";
 import type { CanvasLayerProps } from "../contracts/editor";

@@ -1,14 +1,9 @@
 import { countOf } from "../../../shared/count-of";
 import { isPlainObject, jsonEqual } from "../../../shared/json/values";
-import { showToast } from "../../../ui/shell/kit/toast";
-import {
-  ANNOTATION_NODE,
-  ARROW_NODE,
-  MINDMAP_NODE,
-  minimumSizeForType,
-} from "../../../ui/vault/canvas/records/constants";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasRect } from "../../../ui/vault/canvas/records/types";
+import { showToast } from "../../../ui/kit/toast";
+import { ANNOTATION_NODE, ARROW_NODE, MINDMAP_NODE, minimumSizeForType } from "../../../ui/records/canvas/constants";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
+import type { CanvasRect } from "../../../ui/records/canvas/types";
 import type { ArrowOperations, CanvasEditorInternals } from "../contracts/editor";
 import type { AnnotationChange, AnnotationResize, CanvasBoardNode } from "../contracts/node-data";
 import { detachArrowsFromRemoved } from "../editor/arrow-nodes";

@@ -1,8 +1,8 @@
 import type { KeyboardEvent } from "react";
 import { clamp } from "../../../shared/clamp";
-import { commandKey } from "../../../ui/shell/kit/command-key";
-import { keepTyping } from "../../../ui/shell/kit/keep-typing";
-import { shellActions } from "../../../ui/shell/workspace-renderer/records/shell-actions";
+import { commandKey } from "../../../ui/kit/command-key";
+import { keepTyping } from "../../../ui/kit/keep-typing";
+import { shellActions } from "../../../ui/records/workspace/shell-actions";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { beginEditing } from "../editor/begin-editing";
 import { actionOfKey, chooseAction, commandOfTool } from "../menus/choose-action";

@@ -1,10 +1,10 @@
 import type { NodeProps } from "@xyflow/react";
 import { memo, useMemo } from "react";
 import { asPlainObject } from "../../../shared/json/values";
-import { hexColorOr } from "../../../ui/item-card/records/colors";
-import { ANNOTATION_NODE, ARROW_NODE, FRAME_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
-import { textIds } from "../../../ui/vault/canvas/records/memberships";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
+import { ANNOTATION_NODE, ARROW_NODE, FRAME_NODE, PILE_NODE } from "../../../ui/records/canvas/constants";
+import { textIds } from "../../../ui/records/canvas/memberships";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
+import { hexColorOr } from "../../../ui/records/item-card/colors";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
 import { nodeIndex } from "../editor/node-index";

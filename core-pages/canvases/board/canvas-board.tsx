@@ -9,8 +9,8 @@ import {
   type SnapGrid,
 } from "@xyflow/react";
 import { memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { afterNextFrame } from "../../../ui/shell/kit/next-frame";
-import { ANNOTATION_NODE, CANVAS_NODE_TYPES } from "../../../ui/vault/canvas/records/constants";
+import { afterNextFrame } from "../../../ui/kit/next-frame";
+import { ANNOTATION_NODE, CANVAS_NODE_TYPES } from "../../../ui/records/canvas/constants";
 import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
 import { type CanvasEditor, PALETTE_ROOM } from "../editor/canvas-editor";

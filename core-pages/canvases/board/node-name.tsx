@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useReducer } from "react";
-import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
 import {
   AGGREGATE_WIDGET_NODE,
   ANNOTATION_NODE,
@@ -8,7 +7,8 @@ import {
   MINDMAP_NODE,
   PILE_NODE,
   SEARCH_WIDGET_NODE,
-} from "../../../ui/vault/canvas/records/constants";
+} from "../../../ui/records/canvas/constants";
+import { normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 import type { CanvasStoredNodeData } from "../contracts/node-data";
 import { nodeNameId } from "../editor/canvas-editor";
 import { canvasCardLabel } from "../piles/card-label";

@@ -11,7 +11,7 @@ import {
   NOTE_CARD_NODE,
   PILE_NODE,
   SEARCH_WIDGET_NODE,
-} from "../../../ui/vault/canvas/records/constants";
+} from "../../../ui/records/canvas/constants";
 import { ArrowNode } from "../arrows/arrow-node";
 import { BlockCardNode } from "../card-editors/block-card-node";
 import { AnnotationNode } from "../cards/annotation-node";

@@ -1,5 +1,5 @@
 import { useMemo, useRef } from "react";
-import type { CanvasRect, CanvasViewport } from "../../../ui/vault/canvas/records/types";
+import type { CanvasRect, CanvasViewport } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
 import { flowNodeToCanvasNode } from "../editor/node-forms";
 import type { ElementSize } from "./element-size";

@@ -1,5 +1,5 @@
 import { useCallback, useSyncExternalStore } from "react";
-import { isNoteLockChanging, subscribeNoteLockNotices } from "../../../ui/shell/note-session/lock-notices";
+import { isNoteLockChanging, subscribeNoteLockNotices } from "../../../ui/note-session/lock-notices";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 
 /** Whether a note is locked and nobody has opened the locked notes: no card may show its text any longer then. */

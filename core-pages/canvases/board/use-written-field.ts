@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef } from "react";
-import { keepTyping } from "../../../ui/shell/kit/keep-typing";
+import { keepTyping } from "../../../ui/kit/keep-typing";
 
 /** A new node is hidden until it has been measured. */
 const FRAMES_TO_WAIT = 30;

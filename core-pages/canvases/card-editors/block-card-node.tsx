@@ -7,8 +7,8 @@ import { mountMarkdownPreviewSurface } from "../../../ui/editor/surfaces/preview
 import type { NoteProjection } from "../../../ui/editor/surfaces/projection/contracts";
 import { openNoteProjection } from "../../../ui/editor/surfaces/projection/open-projection";
 import { markInteractiveNoDrag } from "../../../ui/item-card/preview-blocks";
-import { showToast } from "../../../ui/shell/kit/toast";
-import { BLOCK_CARD_NODE } from "../../../ui/vault/canvas/records/constants";
+import { showToast } from "../../../ui/kit/toast";
+import { BLOCK_CARD_NODE } from "../../../ui/records/canvas/constants";
 import { useCanvasEditor } from "../board/editor-context";
 import { useBoardView } from "../board/use-board";
 import type { CanvasEditorInternals } from "../contracts/editor";

@@ -4,13 +4,13 @@ import type { BacklinkTarget } from "../../../ui/editor/kit/contracts/block-back
 import type { NoteEditorView } from "../../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../../ui/editor/note-editor/create-editor";
 import { createEditableMarkdownSurface } from "../../../ui/editor/surfaces/editable/editable-markdown-surface";
+import { buildElement } from "../../../ui/kit/build-element";
+import { keepTyping } from "../../../ui/kit/keep-typing";
+import { focusNewNoteEditor, takeNewNoteCaret } from "../../../ui/kit/new-note-focus";
 import { createSessionColumnsController } from "../../../ui/note-actions/columns/session-columns";
 import { getReadingMode } from "../../../ui/note-actions/reading-mode";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { keepTyping } from "../../../ui/shell/kit/keep-typing";
-import { focusNewNoteEditor, takeNewNoteCaret } from "../../../ui/shell/kit/new-note-focus";
-import type { NoteSessionLease } from "../../../ui/shell/note-session/lease";
-import { acquireNoteSession } from "../../../ui/shell/note-session/note-sessions";
+import type { NoteSessionLease } from "../../../ui/note-session/lease";
+import { acquireNoteSession } from "../../../ui/note-session/note-sessions";
 import { openVaultData } from "../../../ui/shell/workspace-vault";
 import { useCanvasEditor } from "../board/editor-context";
 import { useSealed } from "../board/use-sealed";

@@ -6,10 +6,10 @@ import {
   type BlockPickerOptions,
 } from "../../../ui/editor/kit/block-links/block-picker";
 import type { BlockPickerItem } from "../../../ui/editor/kit/block-links/block-picker-items";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { showToast } from "../../../ui/shell/kit/toast";
-import { normalizeCanvas } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
+import { buildElement } from "../../../ui/kit/build-element";
+import { showToast } from "../../../ui/kit/toast";
+import { normalizeCanvas } from "../../../ui/records/canvas/normalize";
+import type { CanvasDocument } from "../../../ui/records/canvas/types";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { cleanMarkdownLine } from "../drops/clean-markdown-line";
 import "./card-editors.css";

@@ -3,7 +3,7 @@ import { ReactFlowProvider } from "@xyflow/react";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
-import { ANNOTATION_NODE } from "../../../ui/vault/canvas/records/constants";
+import { ANNOTATION_NODE } from "../../../ui/records/canvas/constants";
 import { EditorContext } from "../board/editor-context";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";
 import { mapChanged, withProps } from "../editor/node-operations";

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { ANNOTATION_NODE } from "../../../ui/vault/canvas/records/constants";
-import { normalizeAnnotationProps } from "../../../ui/vault/canvas/records/normalize";
+import { ANNOTATION_NODE } from "../../../ui/records/canvas/constants";
+import { normalizeAnnotationProps } from "../../../ui/records/canvas/normalize";
 import { useCanvasEditor } from "../board/editor-context";
 import { useBoardView } from "../board/use-board";
 import { useWrittenField } from "../board/use-written-field";

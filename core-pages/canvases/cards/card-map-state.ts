@@ -3,8 +3,8 @@ import type { LayoutFieldWrite } from "../../../ui/mindmap/contracts/history";
 import type { MindmapViewport, MindmapViewState } from "../../../ui/mindmap/contracts/view-state";
 import type { MindmapStateStore } from "../../../ui/mindmap/host/open-map";
 import { withLayoutFields } from "../../../ui/mindmap/view-state/layout-fields";
-import { normalizeMindmapProps } from "../../../ui/vault/canvas/records/mindmap-state";
-import type { CanvasProps } from "../../../ui/vault/canvas/records/types";
+import { normalizeMindmapProps } from "../../../ui/records/canvas/mindmap-state";
+import type { CanvasProps } from "../../../ui/records/canvas/types";
 
 export interface CardMapPorts {
   /** What the card's node holds of the map now. */

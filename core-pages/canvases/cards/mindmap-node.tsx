@@ -1,5 +1,5 @@
-import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
-import { MINDMAP_NODE } from "../../../ui/vault/canvas/records/constants";
+import { MINDMAP_NODE } from "../../../ui/records/canvas/constants";
+import { normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 import { useCanvasEditor } from "../board/editor-context";
 import { canvasCardPresentationForViewport } from "../board/presentation";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";

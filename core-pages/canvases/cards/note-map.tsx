@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { messageOf } from "../../../shared/error-message";
 import type { OpenedMap } from "../../../ui/mindmap/host/open-map";
-import { MINDMAP_NODE, minimumSizeForType } from "../../../ui/vault/canvas/records/constants";
-import type { CanvasProps } from "../../../ui/vault/canvas/records/types";
+import { MINDMAP_NODE, minimumSizeForType } from "../../../ui/records/canvas/constants";
+import type { CanvasProps } from "../../../ui/records/canvas/types";
 import { useCanvasEditor } from "../board/editor-context";
 import { useSealed } from "../board/use-sealed";
 import type { CanvasEditorInternals } from "../contracts/editor";

@@ -1,5 +1,5 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
-import type { ItemTarget } from "../../../ui/item-card/records/targets";
+import type { ItemTarget } from "../../../ui/records/item-card/targets";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { sidecarKindOf } from "../../../ui/vault/fs/classification";
 import { fileKeyOf } from "../../../ui/vault/index/path-rules";

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 import { makeCopies, nodesToCopy, nodesToCut } from "./copied-nodes";
 
 const node = (id: string, type: string, x: number, props: object = {}): CanvasNode => ({

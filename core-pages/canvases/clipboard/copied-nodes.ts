@@ -1,8 +1,8 @@
 import { asPlainObject } from "../../../shared/json/values";
-import { ARROW_NODE } from "../../../ui/vault/canvas/records/constants";
-import { textIds } from "../../../ui/vault/canvas/records/memberships";
-import { isCanvasNodeLocked, nextCanvasNodeId } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode, CanvasPoint, CanvasProps } from "../../../ui/vault/canvas/records/types";
+import { ARROW_NODE } from "../../../ui/records/canvas/constants";
+import { textIds } from "../../../ui/records/canvas/memberships";
+import { isCanvasNodeLocked, nextCanvasNodeId } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode, CanvasPoint, CanvasProps } from "../../../ui/records/canvas/types";
 import { boundsOf } from "../piles/pile-operations";
 
 /** What goes along with some nodes: what lies in their frames and piles, and the arrows between them. */

@@ -1,4 +1,4 @@
-import type { CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import type { CanvasPoint, CanvasRect } from "../../../ui/records/canvas/types";
 import type { DerivedConnection } from "./derive-link-connections";
 
 /** Distances below this count as none. */

@@ -1,7 +1,7 @@
-import { canvasTargetKey, type ItemTarget } from "../../../ui/item-card/records/targets";
-import { defaultSizeForType, ITEM_CARD_NODE } from "../../../ui/vault/canvas/records/constants";
-import { makeItemCardNode } from "../../../ui/vault/canvas/records/node-factories";
-import type { CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { defaultSizeForType, ITEM_CARD_NODE } from "../../../ui/records/canvas/constants";
+import { makeItemCardNode } from "../../../ui/records/canvas/node-factories";
+import type { CanvasPoint } from "../../../ui/records/canvas/types";
+import { canvasTargetKey, type ItemTarget } from "../../../ui/records/item-card/targets";
 import type { CanvasEditorInternals, ConnectionOperations } from "../contracts/editor";
 import { flowNodeToCanvasNode } from "../editor/node-forms";
 import { MAX_ADDED_CONNECTED_NOTES } from "./constants";

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
 import { messageOf } from "../../../shared/error-message";
-import { canvasTargetKey, type ItemTarget } from "../../../ui/item-card/records/targets";
+import { canvasTargetKey, type ItemTarget } from "../../../ui/records/item-card/targets";
 import type { LinkNeighborhood } from "../../../ui/vault/data-layer/operations/links";
 import { useBoardNodes, useBoardView } from "../board/use-board";
 import { cardTargetOf } from "../cards/note-targets";

@@ -1,6 +1,6 @@
 import { ViewportPortal } from "@xyflow/react";
 import { memo, useEffect, useId, useMemo, useRef, useState, useSyncExternalStore } from "react";
-import { showToast } from "../../../ui/shell/kit/toast";
+import { showToast } from "../../../ui/kit/toast";
 import { useBoardNodes, useBoardView } from "../board/use-board";
 import type { CanvasLayerProps } from "../contracts/editor";
 import { connectionCurve, connectionLabel } from "./connection-geometry";

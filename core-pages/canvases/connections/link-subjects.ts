@@ -1,11 +1,6 @@
 import { isPlainObject } from "../../../shared/json/values";
-import {
-  BLOCK_CARD_NODE,
-  ITEM_CARD_NODE,
-  MINDMAP_NODE,
-  NOTE_CARD_NODE,
-} from "../../../ui/vault/canvas/records/constants";
-import type { CanvasPoint, CanvasProps, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import { BLOCK_CARD_NODE, ITEM_CARD_NODE, MINDMAP_NODE, NOTE_CARD_NODE } from "../../../ui/records/canvas/constants";
+import type { CanvasPoint, CanvasProps, CanvasRect } from "../../../ui/records/canvas/types";
 import type { LinkNeighborhoodSubject } from "../../../ui/vault/data-layer/operations/links";
 
 /** What a card stands for in the vault's links. */

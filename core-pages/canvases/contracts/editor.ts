@@ -1,14 +1,14 @@
-import type { ItemTarget } from "../../../ui/item-card/records/targets";
 import type { OpenedMap } from "../../../ui/mindmap/host/open-map";
-import type { PageContext } from "../../../ui/shell/workspace-renderer/records/page-context";
 import type {
   CanvasDocument,
   CanvasNode,
   CanvasPoint,
   CanvasRect,
   CanvasViewport,
-} from "../../../ui/vault/canvas/records/types";
-import type { CanvasViewStatePatch } from "../../../ui/vault/canvas/records/view-state";
+} from "../../../ui/records/canvas/types";
+import type { CanvasViewStatePatch } from "../../../ui/records/canvas/view-state";
+import type { ItemTarget } from "../../../ui/records/item-card/targets";
+import type { PageContext } from "../../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import type { FileMove } from "../../../ui/vault/data-layer/operations/file-operations";
 import type { CanvasBoardNode, CanvasNodeCallbacks, CanvasPointerEvent } from "./node-data";

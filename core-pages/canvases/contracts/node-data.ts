@@ -1,16 +1,10 @@
 import type { Edge, Node, NodeProps } from "@xyflow/react";
 import type { HoverCallback } from "../../../ui/editor/kit/contracts/link-hover";
-import type { ItemCardChangeHub } from "../../../ui/item-card/records/change-hub";
-import type { ItemTarget } from "../../../ui/item-card/records/targets";
-import type { AnchorRect, OpenTarget } from "../../../ui/shell/workspace-renderer/records/page-context";
-import type { CanvasNodeSource } from "../../../ui/vault/canvas/records/flow";
-import type {
-  ArrowEnd,
-  ArrowSide,
-  CanvasPoint,
-  CanvasProps,
-  CanvasViewport,
-} from "../../../ui/vault/canvas/records/types";
+import type { CanvasNodeSource } from "../../../ui/records/canvas/flow";
+import type { ArrowEnd, ArrowSide, CanvasPoint, CanvasProps, CanvasViewport } from "../../../ui/records/canvas/types";
+import type { ItemCardChangeHub } from "../../../ui/records/item-card/change-hub";
+import type { ItemTarget } from "../../../ui/records/item-card/targets";
+import type { AnchorRect, OpenTarget } from "../../../ui/records/workspace/page-context";
 
 /** A mouse event of the page or of a component; both have these members. */
 export type CanvasMouseEvent = Pick<

@@ -1,4 +1,4 @@
-import type { CanvasNode, CanvasProps, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import type { CanvasNode, CanvasProps, CanvasRect } from "../../../ui/records/canvas/types";
 
 /** What changes of one node. What is absent stays; `props` replaces the node's props whole. */
 export interface CanvasNodeChange extends Partial<CanvasRect> {

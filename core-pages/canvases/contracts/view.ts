@@ -1,10 +1,4 @@
-import type {
-  ArrowAnchor,
-  ArrowEnd,
-  CanvasPoint,
-  CanvasRect,
-  CanvasViewport,
-} from "../../../ui/vault/canvas/records/types";
+import type { ArrowAnchor, ArrowEnd, CanvasPoint, CanvasRect, CanvasViewport } from "../../../ui/records/canvas/types";
 
 /** "pan" drags the board; the others put something on it. */
 export type CanvasTool = "select" | "pan" | "arrow" | "annotation" | "frame";

@@ -11,9 +11,9 @@ import {
 } from "../../../ui/editor/kit/commands/block-move";
 import { noteMarkdown } from "../../../ui/editor/kit/markdown/language";
 import { structureIndexField } from "../../../ui/editor/kit/structure/structure-index";
+import { showToast } from "../../../ui/kit/toast";
 import { diffTextToEdits } from "../../../ui/note/text/diff-text";
-import { showToast } from "../../../ui/shell/kit/toast";
-import { mergeBodies } from "../../../ui/shell/note-session/merge-bodies";
+import { mergeBodies } from "../../../ui/note-session/merge-bodies";
 import type { LinkOperations } from "../../../ui/vault/data-layer/operations/links";
 import type { TextOperations } from "../../../ui/vault/data-layer/operations/texts";
 

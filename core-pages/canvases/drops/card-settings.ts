@@ -1,17 +1,17 @@
 import { openUsualPropertyConfigPanel } from "../../../ui/editor/pane/open-property-config";
 import { editPropertyOfCard } from "../../../ui/editor/pane/property-flows";
+import { buildElement } from "../../../ui/kit/build-element";
+import { openPopover } from "../../../ui/kit/popover";
+import { showToast } from "../../../ui/kit/toast";
+import { getPropertyDefinitionStore } from "../../../ui/note/properties/services";
 import {
   type CardNote,
   CUSTOM_PROPERTY_PREFIX,
   cardPropertyCandidates,
-} from "../../../ui/item-card/records/card-properties";
-import { MAX_CARD_PREVIEW_PARAGRAPHS } from "../../../ui/item-card/records/constants";
-import { normalizeCardPropertyKeys } from "../../../ui/item-card/records/item-card";
-import { getPropertyDefinitionStore } from "../../../ui/note/properties/services";
-import { PropertyPicker } from "../../../ui/search/view/fields/property-picker";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { openPopover } from "../../../ui/shell/kit/popover";
-import { showToast } from "../../../ui/shell/kit/toast";
+} from "../../../ui/records/item-card/card-properties";
+import { MAX_CARD_PREVIEW_PARAGRAPHS } from "../../../ui/records/item-card/constants";
+import { normalizeCardPropertyKeys } from "../../../ui/records/item-card/item-card";
+import { PropertyPicker } from "../../../ui/results/fields/property-picker";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasNodeCallbacks, CardSettingsRequest } from "../contracts/node-data";
 

@@ -9,20 +9,16 @@ import {
   resolveVaultDragTargets,
   unavailableDragItems,
 } from "../../../ui/editor/kit/paste/vault-drag-targets";
-import type { ItemTarget } from "../../../ui/item-card/records/targets";
+import { showToast, toastWhileSlow } from "../../../ui/kit/toast";
 import type { MarkdownBlock } from "../../../ui/note/structure/markdown-blocks";
-import { showToast, toastWhileSlow } from "../../../ui/shell/kit/toast";
-import {
-  readVaultDragItems,
-  VAULT_DRAG_TYPE,
-  type VaultDragItem,
-} from "../../../ui/shell/navigation-drawer/records/vault-drag";
 import {
   makeBlockCardNode,
   makeItemCardNode,
   makeSearchWidgetNodeFromConfig,
-} from "../../../ui/vault/canvas/records/node-factories";
-import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+} from "../../../ui/records/canvas/node-factories";
+import type { CanvasNode, CanvasPoint } from "../../../ui/records/canvas/types";
+import type { ItemTarget } from "../../../ui/records/item-card/targets";
+import { readVaultDragItems, VAULT_DRAG_TYPE, type VaultDragItem } from "../../../ui/records/navigation/vault-drag";
 import { cardTargetOf } from "../cards/note-targets";
 import type { CanvasEditorInternals, DropOperations } from "../contracts/editor";
 import { withProps } from "../editor/node-operations";

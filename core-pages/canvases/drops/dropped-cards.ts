@@ -1,11 +1,7 @@
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { storeBeforeClosing } from "../../../ui/shell/open-documents";
-import {
-  makeAnnotationNode,
-  makeItemCardNode,
-  makeLinkCardNode,
-} from "../../../ui/vault/canvas/records/node-factories";
-import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { buildElement } from "../../../ui/kit/build-element";
+import { storeBeforeClosing } from "../../../ui/note-session/open-documents";
+import { makeAnnotationNode, makeItemCardNode, makeLinkCardNode } from "../../../ui/records/canvas/node-factories";
+import type { CanvasNode, CanvasPoint } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { type AnnotationText, measureAnnotationHeight } from "../palettes/annotation-size";
 import { saveDroppedFiles } from "./dropped-images";

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
 import type { CanvasEditorInternals } from "../contracts/editor";

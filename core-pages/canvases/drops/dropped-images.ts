@@ -1,7 +1,7 @@
 import type { FetchedImage } from "../../../shared/bridge/native-fetch";
 import { attachmentPath, saveNewFile, storeEach } from "../../../ui/editor/kit/paste/insert-images";
 import { getExtensionFromMime, imageFilesFromTransfer } from "../../../ui/editor/kit/paste/transfers";
-import type { ItemTarget } from "../../../ui/item-card/records/targets";
+import type { ItemTarget } from "../../../ui/records/item-card/targets";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { cardTargetOf } from "../cards/note-targets";
 

@@ -1,5 +1,5 @@
 import { type MouseEvent, useEffect, useRef } from "react";
-import type { ItemTarget } from "../../../ui/item-card/records/targets";
+import type { ItemTarget } from "../../../ui/records/item-card/targets";
 import type { CanvasNodeData } from "../contracts/node-data";
 
 /** Crossing a card on the way to another one opens nothing. */

@@ -1,13 +1,9 @@
 import { asPlainObject, jsonEqual } from "../../../shared/json/values";
-import {
-  normalizeArrowProps,
-  reanchorArrowBindings,
-  routeArrowToBindings,
-} from "../../../ui/vault/canvas/records/arrows";
-import { ARROW_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
-import { ARROW_LAYER } from "../../../ui/vault/canvas/records/flow";
-import { textIds } from "../../../ui/vault/canvas/records/memberships";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { normalizeArrowProps, reanchorArrowBindings, routeArrowToBindings } from "../../../ui/records/canvas/arrows";
+import { ARROW_NODE, PILE_NODE } from "../../../ui/records/canvas/constants";
+import { ARROW_LAYER } from "../../../ui/records/canvas/flow";
+import { textIds } from "../../../ui/records/canvas/memberships";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
 import { flowNodeToCanvasNode, placeFlowNode, sameRect } from "./node-forms";

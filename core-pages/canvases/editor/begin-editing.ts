@@ -1,12 +1,12 @@
-import { type ItemTarget, normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
 import {
   ANNOTATION_NODE,
   ARROW_NODE,
   BLOCK_CARD_NODE,
   FRAME_NODE,
   ITEM_CARD_NODE,
-} from "../../../ui/vault/canvas/records/constants";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
+} from "../../../ui/records/canvas/constants";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
+import { type ItemTarget, normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 import type { CanvasEditorInternals } from "../contracts/editor";
 
 /** Nodes with words of their own: a frame has a name, and an arrow a label. */

@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
-import { canvasNodesToFlow } from "../../../ui/vault/canvas/records/flow";
-import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { canvasNodesToFlow } from "../../../ui/records/canvas/flow";
+import type { CanvasDocument, CanvasNode } from "../../../ui/records/canvas/types";
 import { noteText, openTestVault, type TestVault } from "../../../ui/vault/data-layer/test-vault";
 import type { CanvasNodeList } from "../contracts/editor";
 import { BoardFile } from "./board-file";

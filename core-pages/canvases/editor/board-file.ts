@@ -1,10 +1,10 @@
 import { jsonEqual } from "../../../shared/json/values";
-import { canvasProblem } from "../../../ui/vault/canvas/records/canvas-file";
-import { flowToCanvas } from "../../../ui/vault/canvas/records/flow";
-import { stampChangedCanvasLayouts } from "../../../ui/vault/canvas/records/layout-stamps";
-import { emptyCanvas } from "../../../ui/vault/canvas/records/normalize";
-import { mergeCanvasThreeWay } from "../../../ui/vault/canvas/records/three-way-merge";
-import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
+import { canvasProblem } from "../../../ui/records/canvas/canvas-file";
+import { flowToCanvas } from "../../../ui/records/canvas/flow";
+import { stampChangedCanvasLayouts } from "../../../ui/records/canvas/layout-stamps";
+import { emptyCanvas } from "../../../ui/records/canvas/normalize";
+import { mergeCanvasThreeWay } from "../../../ui/records/canvas/three-way-merge";
+import type { CanvasDocument } from "../../../ui/records/canvas/types";
 import type { SidecarOperations } from "../../../ui/vault/data-layer/operations/sidecars";
 import type { CanvasNodeList, CanvasSaveOptions } from "../contracts/editor";
 import { asCanvasDocument, type ForeignChange, hasForeignChanges, settleContestedCanvas } from "./take-in";

@@ -1,4 +1,4 @@
-import { DEFAULT_VIEWPORT } from "../../../ui/vault/canvas/records/constants";
+import { DEFAULT_VIEWPORT } from "../../../ui/records/canvas/constants";
 import type { CanvasBoardView, CanvasBoardViewStore } from "../contracts/view";
 
 const AT_FIRST: CanvasBoardView = {

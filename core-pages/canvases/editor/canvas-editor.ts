@@ -1,13 +1,11 @@
 import type { NodeChangeset } from "@xyflow/react";
 import { messageOf } from "../../../shared/error-message";
-import { createItemCardChangeHub } from "../../../ui/item-card/records/change-hub";
-import { showToast } from "../../../ui/shell/kit/toast";
-import { followOpenDocument, ownReferences } from "../../../ui/shell/open-documents";
-import type { PageContext } from "../../../ui/shell/workspace-renderer/records/page-context";
-import { ARROW_NODE, DEFAULT_ITEM_CARD_SIZE, FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
-import { type CanvasFlowNodeOfFile, canvasNodesToFlow, canvasToFlow } from "../../../ui/vault/canvas/records/flow";
-import { normalizeViewport } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode, CanvasPoint, CanvasRect, CanvasViewport } from "../../../ui/vault/canvas/records/types";
+import { showToast } from "../../../ui/kit/toast";
+import { followOpenDocument, ownReferences } from "../../../ui/note-session/open-documents";
+import { ARROW_NODE, DEFAULT_ITEM_CARD_SIZE, FRAME_NODE } from "../../../ui/records/canvas/constants";
+import { type CanvasFlowNodeOfFile, canvasNodesToFlow, canvasToFlow } from "../../../ui/records/canvas/flow";
+import { normalizeViewport } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode, CanvasPoint, CanvasRect, CanvasViewport } from "../../../ui/records/canvas/types";
 import {
   type CanvasViewStatePatch,
   canvasLayoutActorFromViewState,
@@ -16,7 +14,9 @@ import {
   createCanvasLayoutActor,
   mergeCanvasViewState,
   mindmapViewportFromViewState,
-} from "../../../ui/vault/canvas/records/view-state";
+} from "../../../ui/records/canvas/view-state";
+import { createItemCardChangeHub } from "../../../ui/records/item-card/change-hub";
+import type { PageContext } from "../../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { pathBesideNote, SIDECAR_KINDS } from "../../../ui/vault/data-layer/vault-files";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";

@@ -1,4 +1,4 @@
-import type { CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import type { CanvasPoint, CanvasRect } from "../../../ui/records/canvas/types";
 
 /** So many places are tried in each direction, from edge to edge. */
 const TRIES = 12;

@@ -1,10 +1,10 @@
 import { asPlainObject } from "../../../shared/json/values";
-import { DEFAULT_MINDMAP_SIZE, FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
-import { fitFrameBoundsToChildren } from "../../../ui/vault/canvas/records/frames";
-import { textIds } from "../../../ui/vault/canvas/records/memberships";
-import { normalizeMindmapProps } from "../../../ui/vault/canvas/records/mindmap-state";
-import type { CanvasProps } from "../../../ui/vault/canvas/records/types";
-import { mergeMindmapViewportViewState } from "../../../ui/vault/canvas/records/view-state";
+import { DEFAULT_MINDMAP_SIZE, FRAME_NODE } from "../../../ui/records/canvas/constants";
+import { fitFrameBoundsToChildren } from "../../../ui/records/canvas/frames";
+import { textIds } from "../../../ui/records/canvas/memberships";
+import { normalizeMindmapProps } from "../../../ui/records/canvas/mindmap-state";
+import type { CanvasProps } from "../../../ui/records/canvas/types";
+import { mergeMindmapViewportViewState } from "../../../ui/records/canvas/view-state";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasNodeCallbacks } from "../contracts/node-data";
 import { beginEditing } from "./begin-editing";

@@ -1,5 +1,5 @@
-import { defaultSizeForType, ITEM_CARD_NODE } from "../../../ui/vault/canvas/records/constants";
-import type { CanvasNode, CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import { defaultSizeForType, ITEM_CARD_NODE } from "../../../ui/records/canvas/constants";
+import type { CanvasNode, CanvasPoint, CanvasRect } from "../../../ui/records/canvas/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
 

@@ -1,5 +1,5 @@
-import { ARROW_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
-import { collapsedPileMemberIds, textIds } from "../../../ui/vault/canvas/records/memberships";
+import { ARROW_NODE, PILE_NODE } from "../../../ui/records/canvas/constants";
+import { collapsedPileMemberIds, textIds } from "../../../ui/records/canvas/memberships";
 import type { CanvasNodeList } from "../contracts/editor";
 
 /** What every step of a drag asks of a list of thousands of nodes. */

@@ -1,9 +1,9 @@
 import { asPlainObject } from "../../../shared/json/values";
-import { ARROW_NODE, FRAME_CONTENT_PADDING, FRAME_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
-import { expandFrameBoundsToInclude, findContainingFrame } from "../../../ui/vault/canvas/records/frames";
-import { collapsedPileMemberIds, isPileableType, textIds } from "../../../ui/vault/canvas/records/memberships";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode, CanvasPoint, CanvasProps, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import { ARROW_NODE, FRAME_CONTENT_PADDING, FRAME_NODE, PILE_NODE } from "../../../ui/records/canvas/constants";
+import { expandFrameBoundsToInclude, findContainingFrame } from "../../../ui/records/canvas/frames";
+import { collapsedPileMemberIds, isPileableType, textIds } from "../../../ui/records/canvas/memberships";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode, CanvasPoint, CanvasProps, CanvasRect } from "../../../ui/records/canvas/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
 import type { CanvasPatch } from "../contracts/patch";

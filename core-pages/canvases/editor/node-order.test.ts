@@ -1,8 +1,8 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
-import { canvasNodesToFlow } from "../../../ui/vault/canvas/records/flow";
-import { makeArrowNode } from "../../../ui/vault/canvas/records/node-factories";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { canvasNodesToFlow } from "../../../ui/records/canvas/flow";
+import { makeArrowNode } from "../../../ui/records/canvas/node-factories";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import { flowNodeToCanvasNode, placeFlowNode } from "./node-forms";
 import { mapChanged, withProps } from "./node-operations";

@@ -1,8 +1,8 @@
 import { asPlainObject } from "../../../shared/json/values";
-import { ARROW_NODE, FRAME_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
-import { CARD_LAYER } from "../../../ui/vault/canvas/records/flow";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { ARROW_NODE, FRAME_NODE, PILE_NODE } from "../../../ui/records/canvas/constants";
+import { CARD_LAYER } from "../../../ui/records/canvas/flow";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
 import { type ArrowTargetMap, arrowLayer, arrowTargetMap, rebindArrowNode } from "./arrow-nodes";

@@ -1,5 +1,5 @@
 import { asPlainObject } from "../../../shared/json/values";
-import { flowToCanvas } from "../../../ui/vault/canvas/records/flow";
+import { flowToCanvas } from "../../../ui/records/canvas/flow";
 import type { FileReferenceSourceOwner } from "../../../ui/vault/data-layer/operations/references";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { mapChanged, withProps } from "./node-operations";

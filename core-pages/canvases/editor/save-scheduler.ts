@@ -1,4 +1,4 @@
-import { PERSISTENCE_MAX_WAIT_MS } from "../../../ui/shell/note-session/limits";
+import { PERSISTENCE_MAX_WAIT_MS } from "../../../ui/note-session/limits";
 import { DiskRetry } from "../../../ui/vault/data-layer/writing/disk-retry";
 import type { CanvasSaveOptions } from "../contracts/editor";
 

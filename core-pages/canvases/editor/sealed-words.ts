@@ -1,5 +1,5 @@
 import { asPlainObject } from "../../../shared/json/values";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
 
 /**

@@ -1,8 +1,8 @@
 import { asPlainObject, isPlainObject, jsonEqual } from "../../../shared/json/values";
-import { mergeBodies } from "../../../ui/shell/note-session/merge-bodies";
-import { ARROW_NODE } from "../../../ui/vault/canvas/records/constants";
-import type { CanvasThreeWayClassification } from "../../../ui/vault/canvas/records/three-way-classify";
-import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { mergeBodies } from "../../../ui/note-session/merge-bodies";
+import { ARROW_NODE } from "../../../ui/records/canvas/constants";
+import type { CanvasThreeWayClassification } from "../../../ui/records/canvas/three-way-classify";
+import type { CanvasDocument, CanvasNode } from "../../../ui/records/canvas/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
 import { TYPED_MEMBERS } from "../history/typing";

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished } from "vitest";
 import { registerFileExportAdapter } from "../../../ui/import/file-export";
-import { normalizeCanvas } from "../../../ui/vault/canvas/records/normalize";
+import { normalizeCanvas } from "../../../ui/records/canvas/normalize";
 import { NoteLockedError } from "../../../ui/vault/data-layer/notes/note-files";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { createExportOperations } from "./export-operations";

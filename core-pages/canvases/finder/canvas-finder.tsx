@@ -1,10 +1,10 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
 import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
-import { canvasTargetKey } from "../../../ui/item-card/records/targets";
-import { keepTyping } from "../../../ui/shell/kit/keep-typing";
-import { showToast } from "../../../ui/shell/kit/toast";
-import { makeItemCardNode } from "../../../ui/vault/canvas/records/node-factories";
+import { keepTyping } from "../../../ui/kit/keep-typing";
+import { showToast } from "../../../ui/kit/toast";
+import { makeItemCardNode } from "../../../ui/records/canvas/node-factories";
+import { canvasTargetKey } from "../../../ui/records/item-card/targets";
 import { layoutArrangement } from "../arrange/layouts";
 import { useBoardNodes, useBoardView } from "../board/use-board";
 import { cardTargetOf } from "../cards/note-targets";

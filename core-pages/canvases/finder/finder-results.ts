@@ -1,6 +1,6 @@
-import { canvasTargetKey, type ItemTarget, normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
+import { pileForMember } from "../../../ui/records/canvas/memberships";
+import { canvasTargetKey, type ItemTarget, normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 import type { SearchResultRow } from "../../../ui/search/result";
-import { pileForMember } from "../../../ui/vault/canvas/records/memberships";
 import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
 
 /** Something the finder found. */

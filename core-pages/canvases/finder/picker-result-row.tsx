@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from "react";
 import { countOf } from "../../../shared/count-of";
-import { canvasTargetKey } from "../../../ui/item-card/records/targets";
-import { markedText } from "../../../ui/shell/kit/marked-text";
+import { markedText } from "../../../ui/kit/marked-text";
+import { canvasTargetKey } from "../../../ui/records/item-card/targets";
 import type { CanvasFinderResult, CanvasInstances } from "./finder-results";
 
 export interface CanvasPickerResultRowProps {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { describe, expect, it, vi } from "vitest";
-import { makeArrowNode } from "../../../ui/vault/canvas/records/node-factories";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { makeArrowNode } from "../../../ui/records/canvas/node-factories";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { gestureOperations } from "./index";
 import { settleKeyMoves } from "./key-moves";

@@ -1,4 +1,4 @@
-import { keepTyping } from "../../../ui/shell/kit/keep-typing";
+import { keepTyping } from "../../../ui/kit/keep-typing";
 import type { CanvasEditorInternals } from "../contracts/editor";
 
 /**

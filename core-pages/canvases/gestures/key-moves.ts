@@ -1,6 +1,6 @@
-import { ARROW_NODE, FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
-import { textIds } from "../../../ui/vault/canvas/records/memberships";
-import type { CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { ARROW_NODE, FRAME_NODE } from "../../../ui/records/canvas/constants";
+import { textIds } from "../../../ui/records/canvas/memberships";
+import type { CanvasPoint } from "../../../ui/records/canvas/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import { flowNodeToCanvasNode, placeFlowNode } from "../editor/node-forms";
 import { applyNodePatch, mapChanged } from "../editor/node-operations";

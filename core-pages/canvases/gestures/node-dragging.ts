@@ -1,8 +1,8 @@
 import { jsonEqual } from "../../../shared/json/values";
-import { detachArrowEnds } from "../../../ui/vault/canvas/records/arrows";
-import { ARROW_NODE, FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
-import { frameIdForChild, textIds } from "../../../ui/vault/canvas/records/memberships";
-import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { detachArrowEnds } from "../../../ui/records/canvas/arrows";
+import { ARROW_NODE, FRAME_NODE } from "../../../ui/records/canvas/constants";
+import { frameIdForChild, textIds } from "../../../ui/records/canvas/memberships";
+import type { CanvasNode, CanvasPoint } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
 import { applyArrowToFlowNode, arrowTargetMap } from "../editor/arrow-nodes";

@@ -1,8 +1,8 @@
-import { ARROW_NODE, FRAME_CONTENT_PADDING, FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
-import { expandFrameBoundsToInclude, findContainingFrame } from "../../../ui/vault/canvas/records/frames";
-import { collapsedPileMemberIds, pileForMember, textIds } from "../../../ui/vault/canvas/records/memberships";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import { ARROW_NODE, FRAME_CONTENT_PADDING, FRAME_NODE } from "../../../ui/records/canvas/constants";
+import { expandFrameBoundsToInclude, findContainingFrame } from "../../../ui/records/canvas/frames";
+import { collapsedPileMemberIds, pileForMember, textIds } from "../../../ui/records/canvas/memberships";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode, CanvasRect } from "../../../ui/records/canvas/types";
 import { growFramesForMoves, pushDownOverlaps } from "../arrange/make-room";
 import type { CanvasNodeChange, CanvasPatch } from "../contracts/patch";
 import { pileDropTarget } from "../editor/node-operations";

@@ -1,6 +1,6 @@
-import { canvasNodesToFlow } from "../../../ui/vault/canvas/records/flow";
-import { normalizeNode } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { canvasNodesToFlow } from "../../../ui/records/canvas/flow";
+import { normalizeNode } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode, CanvasPoint } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasPointerEvent } from "../contracts/node-data";
 import { createBoardView } from "../editor/board-view";

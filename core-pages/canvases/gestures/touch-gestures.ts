@@ -1,6 +1,6 @@
-import { ARROW_NODE } from "../../../ui/vault/canvas/records/constants";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasPoint, CanvasRect, CanvasViewport } from "../../../ui/vault/canvas/records/types";
+import { ARROW_NODE } from "../../../ui/records/canvas/constants";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
+import type { CanvasPoint, CanvasRect, CanvasViewport } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasPointerEvent } from "../contracts/node-data";
 import { flowNodeToCanvasNode, rectBetween } from "../editor/node-forms";

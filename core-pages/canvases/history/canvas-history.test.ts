@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
-import { stampCanvasLayouts } from "../../../ui/vault/canvas/records/layout-stamps";
-import { normalizeCanvas } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
+import { stampCanvasLayouts } from "../../../ui/records/canvas/layout-stamps";
+import { normalizeCanvas } from "../../../ui/records/canvas/normalize";
+import type { CanvasDocument } from "../../../ui/records/canvas/types";
 import { createCanvasHistory } from "./canvas-history";
 
 const box = { x: 0, y: 0, width: 200, height: 100 };

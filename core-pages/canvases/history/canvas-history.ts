@@ -1,4 +1,4 @@
-import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
+import type { CanvasDocument } from "../../../ui/records/canvas/types";
 import type { FileMove } from "../../../ui/vault/data-layer/operations/file-operations";
 import { pathAfterMoves } from "../../../ui/vault/references/repair-plan";
 import {

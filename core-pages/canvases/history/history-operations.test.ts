@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import { emptyCanvas } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { emptyCanvas } from "../../../ui/records/canvas/normalize";
+import type { CanvasDocument, CanvasNode } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { createHistoryOperations } from "./history-operations";
 

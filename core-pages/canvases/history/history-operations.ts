@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
-import { showToast } from "../../../ui/shell/kit/toast";
-import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
+import { showToast } from "../../../ui/kit/toast";
+import type { CanvasDocument } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals, CanvasNodeList, HistoryOperations } from "../contracts/editor";
 import { withoutSealedWords } from "../editor/sealed-words";
 import { createCanvasHistory } from "./canvas-history";

@@ -1,8 +1,8 @@
 import { asPlainObject, cloneJson, jsonEqual, type PlainObject } from "../../../shared/json/values";
-import { ARROW_NODE, CANVAS_LAYOUT_STAMP_FIELD } from "../../../ui/vault/canvas/records/constants";
-import { contentOf } from "../../../ui/vault/canvas/records/node-layout";
-import { normalizeNode } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { ARROW_NODE, CANVAS_LAYOUT_STAMP_FIELD } from "../../../ui/records/canvas/constants";
+import { contentOf } from "../../../ui/records/canvas/node-layout";
+import { normalizeNode } from "../../../ui/records/canvas/normalize";
+import type { CanvasDocument, CanvasNode } from "../../../ui/records/canvas/types";
 
 /** What became of one node. It was added when there is no `before`, and removed when there is no `after`. */
 export interface CanvasNodeChange {

@@ -1,6 +1,6 @@
-import { ARROW_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
-import { flowToCanvas } from "../../../ui/vault/canvas/records/flow";
-import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
+import { ARROW_NODE, PILE_NODE } from "../../../ui/records/canvas/constants";
+import { flowToCanvas } from "../../../ui/records/canvas/flow";
+import type { CanvasDocument } from "../../../ui/records/canvas/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import { typedMember } from "./typing";
 

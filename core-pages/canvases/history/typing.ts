@@ -1,5 +1,5 @@
 import { jsonEqual } from "../../../shared/json/values";
-import type { CanvasProps } from "../../../ui/vault/canvas/records/types";
+import type { CanvasProps } from "../../../ui/records/canvas/types";
 
 /** What people type into a node. What they do between two pauses is one step; everything else is a step each. */
 export const TYPED_MEMBERS = ["text", "title", "label"] as const;

@@ -1,13 +1,13 @@
 import { messageOf } from "../../../shared/error-message";
+import { openWhenLoaded } from "../../../ui/kit/keep-typing";
+import { showToast } from "../../../ui/kit/toast";
 import { newNoteDialogOptions } from "../../../ui/note-actions/new-note-options";
 import { createTemplates } from "../../../ui/note-actions/templates";
-import { openWhenLoaded } from "../../../ui/shell/kit/keep-typing";
-import { showToast } from "../../../ui/shell/kit/toast";
-import { shellActions } from "../../../ui/shell/workspace-renderer/records/shell-actions";
-import { hasPage } from "../../../ui/shell/workspace-renderer/records/workspace-state";
-import { textIds } from "../../../ui/vault/canvas/records/memberships";
-import { makeItemCardNode } from "../../../ui/vault/canvas/records/node-factories";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
+import { textIds } from "../../../ui/records/canvas/memberships";
+import { makeItemCardNode } from "../../../ui/records/canvas/node-factories";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
+import { shellActions } from "../../../ui/records/workspace/shell-actions";
+import { hasPage } from "../../../ui/records/workspace/workspace-state";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { AnnotationAction } from "./canvas-actions";
 

@@ -1,5 +1,5 @@
 import type { Ref } from "react";
-import type { CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import type { CanvasPoint } from "../../../ui/records/canvas/types";
 import type { CanvasTool } from "../contracts/view";
 import { useToolbarKeys } from "../palettes/toolbar-keys";
 import { type CanvasAction, SELECTION_MODE } from "./canvas-actions";

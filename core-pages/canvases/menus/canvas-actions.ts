@@ -9,8 +9,8 @@ import {
   ScanSearch,
   Type,
 } from "lucide";
-import type { IconName } from "../../../ui/shell/kit/icons";
-import { AGGREGATE_WIDGET_NODE, SEARCH_WIDGET_NODE } from "../../../ui/vault/canvas/records/constants";
+import type { IconName } from "../../../ui/kit/icons";
+import { AGGREGATE_WIDGET_NODE, SEARCH_WIDGET_NODE } from "../../../ui/records/canvas/constants";
 import type { CanvasTool } from "../contracts/view";
 
 /** The tool that makes a finger select in place of panning. */

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { MindmapMinimap } from "../../../ui/mindmap/minimap/minimap";
 import type { MinimapNode } from "../../../ui/mindmap/minimap/projection";
-import type { CanvasSize } from "../../../ui/vault/canvas/records/constants";
+import type { CanvasSize } from "../../../ui/records/canvas/constants";
 import { absoluteNodePosition } from "../arrange/absolute-position";
 import { useBoardNodes, useBoardView } from "../board/use-board";
 import type { CanvasEditorInternals, CanvasLayerProps, CanvasNodeList } from "../contracts/editor";

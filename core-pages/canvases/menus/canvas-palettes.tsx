@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useSyncExternalStore } from "react";
-import { type MenuEntry, openMenu } from "../../../ui/shell/kit/menu";
+import { type MenuEntry, openMenu } from "../../../ui/kit/menu";
 import { zoomBy, zoomTo } from "../board/board-keys";
 import { useBoardView } from "../board/use-board";
 import { canvasLinkSubject } from "../connections/link-subjects";

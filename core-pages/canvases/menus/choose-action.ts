@@ -1,4 +1,4 @@
-import { DEFAULT_ITEM_CARD_SIZE, defaultSizeForType, ITEM_CARD_NODE } from "../../../ui/vault/canvas/records/constants";
+import { DEFAULT_ITEM_CARD_SIZE, defaultSizeForType, ITEM_CARD_NODE } from "../../../ui/records/canvas/constants";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { CANVAS_ACTIONS, type CanvasAction, SELECTION_MODE } from "./canvas-actions";
 

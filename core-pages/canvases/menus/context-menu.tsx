@@ -1,6 +1,6 @@
 import { useEffect } from "react";
-import { type MenuEntry, openMenu } from "../../../ui/shell/kit/menu";
-import type { CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { type MenuEntry, openMenu } from "../../../ui/kit/menu";
+import type { CanvasPoint } from "../../../ui/records/canvas/types";
 import type { CanvasMenuRequest } from "../contracts/view";
 import { ANNOTATION_ACTIONS, type AnnotationAction, type CanvasAction } from "./canvas-actions";
 

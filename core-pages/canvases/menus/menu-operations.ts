@@ -1,11 +1,9 @@
 import { messageOf } from "../../../shared/error-message";
-import { showSearchQueryDialog } from "../../../ui/search/inputs/search-query-dialog";
-import { showPromptDialog } from "../../../ui/shell/kit/dialogs";
-import { leaveNewNoteClosed } from "../../../ui/shell/kit/new-note-focus";
-import { showToast } from "../../../ui/shell/kit/toast";
-import { shellActions } from "../../../ui/shell/workspace-renderer/records/shell-actions";
-import { FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
-import { fitFrameBoundsToChildren } from "../../../ui/vault/canvas/records/frames";
+import { showPromptDialog } from "../../../ui/kit/dialogs";
+import { leaveNewNoteClosed } from "../../../ui/kit/new-note-focus";
+import { showToast } from "../../../ui/kit/toast";
+import { FRAME_NODE } from "../../../ui/records/canvas/constants";
+import { fitFrameBoundsToChildren } from "../../../ui/records/canvas/frames";
 import {
   makeAggregateWidgetNode,
   makeAnnotationNode,
@@ -14,8 +12,10 @@ import {
   makeItemCardNode,
   makeLinkCardNode,
   makeSearchWidgetNode,
-} from "../../../ui/vault/canvas/records/node-factories";
-import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+} from "../../../ui/records/canvas/node-factories";
+import type { CanvasNode, CanvasPoint } from "../../../ui/records/canvas/types";
+import { shellActions } from "../../../ui/records/workspace/shell-actions";
+import { showSearchQueryDialog } from "../../../ui/search/inputs/search-query-dialog";
 import { getSettings } from "../../../ui/vault/settings/settings";
 import type { CanvasEditorInternals, MenuOperations } from "../contracts/editor";
 import type { CanvasMouseEvent } from "../contracts/node-data";

@@ -1,6 +1,6 @@
 import type { IconNode } from "lucide";
 import type { MouseEvent, ReactNode } from "react";
-import type { IconName } from "../../../ui/shell/kit/icons";
+import type { IconName } from "../../../ui/kit/icons";
 import { formatCombo } from "../../../ui/shell/shortcuts/combos";
 import { Icon } from "../palettes/icon";
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
-import { FRAME_NODE, minimumSizeForType } from "../../../ui/vault/canvas/records/constants";
-import { frameContainsNodeCenter } from "../../../ui/vault/canvas/records/frames";
-import { makeFrameNode } from "../../../ui/vault/canvas/records/node-factories";
-import type { CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import { FRAME_NODE, minimumSizeForType } from "../../../ui/records/canvas/constants";
+import { frameContainsNodeCenter } from "../../../ui/records/canvas/frames";
+import { makeFrameNode } from "../../../ui/records/canvas/node-factories";
+import type { CanvasPoint, CanvasRect } from "../../../ui/records/canvas/types";
 import { useBoardView } from "../board/use-board";
 import type { CanvasEditorInternals, CanvasLayerProps } from "../contracts/editor";
 import { beginWriting } from "../editor/begin-editing";

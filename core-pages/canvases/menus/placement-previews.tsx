@@ -1,5 +1,5 @@
-import { ANNOTATION_NODE, BLOCK_CARD_NODE, defaultSizeForType } from "../../../ui/vault/canvas/records/constants";
-import type { CanvasPoint, CanvasViewport } from "../../../ui/vault/canvas/records/types";
+import { ANNOTATION_NODE, BLOCK_CARD_NODE, defaultSizeForType } from "../../../ui/records/canvas/constants";
+import type { CanvasPoint, CanvasViewport } from "../../../ui/records/canvas/types";
 import type { CanvasBoardView } from "../contracts/view";
 
 /** Where a text would go that is about to be placed. */

@@ -1,6 +1,6 @@
 import { useMemo } from "react";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
+import type { CanvasPoint } from "../../../ui/records/canvas/types";
 import { ARRANGE_REASONS, type ArrangeMenuEntry } from "../arrange/arrange-commands";
 import { arrangeCanvasSelection } from "../arrange/arrange-selection";
 import { useBoardNodes, useBoardView } from "../board/use-board";

@@ -1,5 +1,5 @@
 import { Frame, LayoutGrid, Scan, SquareStack } from "lucide";
-import { openMenu } from "../../../ui/shell/kit/menu";
+import { openMenu } from "../../../ui/kit/menu";
 import { ARRANGE_MENU, type ArrangeMenuEntry } from "../arrange/arrange-commands";
 import { useToolbarKeys } from "../palettes/toolbar-keys";
 import { PaletteButton } from "./palette-button";

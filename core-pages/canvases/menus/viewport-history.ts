@@ -1,4 +1,4 @@
-import type { CanvasViewport } from "../../../ui/vault/canvas/records/types";
+import type { CanvasViewport } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
 
 const MAX_VIEWPORTS = 50;

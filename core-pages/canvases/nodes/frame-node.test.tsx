@@ -3,7 +3,7 @@ import { ReactFlowProvider } from "@xyflow/react";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
-import { FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
+import { FRAME_NODE } from "../../../ui/records/canvas/constants";
 import { EditorContext } from "../board/editor-context";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";
 import { createTestBoard } from "../gestures/test-board";

@@ -1,11 +1,7 @@
 import { type KeyboardEvent, useRef } from "react";
-import { hexColorOr } from "../../../ui/item-card/records/colors";
-import {
-  DEFAULT_FRAME_BACKGROUND_COLOR,
-  DEFAULT_FRAME_TITLE,
-  FRAME_NODE,
-} from "../../../ui/vault/canvas/records/constants";
-import { textIds } from "../../../ui/vault/canvas/records/memberships";
+import { DEFAULT_FRAME_BACKGROUND_COLOR, DEFAULT_FRAME_TITLE, FRAME_NODE } from "../../../ui/records/canvas/constants";
+import { textIds } from "../../../ui/records/canvas/memberships";
+import { hexColorOr } from "../../../ui/records/item-card/colors";
 import { useCanvasEditor } from "../board/editor-context";
 import { useBoardView } from "../board/use-board";
 import { useWrittenEnd, useWrittenField } from "../board/use-written-field";

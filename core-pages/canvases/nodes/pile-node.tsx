@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from "react";
 import { countOf } from "../../../shared/count-of";
-import { PILE_NODE } from "../../../ui/vault/canvas/records/constants";
-import { textIds } from "../../../ui/vault/canvas/records/memberships";
+import { PILE_NODE } from "../../../ui/records/canvas/constants";
+import { textIds } from "../../../ui/records/canvas/memberships";
 import { useCanvasEditor } from "../board/editor-context";
 import { itemCardApi } from "../cards/card-api";
 import type { CanvasNodeComponentProps, PileAction } from "../contracts/node-data";

@@ -1,8 +1,8 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { messageOf } from "../../../shared/error-message";
-import { serializeSearchConfig } from "../../../ui/search/records/search-config";
-import { pageViewOptions } from "../../../ui/search/view/page-host";
-import { AGGREGATE_WIDGET_NODE, SEARCH_WIDGET_NODE } from "../../../ui/vault/canvas/records/constants";
+import { AGGREGATE_WIDGET_NODE, SEARCH_WIDGET_NODE } from "../../../ui/records/canvas/constants";
+import { serializeSearchConfig } from "../../../ui/records/search/search-config";
+import { pageViewOptions } from "../../../ui/results/page-host";
 import { useCanvasEditor } from "../board/editor-context";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";
 import { CanvasNodeShell } from "../palettes/node-shell";
@@ -16,7 +16,7 @@ export function SearchWidgetNode({ id, data }: CanvasNodeComponentProps) {
   const { search, title, unavailable } = props;
   const body = useRef<HTMLDivElement>(null);
   const problem = useWidget(body, unavailable !== true, search, async () => {
-    const { mountSearchView } = await import("../../../ui/search/view/mount");
+    const { mountSearchView } = await import("../../../ui/results/mount");
     return (element, config) => {
       const options = {
         ...pageViewOptions(page),
@@ -56,7 +56,7 @@ export function AggregateWidgetNode({ id, data }: CanvasNodeComponentProps) {
   const { aggregate, unavailable } = props;
   const body = useRef<HTMLDivElement>(null);
   const problem = useWidget(body, unavailable !== true, aggregate, async () => {
-    const { mountAggregateWidget } = await import("../../../ui/search/view/aggregate/aggregate-widget");
+    const { mountAggregateWidget } = await import("../../../ui/results/aggregate/aggregate-widget");
     return (element, config) =>
       mountAggregateWidget(element, {
         config,

@@ -1,6 +1,6 @@
 import { NodeResizeControl } from "@xyflow/react";
 import type { MutableRefObject } from "react";
-import { ANNOTATION_NODE, minimumSizeForType } from "../../../ui/vault/canvas/records/constants";
+import { ANNOTATION_NODE, minimumSizeForType } from "../../../ui/records/canvas/constants";
 import {
   type AnnotationControl,
   type AnnotationResizeResult,

@@ -5,7 +5,7 @@ import {
   MAX_ANNOTATION_FONT_SIZE,
   MIN_ANNOTATION_FONT_SIZE,
   minimumSizeForType,
-} from "../../../ui/vault/canvas/records/constants";
+} from "../../../ui/records/canvas/constants";
 
 export const ANNOTATION_LINE_HEIGHT = 1.3;
 export const ANNOTATION_PADDING = 8;

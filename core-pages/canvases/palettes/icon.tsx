@@ -1,6 +1,6 @@
 import type { IconNode } from "lucide";
 import { useLayoutEffect, useRef } from "react";
-import { createIcon, type IconName } from "../../../ui/shell/kit/icons";
+import { createIcon, type IconName } from "../../../ui/kit/icons";
 
 /** An icon of the application's set, or one that this page alone needs. */
 export function Icon({ name, size = 16 }: { readonly name: IconName | IconNode; readonly size?: number }) {

@@ -1,4 +1,4 @@
-import type { CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import type { CanvasPoint, CanvasRect } from "../../../ui/records/canvas/types";
 
 /** Points closer than this to the last one tell nothing new, in canvas units. */
 const POINT_DISTANCE = 4;

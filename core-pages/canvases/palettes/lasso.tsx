@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
-import type { CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import type { CanvasPoint } from "../../../ui/records/canvas/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import { flowNodeToCanvasNode } from "../editor/node-forms";
 import { appendLassoPoint, MIN_LASSO_POINTS, nodesInLasso, nodesUnderStroke } from "./lasso-shapes";

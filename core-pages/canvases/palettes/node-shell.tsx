@@ -1,5 +1,5 @@
 import type { ComponentPropsWithoutRef, CSSProperties } from "react";
-import { minimumSizeForType } from "../../../ui/vault/canvas/records/constants";
+import { minimumSizeForType } from "../../../ui/records/canvas/constants";
 import { ArrowConnectionHandles } from "../arrows/arrow-connection-handles";
 import { useCanvasEditor } from "../board/editor-context";
 import { useBoardView } from "../board/use-board";

@@ -1,4 +1,4 @@
-import type { CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import type { CanvasPoint } from "../../../ui/records/canvas/types";
 
 const MARGIN = 8;
 

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { CardPaletteIcon } from "../../../ui/item-card/action-icons";
-import { openKeyLayer } from "../../../ui/shell/kit/key-layers";
-import type { CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { openKeyLayer } from "../../../ui/kit/key-layers";
+import type { CanvasPoint } from "../../../ui/records/canvas/types";
 import type {
   Optional,
   PaletteColorRow,

@@ -1,5 +1,5 @@
 import { type Ref, useCallback, useRef } from "react";
-import { joinTabStops } from "../../../ui/shell/kit/joined-stops";
+import { joinTabStops } from "../../../ui/kit/joined-stops";
 
 /** For the element of a toolbar: the keyboard passes it with one press of Tab, and goes through it with the arrows. */
 export function useToolbarKeys(given?: Ref<HTMLDivElement>): (element: HTMLDivElement | null) => void {

@@ -1,6 +1,6 @@
 import { fileNameOf } from "../../../shared/fs/paths";
-import { normalizeItemCardTarget } from "../../../ui/item-card/records/targets";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
+import { normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 import type { NoteMeta } from "../../../ui/vault/index/records";
 import { cardNoteId } from "../arrange/sort-keys";
 

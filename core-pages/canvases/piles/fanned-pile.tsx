@@ -1,6 +1,6 @@
-import { PILE_NODE } from "../../../ui/vault/canvas/records/constants";
-import { textIds } from "../../../ui/vault/canvas/records/memberships";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
+import { PILE_NODE } from "../../../ui/records/canvas/constants";
+import { textIds } from "../../../ui/records/canvas/memberships";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
 import { useBoardNodes, useBoardView } from "../board/use-board";
 import type { CanvasLayerProps } from "../contracts/editor";
 import { flowNodeToCanvasNode } from "../editor/node-forms";

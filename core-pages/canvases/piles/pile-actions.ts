@@ -1,8 +1,8 @@
-import { showToast } from "../../../ui/shell/kit/toast";
-import { PILE_NODE } from "../../../ui/vault/canvas/records/constants";
-import { textIds } from "../../../ui/vault/canvas/records/memberships";
-import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { showToast } from "../../../ui/kit/toast";
+import { PILE_NODE } from "../../../ui/records/canvas/constants";
+import { textIds } from "../../../ui/records/canvas/memberships";
+import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals, PileOperations } from "../contracts/editor";
 import type { PileAction } from "../contracts/node-data";
 import type { CanvasPlan, PileReason } from "../contracts/patch";

@@ -1,8 +1,8 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
-import { DEFAULT_PILE_SIZE } from "../../../ui/vault/canvas/records/constants";
-import { normalizeCanvas } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import { DEFAULT_PILE_SIZE } from "../../../ui/records/canvas/constants";
+import { normalizeCanvas } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode } from "../../../ui/records/canvas/types";
 import type { CanvasPatch, CanvasPlan } from "../contracts/patch";
 import { addToPile, collapsePile, createPile, dissolvePile, expandPile, removeFromPile } from "./pile-operations";
 

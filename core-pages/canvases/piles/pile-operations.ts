@@ -1,8 +1,8 @@
-import { arrowNodeRect } from "../../../ui/vault/canvas/records/arrows";
-import { DEFAULT_PILE_SIZE, FRAME_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
-import { isPileableType, normalizePileProps, textIds } from "../../../ui/vault/canvas/records/memberships";
-import { isCanvasNodeLocked, nextCanvasNodeId } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode, CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/types";
+import { arrowNodeRect } from "../../../ui/records/canvas/arrows";
+import { DEFAULT_PILE_SIZE, FRAME_NODE, PILE_NODE } from "../../../ui/records/canvas/constants";
+import { isPileableType, normalizePileProps, textIds } from "../../../ui/records/canvas/memberships";
+import { isCanvasNodeLocked, nextCanvasNodeId } from "../../../ui/records/canvas/normalize";
+import type { CanvasNode, CanvasPoint, CanvasRect } from "../../../ui/records/canvas/types";
 import { layoutArrangement } from "../arrange/layouts";
 import { framesByChild, inReadingOrder } from "../arrange/selection";
 import type { CanvasNodeChange, CanvasPatch, CanvasPlan, PileReason } from "../contracts/patch";

@@ -5,9 +5,9 @@ import { isOfNote, parseTemplate, renderTemplate, templateColumns } from "../../
 import { MAX_IMPORT_CREATE_TITLE_CODE_UNITS } from "../../../ui/import/routines/limits";
 import { isTitleIdentity } from "../../../ui/import/routines/names";
 import type { TabularValue } from "../../../ui/import/tables/values";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton, createSelect } from "../../../ui/kit/controls";
 import { createTemplates } from "../../../ui/note-actions/templates";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton, createSelect } from "../../../ui/shell/kit/controls";
 import { createFolderInput } from "../../../ui/shell/settings/folder-input";
 import { isSameName } from "../draft/draft";
 import { createCheck, createDraftField, createTextInput } from "./fields";

@@ -3,7 +3,7 @@ import { afterEach, expect, it, vi } from "vitest";
 import { planImportRoutinePreview } from "../../../ui/import/preview/plan-preview";
 import { testPlannerPorts } from "../../../ui/import/preview/test-ports";
 import { testRoutine } from "../../../ui/import/routines/test-routine";
-import { vaultPlannerPorts } from "../../../ui/import/vault/planner-ports";
+import { vaultPlannerPorts } from "../../../ui/import-jobs/plans/planner-ports";
 import { buildPropertyCatalog } from "../../../ui/note/properties/catalog";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import { draftToRoutineInput } from "../draft/draft";

@@ -1,11 +1,11 @@
 import { messageOf } from "../../../shared/error-message";
 import type { ImportRoutine } from "../../../ui/import/routines/routine";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton } from "../../../ui/shell/kit/controls";
-import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
-import { focusableElements } from "../../../ui/shell/kit/focus";
-import { scrollerOf } from "../../../ui/shell/kit/scroller";
-import { showToast } from "../../../ui/shell/kit/toast";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton } from "../../../ui/kit/controls";
+import { showConfirmDialog } from "../../../ui/kit/dialogs";
+import { focusableElements } from "../../../ui/kit/focus";
+import { scrollerOf } from "../../../ui/kit/scroller";
+import { showToast } from "../../../ui/kit/toast";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { routineToDraft } from "../draft/draft";
 import type { SearchViewSeed } from "../draft/suggestions";

@@ -1,5 +1,5 @@
-import { buildElement, uniqueElementId } from "../../../ui/shell/kit/build-element";
-import { createField } from "../../../ui/shell/kit/controls";
+import { buildElement, uniqueElementId } from "../../../ui/kit/build-element";
+import { createField } from "../../../ui/kit/controls";
 import type { DraftErrorKey } from "../draft/draft";
 import type { DesignerState } from "./state";
 

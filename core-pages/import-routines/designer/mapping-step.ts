@@ -1,9 +1,9 @@
 import { countOf } from "../../../shared/count-of";
 import type { BlankPolicy, CellConversion } from "../../../ui/import/tables/convert-cell";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton, createIconButton, createSelect } from "../../../ui/kit/controls";
 import { validateNewPropertyKey } from "../../../ui/note/properties/property-keys";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton, createIconButton, createSelect } from "../../../ui/shell/kit/controls";
-import { PROPERTY_AUDIT_LIMITS } from "../../../ui/vault/audit/records/limits";
+import { PROPERTY_AUDIT_LIMITS } from "../../../ui/records/audit/limits";
 import type { DraftMapping } from "../draft/draft";
 import { conversionForType } from "../draft/suggestions";
 import { describeUnreadableValues, exampleValues } from "../draft/value-checks";

@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
 import { openUsualPropertyConfigPanel } from "../../../ui/editor/pane/open-property-config";
+import { createSelect } from "../../../ui/kit/controls";
+import { showToast } from "../../../ui/kit/toast";
 import { getPropertyDefinitionStore } from "../../../ui/note/properties/services";
-import { createSelect } from "../../../ui/shell/kit/controls";
-import { showToast } from "../../../ui/shell/kit/toast";
 import { isSameName } from "../draft/draft";
 import type { OfferedProperty } from "../draft/suggestions";
 import { loadReferenceData } from "./reference-data";

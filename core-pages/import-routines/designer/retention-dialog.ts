@@ -1,10 +1,10 @@
 import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { exportBinaryFile } from "../../../ui/import/file-export";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton } from "../../../ui/shell/kit/controls";
-import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
-import type { RetentionPreview } from "../../../ui/vault/audit/records/retention";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton } from "../../../ui/kit/controls";
+import { showConfirmDialog } from "../../../ui/kit/dialogs";
+import type { RetentionPreview } from "../../../ui/records/audit/retention";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import type { RetentionChange } from "../draft/draft";
 import { fileNameOfRoutine } from "../routine-file-name";

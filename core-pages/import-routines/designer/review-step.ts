@@ -1,5 +1,5 @@
 import { countOf } from "../../../shared/count-of";
-import { buildElement } from "../../../ui/shell/kit/build-element";
+import { buildElement } from "../../../ui/kit/build-element";
 import { draftToRoutineInput } from "../draft/draft";
 import { scopeSummary, sourceSummary } from "../summaries";
 import { createCheck } from "./fields";

@@ -1,5 +1,5 @@
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton } from "../../../ui/shell/kit/controls";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton } from "../../../ui/kit/controls";
 import type { RunProgress } from "./import-run";
 
 /** What stands there while a run works. It is drawn once: there may be hundreds of steps in a second. */

@@ -12,8 +12,8 @@ import type { ImportRoutine, ImportSource } from "../../../ui/import/routines/ro
 import { type ReadProgress, readFileWithinLimit } from "../../../ui/import/tables/read-file";
 import { IMPORT_SOURCE_BYTE_LIMITS, sourceFingerprint } from "../../../ui/import/tables/read-source";
 import { type ReadTable, readTable } from "../../../ui/import/tables/read-table";
-import { expectedColumns, planRoutine } from "../../../ui/import/vault/plan-routine";
-import { readVaultSource } from "../../../ui/import/vault/read-vault-source";
+import { expectedColumns, planRoutine } from "../../../ui/import-jobs/plans/plan-routine";
+import { readVaultSource } from "../../../ui/import-jobs/plans/read-vault-source";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { codeOf, describeSourceProblem } from "../draft/inspect-sample";
 import { applyHeaderMatches, type HeaderMatch, matchExpectedHeaders } from "./header-matches";

@@ -1,5 +1,5 @@
-import { buildElement, type ElementChild } from "../../../ui/shell/kit/build-element";
-import { createIcon } from "../../../ui/shell/kit/icons";
+import { buildElement, type ElementChild } from "../../../ui/kit/build-element";
+import { createIcon } from "../../../ui/kit/icons";
 import type { ImportRun } from "./import-run";
 
 /** What went wrong last. */

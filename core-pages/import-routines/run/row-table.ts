@@ -7,9 +7,9 @@ import type {
   ImportPreviewRow,
 } from "../../../ui/import/preview/contracts";
 import { importCreateNoteId } from "../../../ui/import/preview/ids";
+import { buildElement, type ElementChild } from "../../../ui/kit/build-element";
+import { createButton } from "../../../ui/kit/controls";
 import { propertyValueText } from "../../../ui/note/properties/value-text";
-import { buildElement, type ElementChild } from "../../../ui/shell/kit/build-element";
-import { createButton } from "../../../ui/shell/kit/controls";
 import { CLASSIFICATION_LABELS, OUTCOME_LABELS } from "./texts";
 
 const PAGE_ROWS = 50;

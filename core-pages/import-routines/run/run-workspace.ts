@@ -3,10 +3,10 @@ import { type ImportApplyOperationOutcome, isSuccess } from "../../../ui/import/
 import { IMPORT_CLASSIFICATIONS, type ImportPreviewClassification } from "../../../ui/import/preview/contracts";
 import { importCreateNoteId } from "../../../ui/import/preview/ids";
 import type { ImportRoutine } from "../../../ui/import/routines/routine";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton } from "../../../ui/shell/kit/controls";
-import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
-import type { PageContext } from "../../../ui/shell/workspace-renderer/records/page-context";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton } from "../../../ui/kit/controls";
+import { showConfirmDialog } from "../../../ui/kit/dialogs";
+import type { PageContext } from "../../../ui/records/workspace/page-context";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { redraw } from "../redraw";
 import { BusyScreen } from "./busy-screen";

@@ -1,6 +1,6 @@
 import { countOf } from "../../../shared/count-of";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton, createSelect } from "../../../ui/shell/kit/controls";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton, createSelect } from "../../../ui/kit/controls";
 import { chooseHeader } from "./header-matches";
 import type { ImportRun } from "./import-run";
 import { createRunError } from "./notices";

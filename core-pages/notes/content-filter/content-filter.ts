@@ -1,8 +1,8 @@
 import { countOf } from "../../../shared/count-of";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../../../ui/editor/kit/contracts/view-modes";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createIconButton } from "../../../ui/shell/kit/controls";
-import { openPopover, type PopoverHandle } from "../../../ui/shell/kit/popover";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createIconButton } from "../../../ui/kit/controls";
+import { openPopover, type PopoverHandle } from "../../../ui/kit/popover";
 import type { NoteExtraFactory } from "../contracts";
 import "./content-filter.css";
 

@@ -1,6 +1,6 @@
-import type { RecipeView, RecipeViewLine } from "../../../ui/meals/contracts/recipe-view";
-import { formatQuantity } from "../../../ui/meals/records/quantities";
-import { findStepIngredientMentions } from "../../../ui/meals/records/recipe-body";
+import { formatQuantity } from "../../../ui/records/meals/quantities";
+import { findStepIngredientMentions } from "../../../ui/records/meals/recipe-body";
+import type { RecipeView, RecipeViewLine } from "../../../ui/vault/meals/contracts/recipe-view";
 
 export interface StepIngredients {
   readonly now: readonly RecipeViewLine[];

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
-import type { RecipeView } from "../../../ui/meals/contracts/recipe-view";
-import { parseRecipeBody } from "../../../ui/meals/records/recipe-body";
+import { parseRecipeBody } from "../../../ui/records/meals/recipe-body";
+import type { RecipeView } from "../../../ui/vault/meals/contracts/recipe-view";
 import { createCookMode } from "./cook-mode";
 import { PinStore } from "./cook-pins";
 import { createStepTimer } from "./step-timer";

@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
-import type { RecipeView } from "../../../ui/meals/contracts/recipe-view";
-import { commandKey } from "../../../ui/shell/kit/command-key";
-import { rememberFocus } from "../../../ui/shell/kit/focus-place";
-import { showToast } from "../../../ui/shell/kit/toast";
+import { commandKey } from "../../../ui/kit/command-key";
+import { rememberFocus } from "../../../ui/kit/focus-place";
+import { showToast } from "../../../ui/kit/toast";
+import type { RecipeView } from "../../../ui/vault/meals/contracts/recipe-view";
 import type { PinStore } from "./cook-pins";
 import { CookScreen, type TimerAlert } from "./cook-screen";
 import { ScreenLock, type WakeLockService } from "./screen-lock";

@@ -1,8 +1,8 @@
 import { Pause, Timer } from "lucide";
-import type { RecipeView, RecipeViewLine } from "../../../ui/meals/contracts/recipe-view";
-import { formatQuantity } from "../../../ui/meals/records/quantities";
-import { buildElement, type ElementChild } from "../../../ui/shell/kit/build-element";
-import { createIcon } from "../../../ui/shell/kit/icons";
+import { buildElement, type ElementChild } from "../../../ui/kit/build-element";
+import { createIcon } from "../../../ui/kit/icons";
+import { formatQuantity } from "../../../ui/records/meals/quantities";
+import type { RecipeView, RecipeViewLine } from "../../../ui/vault/meals/contracts/recipe-view";
 import { splitIngredientAmount, stepIngredients } from "./cook-ingredients";
 import { clockText, type StepTimer, type StepTimerStatus } from "./step-timer";
 import "./cook-mode.css";

@@ -1,9 +1,9 @@
-import type { MealOperations } from "../../../ui/meals/contracts/meals";
 import { mealField, mealInput, openMealDialog } from "../../../ui/meals/dialogs/meal-dialog";
 import { PickList, type PickRow } from "../../../ui/meals/dialogs/pick-list";
 import { filterRecipes, moreRecipesHint, type RecipeChoice } from "../../../ui/meals/dialogs/recipe-choices";
-import { mealSlotLabel } from "../../../ui/meals/records/slots";
-import { localDateKey } from "../../../ui/routines/records/completion-inputs";
+import { mealSlotLabel } from "../../../ui/records/meals/slots";
+import { localDateKey } from "../../../ui/records/routines/completion-inputs";
+import type { MealOperations } from "../../../ui/vault/meals/contracts/meals";
 
 export interface PinRecipeOptions {
   /** Recipes that are pinned already. */

@@ -1,13 +1,13 @@
-import type { MealEntry } from "../../../ui/meals/contracts/meals";
+import { buildElement, type ElementChild } from "../../../ui/kit/build-element";
+import { createButton } from "../../../ui/kit/controls";
+import { createIcon } from "../../../ui/kit/icons";
+import { createMoreButton, VALUES_AT_ONCE } from "../../../ui/kit/more-button";
 import { mealWeekdayDate, ratingStars } from "../../../ui/meals/dialogs/meal-labels";
 import { showRateMealDialog } from "../../../ui/meals/dialogs/rate-meal-dialog";
-import { setMealExtras } from "../../../ui/meals/records/meal-extras";
-import { mealSlotLabel } from "../../../ui/meals/records/slots";
-import { buildElement, type ElementChild } from "../../../ui/shell/kit/build-element";
-import { createButton } from "../../../ui/shell/kit/controls";
-import { createIcon } from "../../../ui/shell/kit/icons";
-import { createMoreButton, VALUES_AT_ONCE } from "../../../ui/shell/kit/more-button";
+import { setMealExtras } from "../../../ui/records/meals/meal-extras";
+import { mealSlotLabel } from "../../../ui/records/meals/slots";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { MealEntry } from "../../../ui/vault/meals/contracts/meals";
 
 export interface RecipeHistoryPorts {
   readonly noteId: string;

@@ -1,5 +1,5 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
-import { buildElement } from "../../../ui/shell/kit/build-element";
+import { buildElement } from "../../../ui/kit/build-element";
 import type { NoteExtraFactory } from "../contracts";
 import type { RecipeHeader } from "./recipe-header";
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
-import type { RecipeView } from "../../../ui/meals/contracts/recipe-view";
+import type { RecipeView } from "../../../ui/vault/meals/contracts/recipe-view";
 import { followScaledLine } from "./scale-by-dialog";
 
 const recipeOf = (...names: string[]) =>

@@ -1,4 +1,4 @@
-import type { IngredientScale, RecipeView } from "../../../ui/meals/contracts/recipe-view";
+import { buildElement } from "../../../ui/kit/build-element";
 import {
   fillMealSelect,
   type MealDialogHandle,
@@ -10,11 +10,11 @@ import {
   openMealDialog,
 } from "../../../ui/meals/dialogs/meal-dialog";
 import { PickList } from "../../../ui/meals/dialogs/pick-list";
-import type { IngredientLine } from "../../../ui/meals/records/ingredient-line";
-import { formatQuantity } from "../../../ui/meals/records/quantities";
-import { type ScaleFactor, scaleFactorForIngredient } from "../../../ui/meals/records/unit-conversion";
-import { unitById, unitsOfClass } from "../../../ui/meals/records/units";
-import { buildElement } from "../../../ui/shell/kit/build-element";
+import type { IngredientLine } from "../../../ui/records/meals/ingredient-line";
+import { formatQuantity } from "../../../ui/records/meals/quantities";
+import { type ScaleFactor, scaleFactorForIngredient } from "../../../ui/records/meals/unit-conversion";
+import { unitById, unitsOfClass } from "../../../ui/records/meals/units";
+import type { IngredientScale, RecipeView } from "../../../ui/vault/meals/contracts/recipe-view";
 
 /** How much of one ingredient the cook has. */
 export type ScaleByChoice = Required<IngredientScale>;

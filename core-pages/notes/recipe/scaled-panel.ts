@@ -1,7 +1,7 @@
-import type { RecipeView } from "../../../ui/meals/contracts/recipe-view";
-import { formatQuantity } from "../../../ui/meals/records/quantities";
-import type { UnitSystem } from "../../../ui/meals/records/unit-conversion";
-import { buildElement } from "../../../ui/shell/kit/build-element";
+import { buildElement } from "../../../ui/kit/build-element";
+import { formatQuantity } from "../../../ui/records/meals/quantities";
+import type { UnitSystem } from "../../../ui/records/meals/unit-conversion";
+import type { RecipeView } from "../../../ui/vault/meals/contracts/recipe-view";
 
 export interface ScaledPanelState {
   readonly view: RecipeView | null;

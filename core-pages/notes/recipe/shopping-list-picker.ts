@@ -1,8 +1,8 @@
-import type { ShoppingListEntry } from "../../../ui/meals/contracts/shopping";
+import { buildElement } from "../../../ui/kit/build-element";
 import { openMealDialog } from "../../../ui/meals/dialogs/meal-dialog";
 import { mealShortDate } from "../../../ui/meals/dialogs/meal-labels";
 import { PickList } from "../../../ui/meals/dialogs/pick-list";
-import { buildElement } from "../../../ui/shell/kit/build-element";
+import type { ShoppingListEntry } from "../../../ui/vault/meals/contracts/shopping";
 
 /** Asks for a shopping list: its id, or "new". Null when cancelled. */
 export function showShoppingListPicker(lists: readonly ShoppingListEntry[]): Promise<string | null> {

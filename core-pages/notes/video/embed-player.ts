@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../shared/json/values";
-import { buildElement } from "../../../ui/shell/kit/build-element";
+import { buildElement } from "../../../ui/kit/build-element";
 
 /** Where the platform's player is tried, in this order. A frame without credentials carries no cookies there. */
 const EMBED_ORIGINS = [

@@ -3,9 +3,9 @@ import { messageOf } from "../../../shared/error-message";
 import { getTranscriptSources } from "../../../shared/transcript-sources/registry";
 import { editorServices } from "../../../ui/editor/kit/services";
 import { setNoteTags } from "../../../ui/editor/pane/note-tags";
+import { openWhenLoaded } from "../../../ui/kit/keep-typing";
+import { showToast } from "../../../ui/kit/toast";
 import { parseYouTubeUrl } from "../../../ui/note/links/media-url";
-import { openWhenLoaded } from "../../../ui/shell/kit/keep-typing";
-import { showToast } from "../../../ui/shell/kit/toast";
 import type { NoteExtraFactory, NoteScene } from "../contracts";
 import type { WatchMode } from "./watch-mode";
 

@@ -1,6 +1,6 @@
 import type { EditorView } from "@codemirror/view";
+import { buildElement } from "../../../ui/kit/build-element";
 import { parseYouTubeUrl } from "../../../ui/note/links/media-url";
-import { buildElement } from "../../../ui/shell/kit/build-element";
 import { findTranscriptLinks, type TranscriptEntry } from "../../../ui/viewers/transcripts/transcript-text";
 import { createVideoEmbedPlayer, type VideoEmbedPlayer } from "./embed-player";
 import { onTextChange, showFollowed } from "./watch-follow";

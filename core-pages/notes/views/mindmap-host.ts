@@ -1,8 +1,8 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import type { EditorPane } from "../../../ui/editor/pane/contracts";
+import { buildElement } from "../../../ui/kit/build-element";
 import type { NoteView } from "../../../ui/mindmap/contracts/view-state";
 import type { OpenedMap, OpenMapPorts } from "../../../ui/mindmap/host/open-map";
-import { buildElement } from "../../../ui/shell/kit/build-element";
 import type { MindmapPaneState } from "./pane-state";
 import type { MindmapHost } from "./view-controller";
 import "./mindmap-pane.css";

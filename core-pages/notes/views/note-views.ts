@@ -1,9 +1,9 @@
 import { messageOf } from "../../../shared/error-message";
 import { createHoverWikilinkCallback } from "../../../ui/editor/kit/interactions/link-hover";
 import { openMenuAtCaret } from "../../../ui/editor/note-editor/outline/outline-pointer";
+import { showToast } from "../../../ui/kit/toast";
 import { NOTE_VIEWS, type NoteView } from "../../../ui/mindmap/contracts/view-state";
 import { getReadingMode, onReadingModeChange, setReadingMode } from "../../../ui/note-actions/reading-mode";
-import { showToast } from "../../../ui/shell/kit/toast";
 import { askAboutNote, isAssistantThere } from "../ask-assistant";
 import type { NoteExtra, NoteScene } from "../contracts";
 import { MindmapPaneHost } from "./mindmap-host";

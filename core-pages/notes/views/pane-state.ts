@@ -4,7 +4,7 @@ import { type MindmapViewState, NOTE_VIEWS } from "../../../ui/mindmap/contracts
 import type { MindmapStateStore } from "../../../ui/mindmap/host/open-map";
 import { DEFAULT_MINDMAP_VIEWPORT, normalizeMindmapViewport } from "../../../ui/mindmap/minimap/viewport";
 import { withLayoutFields } from "../../../ui/mindmap/view-state/layout-fields";
-import { normalizeMindmapProps } from "../../../ui/vault/canvas/records/mindmap-state";
+import { normalizeMindmapProps } from "../../../ui/records/canvas/mindmap-state";
 import type { SidecarOperations } from "../../../ui/vault/data-layer/operations/sidecars";
 
 /** How long the map must rest before the place at which it is looked at is written down, in milliseconds. */

@@ -1,8 +1,8 @@
 import { type IconNode, Network } from "lucide";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createIcon, type IconName } from "../../../ui/kit/icons";
+import { type MenuEntry, openMenu } from "../../../ui/kit/menu";
 import type { NoteView } from "../../../ui/mindmap/contracts/view-state";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createIcon, type IconName } from "../../../ui/shell/kit/icons";
-import { type MenuEntry, openMenu } from "../../../ui/shell/kit/menu";
 
 export interface PaneViewMenuOptions {
   getMode(): NoteView;

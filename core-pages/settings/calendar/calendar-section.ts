@@ -7,10 +7,10 @@ import type {
 import { jsonEqual } from "../../../shared/json/values";
 import type { CalendarReplicaManager } from "../../../ui/calendar/replica/calendar-manager";
 import type { CalendarManagerStatus } from "../../../ui/calendar/replica/contracts";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton } from "../../../ui/shell/kit/controls";
-import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
-import { showToast } from "../../../ui/shell/kit/toast";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton } from "../../../ui/kit/controls";
+import { showConfirmDialog } from "../../../ui/kit/dialogs";
+import { showToast } from "../../../ui/kit/toast";
 import type { CalendarSectionParts, CalendarSnapshot, CalendarWork, WorkTexts } from "./contracts";
 import { buildIgnoredSeriesCard } from "./ignored-series-card";
 import { buildImportCard, type TypedDays } from "./import-card";

@@ -1,7 +1,7 @@
 import type { CalendarIgnoredRule } from "../../../shared/account/calendar-calls";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton } from "../../../ui/kit/controls";
 import { normalizeHexColor } from "../../../ui/note/properties/color";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton } from "../../../ui/shell/kit/controls";
 import { createSettingsSection } from "../../../ui/shell/settings/controls";
 import type { CalendarSectionParts } from "./contracts";
 import { usualColor } from "./provider-card";

@@ -1,8 +1,8 @@
 import { CALENDAR_EVENT_RETENTION_DAYS } from "../../../shared/calendar/constants";
 import type { CalendarVaultHealth } from "../../../shared/calendar/service-records";
 import { momentText } from "../../../ui/calendar/views/labels";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton } from "../../../ui/shell/kit/controls";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton } from "../../../ui/kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsSwitch } from "../../../ui/shell/settings/controls";
 import type { CalendarSectionParts } from "./contracts";
 import { healthPill, pill, WINDOW_FIELDS, type WindowField, windowProblem } from "./texts";

@@ -8,10 +8,10 @@ import {
 import { compareText } from "../../../shared/json/values";
 import { momentText } from "../../../ui/calendar/views/labels";
 import { COLOR_PRESETS, enhanceColorInput } from "../../../ui/editor/properties/color-picker";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton } from "../../../ui/kit/controls";
 import { normalizeHexColor } from "../../../ui/note/properties/color";
-import { formatDatePattern } from "../../../ui/search/records/date-display";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton } from "../../../ui/shell/kit/controls";
+import { formatDatePattern } from "../../../ui/records/search/date-display";
 import { createSettingsSection } from "../../../ui/shell/settings/controls";
 import type { CalendarSectionParts } from "./contracts";
 import { connectionPill, failureText, healthPill, PROVIDER_NAMES, pill } from "./texts";

@@ -15,7 +15,7 @@ import type {
 } from "../../../shared/calendar/service-records";
 import { messageOf } from "../../../shared/error-message";
 import type { CalendarUnavailableReason } from "../../../ui/calendar/replica/contracts";
-import { buildElement } from "../../../ui/shell/kit/build-element";
+import { buildElement } from "../../../ui/kit/build-element";
 
 export const PROVIDER_NAMES: Readonly<Record<CalendarProvider, string>> = { google: "Google", microsoft: "Microsoft" };
 

@@ -1,4 +1,3 @@
-import { calendarEventFolder } from "../../../ui/calendar/records/event-note";
 import {
   BUILT_IN_NOTE_TYPES,
   BUILTIN_PROPERTY_FIELDS,
@@ -7,6 +6,7 @@ import {
 import type { NoteTypeDefinition, NoteTypeRegistrySnapshot, ResolvedNoteType } from "../../../ui/note/types/note-type";
 import type { NoteTypeIssue } from "../../../ui/note/types/registry-contract";
 import { resolveNoteType } from "../../../ui/note/types/resolve";
+import { calendarEventFolder } from "../../../ui/records/calendar/event-note";
 import { getSettings } from "../../../ui/vault/settings/settings";
 
 export interface TypeCatalogueRow {

@@ -6,10 +6,10 @@ import {
   retryNoteTypeBackfill,
   runNoteTypeBackfill,
 } from "../../../ui/editor/pane/note-type-backfill";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton } from "../../../ui/shell/kit/controls";
-import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
-import { showToast } from "../../../ui/shell/kit/toast";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton } from "../../../ui/kit/controls";
+import { showConfirmDialog } from "../../../ui/kit/dialogs";
+import { showToast } from "../../../ui/kit/toast";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 
 export interface BackfillPorts {

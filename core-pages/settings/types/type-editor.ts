@@ -1,5 +1,10 @@
 import { validateNoteTypeDraft } from "../../../ui/editor/pane/note-type-draft";
 import { openIconPicker } from "../../../ui/editor/properties/icon-picker";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton } from "../../../ui/kit/controls";
+import { showConfirmDialog } from "../../../ui/kit/dialogs";
+import { createIcon } from "../../../ui/kit/icons";
+import { type ModalShellHandle, openModalFrame } from "../../../ui/kit/modal-shell";
 import { BUILT_IN_NOTE_TYPES, BUILTIN_TYPE_DECLARATIONS, NOTE_TYPE_LABELS } from "../../../ui/note/types/builtins";
 import { noteTypeDescendants } from "../../../ui/note/types/family";
 import { parseIconReference } from "../../../ui/note/types/icon-reference";
@@ -7,11 +12,6 @@ import { renderIconRef } from "../../../ui/note/types/icons";
 import type { NoteTypeRegistrySnapshot, ResolvedNoteType } from "../../../ui/note/types/note-type";
 import { resolveNoteType } from "../../../ui/note/types/resolve";
 import { createTemplates } from "../../../ui/note-actions/templates";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton } from "../../../ui/shell/kit/controls";
-import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
-import { createIcon } from "../../../ui/shell/kit/icons";
-import { type ModalShellHandle, openModalFrame } from "../../../ui/shell/kit/modal-shell";
 import {
   createSettingsRow,
   createSettingsSection,

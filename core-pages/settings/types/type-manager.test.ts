@@ -3,7 +3,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import type { NoteTypeDefinitions } from "../../../ui/note/types/note-type";
 import { createNoteTypeRegistry } from "../../../ui/note/types/registry";
 import { installNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
-import type { PageContext } from "../../../ui/shell/workspace-renderer/records/page-context";
+import type { PageContext } from "../../../ui/records/workspace/page-context";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
 import { typesTab } from "./type-manager";

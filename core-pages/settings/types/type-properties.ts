@@ -1,5 +1,9 @@
 import { messageOf } from "../../../shared/error-message";
 import { openPropertyConfigPanel } from "../../../ui/editor/properties/config/property-config-panel";
+import { buildElement } from "../../../ui/kit/build-element";
+import { createButton, createIconButton } from "../../../ui/kit/controls";
+import { openWhenLoaded } from "../../../ui/kit/keep-typing";
+import { showToast } from "../../../ui/kit/toast";
 import { getPropertyDefinitionStore } from "../../../ui/note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS } from "../../../ui/note/types/builtins";
 import type {
@@ -9,10 +13,6 @@ import type {
   TypePropertyEntry,
 } from "../../../ui/note/types/note-type";
 import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
-import { buildElement } from "../../../ui/shell/kit/build-element";
-import { createButton, createIconButton } from "../../../ui/shell/kit/controls";
-import { openWhenLoaded } from "../../../ui/shell/kit/keep-typing";
-import { showToast } from "../../../ui/shell/kit/toast";
 import { createSettingsSection, createSettingsSelect } from "../../../ui/shell/settings/controls";
 import { labelOfProperty } from "./catalogue";
 import { moveDraftProperty, type NoteTypeDraft, type PropertyPatch, patchDraftProperty } from "./draft";

@@ -2,7 +2,7 @@ import { type Node, ReactFlow, useNodesState } from "@xyflow/react";
 import { createRoot, type Root } from "react-dom/client";
 import { CanvasBoard } from "../../../core-pages/canvases/board/canvas-board";
 import { CanvasEditor } from "../../../core-pages/canvases/editor/canvas-editor";
-import { fitArrowToPoints } from "../../../ui/vault/canvas/records/arrows";
+import { fitArrowToPoints } from "../../../ui/records/canvas/arrows";
 import { noteText, openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import "../../../core-pages/canvases/canvases.css";
 

@@ -1,7 +1,7 @@
 import { FileTree } from "../../../ui/shell/navigation-drawer/file-tree";
 import type { PanelVault } from "../../../ui/shell/navigation-drawer/panel-vault";
 import type { VaultIndexChangeEvent } from "../../../ui/vault/index/changes";
-import "../../../ui/shell/kit/kit.css";
+import "../../../ui/kit/kit.css";
 
 const nextFrame = () => new Promise<unknown>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 

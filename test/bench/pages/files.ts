@@ -2,7 +2,7 @@ import { testWorkbook } from "../../../ui/import/ooxml/test-package";
 import type { PreviewRendererInput } from "../../../ui/viewers/preview-renderer";
 import { createGrid } from "../../../ui/viewers/tabular/grid";
 import { renderTabularView } from "../../../ui/viewers/tabular/tabular-view";
-import "../../../ui/shell/kit/kit.css";
+import "../../../ui/kit/kit.css";
 
 const styles = document.createElement("link");
 styles.rel = "stylesheet";

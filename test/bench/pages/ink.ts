@@ -3,8 +3,8 @@ import { createInkHistory } from "../../../ui/ink/changes/history";
 import type { InkRunState } from "../../../ui/ink/contracts/run";
 import { layoutInkSheet } from "../../../ui/ink/layout/layout-cache";
 import { mergeInkSheets } from "../../../ui/ink/merge/merge-sheets";
-import { encodeInkDocument, parseInkDocument } from "../../../ui/ink/records/ink-document";
 import { planInkStroke } from "../../../ui/ink/settlement/plan-stroke";
+import { encodeInkDocument, parseInkDocument } from "../../../ui/records/ink/ink-document";
 import { STROKES_PER_WORD, samplesAt, WORDS_PER_ROW, writtenPage } from "./written-page";
 
 /** Writes on below what is there, or over its middle, and gives the time that each stroke took from the pen's lifting to its new layout. */

@@ -1,13 +1,13 @@
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
-import { DEFAULT_CONFIG } from "../../../ui/search/records/search-config";
-import { SEARCH_LAYOUTS } from "../../../ui/search/view/layouts";
-import { mountSearchView } from "../../../ui/search/view/mount";
+import { DEFAULT_CONFIG } from "../../../ui/records/search/search-config";
+import { SEARCH_LAYOUTS } from "../../../ui/results/layouts";
+import { mountSearchView } from "../../../ui/results/mount";
 import { createDataLayerInternals } from "../../../ui/vault/data-layer/data-layer";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
 import { VersionHistory } from "../../../ui/vault/history/version-history";
 import { createVaultIndex } from "../../../ui/vault/index/vault-index";
-import "../../../ui/shell/kit/kit.css";
+import "../../../ui/kit/kit.css";
 
 const STATUSES = ["todo", "in-progress", "done", "cancelled"];
 const COLUMNS = ["title", "status", "priority", "due", "tags", "Effort"];

@@ -1,6 +1,6 @@
 import { DeviceDatabase } from "../../../ui/platform/device-database";
-import { SYNC_STATE_DATABASE, SYNC_STATE_STORE } from "../../../ui/sync/records/constants";
-import type { ManifestEntry, ServerHead } from "../../../ui/sync/records/manifest";
+import { SYNC_STATE_DATABASE, SYNC_STATE_STORE } from "../../../ui/records/sync/constants";
+import type { ManifestEntry, ServerHead } from "../../../ui/records/sync/manifest";
 import { newManifestEntry } from "../../../ui/sync/safety/manifest-entry";
 import { StoredManifest } from "../../../ui/sync/safety/manifest-store";
 import { ObjectStoreSyncStateStore } from "../../../ui/sync/safety/state-store";

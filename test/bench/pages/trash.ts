@@ -1,6 +1,6 @@
 import { TrashPage } from "../../../core-pages/trash/index";
 import { noteText, openTestVault } from "../../../ui/vault/data-layer/test-vault";
-import "../../../ui/shell/kit/kit.css";
+import "../../../ui/kit/kit.css";
 
 /** Deletes so many notes, and times how long they take to come back: through the page, or without one. */
 async function measureRestores(count: number, withPage: boolean): Promise<number> {

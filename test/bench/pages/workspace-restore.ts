@@ -1,9 +1,9 @@
 import { markdown } from "@codemirror/lang-markdown";
 import { EditorView } from "@codemirror/view";
-import { CORE_PAGES } from "../../../ui/shell/workspace-renderer/records/core-pages";
-import type { LayoutTabGroup } from "../../../ui/shell/workspace-renderer/records/layout";
-import type { PageModule } from "../../../ui/shell/workspace-renderer/records/page-context";
-import { workspaceState } from "../../../ui/shell/workspace-renderer/records/workspace-state";
+import { CORE_PAGES } from "../../../ui/records/workspace/core-pages";
+import type { LayoutTabGroup } from "../../../ui/records/workspace/layout";
+import type { PageModule } from "../../../ui/records/workspace/page-context";
+import { workspaceState } from "../../../ui/records/workspace/workspace-state";
 import { initWorkspaceRenderer } from "../../../ui/shell/workspace-renderer/workspace-renderer";
 
 const TEXT = Array.from({ length: 2000 }, (_, line) => `${line % 20 ? "" : "## "}Line ${line} of a *note*`).join("\n");

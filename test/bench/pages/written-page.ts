@@ -1,8 +1,8 @@
-import { createEmptyInkSheet } from "../../../ui/ink/records/ink-document";
-import { spreadOrderKeys } from "../../../ui/ink/records/order-keys";
-import { encodeInkPoints } from "../../../ui/ink/records/points";
-import type { InkItem, InkPlacement, InkSheet, InkStroke } from "../../../ui/ink/records/types";
-import { validateInkSheet } from "../../../ui/ink/records/validate";
+import { createEmptyInkSheet } from "../../../ui/records/ink/ink-document";
+import { spreadOrderKeys } from "../../../ui/records/ink/order-keys";
+import { encodeInkPoints } from "../../../ui/records/ink/points";
+import type { InkItem, InkPlacement, InkSheet, InkStroke } from "../../../ui/records/ink/types";
+import { validateInkSheet } from "../../../ui/records/ink/validate";
 
 const SAMPLES = 60;
 export const WORDS_PER_ROW = 5;

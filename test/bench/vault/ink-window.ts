@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { encodeInkDocument } from "../../../ui/ink/records/ink-document";
+import { encodeInkDocument } from "../../../ui/records/ink/ink-document";
 import type { Bench } from "../bench";
 import { writtenPage } from "../pages/written-page";
 import { TracedWindow } from "./traced-window";

@@ -4,12 +4,12 @@ import { createTestCore, createTestVault, TEST_VAULT_KEY } from "../../../server
 import { vaultCredential } from "../../../shared/account/credentials";
 import type { VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { IVaultFs } from "../../../shared/fs/types";
+import type { SyncStateStore } from "../../../ui/records/sync/state-store";
 import {
   createVaultEngine,
   type FileSyncEngine,
   type FileSyncEngineOptions,
 } from "../../../ui/sync/engine/file-sync-engine";
-import type { SyncStateStore } from "../../../ui/sync/records/state-store";
 import { MemorySyncStateStore } from "../../../ui/sync/safety/memory-state-store";
 
 /** An account server in this process, with one vault. */

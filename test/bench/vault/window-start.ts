@@ -4,7 +4,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import WebSocket from "ws";
 import { testEnvironment } from "../../../host/platform/testing";
-import type { StartupSnapshot } from "../../../ui/shell/startup/startup-tracker";
+import type { StartupSnapshot } from "../../../ui/kit/startup/startup-tracker";
 
 /** In milliseconds. */
 export interface WindowStart {

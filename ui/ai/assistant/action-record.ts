@@ -1,4 +1,4 @@
-import type { AiActionNote, AiActionOp, AiActionPlugin, StoredAiAction } from "../records/actions";
+import type { AiActionNote, AiActionOp, AiActionPlugin, StoredAiAction } from "../../records/ai/actions";
 
 /** Lists what one action of the assistant changed, so that it can be undone. */
 export class AiActionRecord {

@@ -1,5 +1,5 @@
-import type { MealOperations } from "../../meals/contracts/meals";
-import type { RecipeImportOperations } from "../../meals/contracts/recipe-draft";
+import type { StoredAiAction } from "../../records/ai/actions";
+import type { ToolDefinition } from "../../records/ai/chat";
 import type { SearchOptions, SearchReply } from "../../search/engine/options";
 import type { MoveFailure } from "../../vault/data-layer/operations/moves";
 import type { NoteFields, NoteRecord } from "../../vault/data-layer/operations/notes";
@@ -7,8 +7,8 @@ import type { TaskCompletion } from "../../vault/data-layer/operations/tasks";
 import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { NoteMeta } from "../../vault/index/records";
-import type { StoredAiAction } from "../records/actions";
-import type { ToolDefinition } from "../records/chat";
+import type { MealOperations } from "../../vault/meals/contracts/meals";
+import type { RecipeImportOperations } from "../../vault/meals/contracts/recipe-draft";
 import type { AiActionRecord } from "./action-record";
 import type { PluginDevelopment } from "./plugin-development";
 

@@ -1,6 +1,6 @@
 import { compareText, isPlainObject } from "../../../shared/json/values";
+import type { ChatMessage } from "../../records/ai/chat";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
-import type { ChatMessage } from "../records/chat";
 import type { ContextScope } from "./contracts";
 import { withholdNotes } from "./withhold-notes";
 

@@ -1,5 +1,5 @@
-import type { LivePluginBundle } from "../../plugins/plugin-api/records/live-bundle";
-import type { LivePluginContent } from "../../plugins/plugin-api/records/live-content";
+import type { LivePluginBundle } from "../../records/plugin-api/live-bundle";
+import type { LivePluginContent } from "../../records/plugin-api/live-content";
 import type { LivePluginOperations } from "../../vault/data-layer/operations/live-plugins";
 
 /** As a model wrote it, or as it gets an answer. */

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { ChatMessage } from "../records/chat";
+import type { ChatMessage } from "../../records/ai/chat";
 import type { ToolAnswer } from "./contracts";
 import { joinToolAnswer, WITHHELD, withholdNotes } from "./withhold-notes";
 

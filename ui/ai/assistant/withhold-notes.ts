@@ -1,4 +1,4 @@
-import type { ChatMessage, ContentBlock, ToldOfNotes, ToolResultBlock } from "../records/chat";
+import type { ChatMessage, ContentBlock, ToldOfNotes, ToolResultBlock } from "../../records/ai/chat";
 import type { ToolAnswer } from "./contracts";
 
 export const WITHHELD = "This note is private or locked by now. Its text was taken out of the conversation.";

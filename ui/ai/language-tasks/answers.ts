@@ -1,5 +1,5 @@
 import { isPlainObject, type PlainObject } from "../../../shared/json/values";
-import type { Conjugation, Explanation, TranslationResult } from "../records/translation";
+import type { Conjugation, Explanation, TranslationResult } from "../../records/ai/translation";
 import { cleanText } from "./texts";
 
 // Models are asked for JSON, and send it in fences, between sentences, or not at all.

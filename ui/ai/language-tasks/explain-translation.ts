@@ -1,8 +1,8 @@
 import { isPlainObject } from "../../../shared/json/values";
+import type { SendModelRequest } from "../../records/ai/chat";
+import type { ModelSelection, ReadApiKey } from "../../records/ai/providers";
+import { DEFAULT_TARGET_LANGUAGE, type ExplainRequest, type Explanation } from "../../records/ai/translation";
 import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
-import type { SendModelRequest } from "../records/chat";
-import type { ModelSelection, ReadApiKey } from "../records/providers";
-import { DEFAULT_TARGET_LANGUAGE, type ExplainRequest, type Explanation } from "../records/translation";
 import { readApiKey as readStoredKey } from "../selected-model/keys/api-keys";
 import { resolveSelectedModel } from "../selected-model/model-choice";
 import { getAiModel, getAiProvider } from "../selected-model/provider-registry";

@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from "vitest";
-import type { AssistantMessage, ModelRequest } from "../records/chat";
-import type { OnDeviceModelEntry } from "../records/providers";
+import type { AssistantMessage, ModelRequest } from "../../records/ai/chat";
+import type { OnDeviceModelEntry } from "../../records/ai/providers";
 import { setOnDeviceState } from "../selected-model/on-device/state";
 import { parseExplainAnswer, parseTranslateAnswer } from "./answers";
 import { explainTranslation } from "./explain-translation";

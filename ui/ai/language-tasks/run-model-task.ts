@@ -1,6 +1,6 @@
 import { hasOwn } from "../../../shared/json/values";
-import type { SendModelRequest } from "../records/chat";
-import type { ReadApiKey } from "../records/providers";
+import type { SendModelRequest } from "../../records/ai/chat";
+import type { ReadApiKey } from "../../records/ai/providers";
 import { readApiKey as readStoredKey } from "../selected-model/keys/api-keys";
 import { blocksText } from "../selected-model/messages";
 import {

@@ -1,5 +1,5 @@
 import type { Constraint } from "../../../shared/ai/local/ports";
-import type { Conjugation } from "../records/translation";
+import type { Conjugation } from "../../records/ai/translation";
 import {
   type ExplainAnswer,
   parseConjugateAnswer,

@@ -1,4 +1,4 @@
-import type { ChatMessage, ContentBlock } from "../records/chat";
+import type { ChatMessage, ContentBlock } from "../../records/ai/chat";
 
 /** A message's blocks; a text counts as a single one. */
 export function contentBlocks({ content }: Pick<ChatMessage, "content">): readonly ContentBlock[] {

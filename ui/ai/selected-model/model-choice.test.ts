@@ -1,5 +1,5 @@
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
-import type { AiProvider, OnDeviceModelEntry } from "../records/providers";
+import type { AiProvider, OnDeviceModelEntry } from "../../records/ai/providers";
 
 const stored = new Map<string, string>();
 vi.stubGlobal("localStorage", {

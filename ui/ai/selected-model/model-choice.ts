@@ -1,13 +1,13 @@
 import { isPlainObject } from "../../../shared/json/values";
-import { getSettings, updateSettings } from "../../vault/settings/settings";
-import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import {
   type AiModelEntry,
   type AiProvider,
   LOCAL_PROVIDER_ID,
   type ModelSelection,
   type ReadApiKey,
-} from "../records/providers";
+} from "../../records/ai/providers";
+import { getSettings, updateSettings } from "../../vault/settings/settings";
+import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import { readApiKey as readStoredKey } from "./keys/api-keys";
 import { onDevicePreferences } from "./on-device/preferences";
 import { getAiModel, listAiProviders } from "./provider-registry";

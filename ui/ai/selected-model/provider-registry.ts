@@ -1,4 +1,4 @@
-import { type AiModelEntry, type AiProvider, LOCAL_PROVIDER_ID } from "../records/providers";
+import { type AiModelEntry, type AiProvider, LOCAL_PROVIDER_ID } from "../../records/ai/providers";
 import { onDevicePreferences } from "./on-device/preferences";
 import { onDeviceState } from "./on-device/state";
 

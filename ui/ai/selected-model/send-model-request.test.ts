@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { ModelRequest } from "../records/chat";
+import type { ModelRequest } from "../../records/ai/chat";
 import { getAiProvider, listAiProviders, pickVisionModel, pickWebResearchModel } from "./provider-registry";
 import { sendModelRequest } from "./send-model-request";
 

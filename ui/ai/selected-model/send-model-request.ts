@@ -1,5 +1,5 @@
-import type { AssistantMessage, ModelRequest, ProviderClient } from "../records/chat";
-import { LOCAL_PROVIDER_ID } from "../records/providers";
+import type { AssistantMessage, ModelRequest, ProviderClient } from "../../records/ai/chat";
+import { LOCAL_PROVIDER_ID } from "../../records/ai/providers";
 import { AiProviderError } from "./ai-provider-error";
 import { sendAnthropic } from "./clients/anthropic";
 import { sendGemini } from "./clients/gemini";

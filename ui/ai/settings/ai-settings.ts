@@ -1,9 +1,9 @@
 import { messageOf } from "../../../shared/error-message";
+import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { showConfirmDialog } from "../../kit/dialogs";
+import { wrapPasswordInput } from "../../kit/password-input";
 import { languageLabel, languageOptions, normalizeLanguageCode } from "../../note/locale/languages";
-import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { showConfirmDialog } from "../../shell/kit/dialogs";
-import { wrapPasswordInput } from "../../shell/kit/password-input";
 import {
   createSettingsRow,
   createSettingsSection,

@@ -1,4 +1,4 @@
-import type { AiProvider, ModelSelection, ReadApiKey } from "../records/providers";
+import type { AiProvider, ModelSelection, ReadApiKey } from "../../records/ai/providers";
 import { readApiKey as readStoredKey } from "../selected-model/keys/api-keys";
 import { listAiProviders } from "../selected-model/provider-registry";
 

@@ -2,13 +2,13 @@ import { messageOf } from "../../../shared/error-message";
 import { isPlainObject } from "../../../shared/json/values";
 import { normalizeLanguageCode } from "../../note/locale/languages";
 import { outsideUrl } from "../../platform/outside";
-import type { ReadApiKey } from "../records/providers";
+import type { ReadApiKey } from "../../records/ai/providers";
 import {
   PRIVATE_TRANSLATION_REFUSAL,
   type TranslationRequest,
   type TranslationResult,
   type Translator,
-} from "../records/translation";
+} from "../../records/ai/translation";
 import { isAbortError } from "../selected-model/ai-provider-error";
 import { expiringMemo, LANGUAGE_LIST_LIFETIMES } from "./expiring-memo";
 import { failWithResponse, readJsonBody } from "./http";

@@ -1,7 +1,7 @@
-import { followOpenDocument } from "../../shell/open-documents";
+import { followOpenDocument } from "../../note-session/open-documents";
+import type { LanguageTools } from "../../records/ai/translation";
 import { getSettings } from "../../vault/settings/settings";
 import { explainTranslation } from "../language-tasks/explain-translation";
-import type { LanguageTools } from "../records/translation";
 import { readApiKey, startApiKeys } from "../selected-model/keys/api-keys";
 import { onDeviceState } from "../selected-model/on-device/state";
 import { desktopDeepLTransport } from "./deepl";

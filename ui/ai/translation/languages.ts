@@ -1,6 +1,6 @@
 import { matchLanguageCode, normalizeLanguageCode } from "../../note/locale/languages";
 import type { LocaleMatchOptions } from "../../note/locale/match-locale";
-import { DEFAULT_TARGET_LANGUAGE, type TranslationRequest } from "../records/translation";
+import { DEFAULT_TARGET_LANGUAGE, type TranslationRequest } from "../../records/ai/translation";
 import { type LanguagePair, type Side, unsupportedLanguage } from "./http";
 
 /** The codes that a service translates from and into. */

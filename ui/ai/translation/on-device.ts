@@ -1,13 +1,13 @@
-import { type RunModelTask, runModelTask } from "../language-tasks/run-model-task";
-import { cleanText } from "../language-tasks/texts";
-import { LOCAL_PROVIDER_ID } from "../records/providers";
+import { LOCAL_PROVIDER_ID } from "../../records/ai/providers";
 import {
   DEFAULT_TARGET_LANGUAGE,
   PRIVATE_TRANSLATION_REFUSAL,
   type TranslationRequest,
   type TranslationResult,
   type Translator,
-} from "../records/translation";
+} from "../../records/ai/translation";
+import { type RunModelTask, runModelTask } from "../language-tasks/run-model-task";
+import { cleanText } from "../language-tasks/texts";
 import { getAiProvider } from "../selected-model/provider-registry";
 
 export interface OnDeviceTranslatorPorts {

@@ -4,7 +4,7 @@ import {
   type TranslationRequest,
   type TranslationResult,
   type Translator,
-} from "../records/translation";
+} from "../../records/ai/translation";
 
 const VERSION = 1;
 const STORAGE_KEY = "quimbel-translations";

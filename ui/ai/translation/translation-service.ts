@@ -1,6 +1,6 @@
+import type { ReadApiKey } from "../../records/ai/providers";
+import type { TranslationRequest, TranslationResult, Translator } from "../../records/ai/translation";
 import type { GeneralSettings } from "../../vault/settings/app-settings";
-import type { ReadApiKey } from "../records/providers";
-import type { TranslationRequest, TranslationResult, Translator } from "../records/translation";
 import { AzureTranslator } from "./azure";
 import { DeepLTranslator, type DeepLTransport } from "./deepl";
 

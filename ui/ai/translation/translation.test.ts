@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { type StandIn, startStandIn } from "../../../dev/ai-provider/server";
 import { setStandIn } from "../../platform/outside";
-import type { TranslationRequest, TranslationResult } from "../records/translation";
+import type { TranslationRequest, TranslationResult } from "../../records/ai/translation";
 import type { DeepLTransport } from "./deepl";
 import type { ServiceResponse } from "./http";
 import { OnDeviceTranslator } from "./on-device";

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { calendarEventNoteId } from "../../../shared/calendar/identity";
 import { sampleEvent } from "../../../shared/calendar/sample-event";
-import type { AuthSession } from "../../sync/records/auth-session";
+import type { AuthSession } from "../../records/sync/auth-session";
 import { MemorySyncStateStore } from "../../sync/safety/memory-state-store";
 import { openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
 import { CalendarReplicaManager } from "./calendar-manager";

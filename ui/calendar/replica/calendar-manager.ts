@@ -18,12 +18,12 @@ import {
 } from "../../../shared/calendar/service-records";
 import { untilAborted } from "../../../shared/until-aborted";
 import { WriteQueues } from "../../../shared/write-queues";
+import { calendarEventKeyOfNote } from "../../records/calendar/reconciliation";
+import type { AuthSessionStore } from "../../records/sync/auth-session";
+import type { SyncStateStore } from "../../records/sync/state-store";
 import { type ConnectivitySignal, createNetworkSignal, createVisibilitySignal } from "../../sync/account/signals";
-import type { AuthSessionStore } from "../../sync/records/auth-session";
-import type { SyncStateStore } from "../../sync/records/state-store";
 import { CALENDAR_CHANGE_ORIGIN } from "../../vault/data-layer/operations/calendar-events";
 import type { VaultChange } from "../../vault/index/changes";
-import { calendarEventKeyOfNote } from "../records/reconciliation";
 import { AuthorityQueue } from "./authority-queue";
 import { CalendarReplica } from "./calendar-replica";
 import { AUTHORITY_BATCH, IGNORED_POLICY_ENTRY, SETTINGS_ENTRY, START_RETRY_MS } from "./constants";

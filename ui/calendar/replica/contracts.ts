@@ -1,9 +1,9 @@
 import type { CalendarReconcileOperation } from "../../../shared/calendar/operations";
 import type { CalendarError } from "../../../shared/calendar/service-records";
+import type { AuthSessionStore } from "../../records/sync/auth-session";
+import type { SyncStateStore } from "../../records/sync/state-store";
 import type { CalendarApiClient } from "../../sync/account/calendar-client";
 import type { ConnectivitySignal } from "../../sync/account/signals";
-import type { AuthSessionStore } from "../../sync/records/auth-session";
-import type { SyncStateStore } from "../../sync/records/state-store";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { CalendarReconcileResult } from "../../vault/data-layer/operations/calendar-events";
 

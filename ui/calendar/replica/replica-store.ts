@@ -2,7 +2,7 @@ import { isBoolean, isContractVersion, isCount } from "../../../shared/calendar/
 import { CALENDAR_MAX_CURSOR_CHARS } from "../../../shared/calendar/constants";
 import { type CalendarFeedChange, eventKeyOfChange, isCalendarFeedChange } from "../../../shared/calendar/feed-records";
 import { asPlainObject } from "../../../shared/json/values";
-import type { SyncStateStore } from "../../sync/records/state-store";
+import type { SyncStateStore } from "../../records/sync/state-store";
 
 /** One of two sets of entries: the vault mirrors one while the other is being filled. */
 export type Generation = "a" | "b";

@@ -1,4 +1,4 @@
-import { buildElement, type ElementChild } from "../../shell/kit/build-element";
+import { buildElement, type ElementChild } from "../../kit/build-element";
 import type { CalendarDayRow } from "./day-rows";
 import "./calendar-entries.css";
 

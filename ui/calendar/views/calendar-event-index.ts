@@ -1,6 +1,6 @@
-import { numberOfDateKey } from "../../routines/records/date-keys";
+import type { CalendarDayRange } from "../../records/calendar/dates";
+import { numberOfDateKey } from "../../records/routines/date-keys";
 import { getSearchDateContext } from "../../search/dates/context";
-import type { CalendarDayRange } from "../records/dates";
 import { type CalendarRow, type ResolveCalendarColor, toCalendarEventRow } from "./calendar-rows";
 import {
   type CalendarDayRow,

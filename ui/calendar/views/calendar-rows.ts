@@ -11,13 +11,13 @@ import { firstChars, normalizeCalendarUrl } from "../../../shared/calendar/text"
 import { isDayKey } from "../../../shared/day-keys";
 import { asPlainObject } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
-import { daysBetween } from "../../routines/records/date-keys";
 import {
   addCalendarDays,
   type CalendarEventInterval,
   calendarDateInZone,
   calendarEventInterval,
-} from "../records/dates";
+} from "../../records/calendar/dates";
+import { daysBetween } from "../../records/routines/date-keys";
 import { instantOfStored, shiftStored } from "./zone-times";
 
 export interface CalendarDisplayField {

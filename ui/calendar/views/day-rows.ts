@@ -1,7 +1,12 @@
 import { countOf } from "../../../shared/count-of";
 import { compareText } from "../../../shared/json/values";
 import { compareNames } from "../../../shared/name-order";
-import { addCalendarDays, type CalendarDayRange, calendarDateInZone, calendarDayRange } from "../records/dates";
+import {
+  addCalendarDays,
+  type CalendarDayRange,
+  calendarDateInZone,
+  calendarDayRange,
+} from "../../records/calendar/dates";
 import { type CalendarRow, startDateOf } from "./calendar-rows";
 import { formatCalendarDayLabels } from "./labels";
 import { type ClockTime, clockTimeAt, clockTimeOf } from "./zone-times";

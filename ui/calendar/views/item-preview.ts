@@ -1,7 +1,7 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { anchorRectOf, createNoteOpenButton } from "../../shell/kit/note-open-button";
-import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
-import type { PageContext } from "../../shell/workspace-renderer/records/page-context";
+import { buildElement } from "../../kit/build-element";
+import { anchorRectOf, createNoteOpenButton } from "../../kit/note-open-button";
+import { openPopover, type PopoverHandle } from "../../kit/popover";
+import type { PageContext } from "../../records/workspace/page-context";
 import { MAX_PREVIEW_ATTENDEES, PREVIEW_FOCUS_MS, PREVIEW_HOVER_MS, PREVIEW_LEAVE_MS } from "./constants";
 import type { CalendarDayRow } from "./day-rows";
 import "./item-preview.css";

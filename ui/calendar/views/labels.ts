@@ -6,8 +6,8 @@ import {
   isDateKey,
   numberOfDateKey,
   weekOfDateKey,
-} from "../../routines/records/date-keys";
-import { formatRelativeDay } from "../../search/records/date-display";
+} from "../../records/routines/date-keys";
+import { formatRelativeDay } from "../../records/search/date-display";
 import { clockTimeAt } from "./zone-times";
 
 export type CalendarWeekStart = "monday" | "sunday";

@@ -1,6 +1,6 @@
-import { isDateKey } from "../../routines/records/date-keys";
-import { localDateTimeText } from "../../search/records/date-display";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import { isDateKey } from "../../records/routines/date-keys";
+import { localDateTimeText } from "../../records/search/date-display";
 import { getSettings } from "../../vault/settings/settings";
 import { openDatePicker } from "./window-navigation";
 

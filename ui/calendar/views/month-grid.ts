@@ -1,5 +1,5 @@
-import type { DateKey } from "../../routines/records/date-keys";
-import { buildElement, type ElementChild } from "../../shell/kit/build-element";
+import { buildElement, type ElementChild } from "../../kit/build-element";
+import type { DateKey } from "../../records/routines/date-keys";
 import { keepFocusByKey } from "./calendar-entries";
 import { MONTH_ITEMS } from "./constants";
 import { type CalendarWeekStart, formatCalendarDayLabels, monthGridDays, weekdayNames } from "./labels";

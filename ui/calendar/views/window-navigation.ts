@@ -1,7 +1,7 @@
-import { addDaysToDateKey, type DateKey, daysInMonth } from "../../routines/records/date-keys";
-import { buildElement } from "../../shell/kit/build-element";
-import { createIcon, type IconName } from "../../shell/kit/icons";
-import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
+import { buildElement } from "../../kit/build-element";
+import { createIcon, type IconName } from "../../kit/icons";
+import { openPopover, type PopoverHandle } from "../../kit/popover";
+import { addDaysToDateKey, type DateKey, daysInMonth } from "../../records/routines/date-keys";
 import {
   addMonths,
   type CalendarWeekStart,

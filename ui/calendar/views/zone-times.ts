@@ -1,8 +1,8 @@
 import { normalizeCalendarInstant } from "../../../shared/calendar/instants";
 import { isDayKey, wallTimeInZone } from "../../../shared/day-keys";
-import { dateKeyOfNumber, numberOfDateKey } from "../../routines/records/date-keys";
-import { isValidTimeZone } from "../../routines/records/time-zones";
-import { calendarDateInZone } from "../records/dates";
+import { calendarDateInZone } from "../../records/calendar/dates";
+import { dateKeyOfNumber, numberOfDateKey } from "../../records/routines/date-keys";
+import { isValidTimeZone } from "../../records/routines/time-zones";
 
 const DAY_MS = 86_400_000;
 

@@ -1,6 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../shared/error-message";
-import type { ToastOptions } from "../../shell/kit/toast";
+import type { ToastOptions } from "../../kit/toast";
 import type { NoteFileRead, NoteRevision } from "../../vault/data-layer/operations/notes";
 import { isPrivateNote } from "../translate/note-privacy";
 import type { TranslatedText } from "../translate/popup-actions";

@@ -1,5 +1,5 @@
-import type { Conjugation } from "../../ai/records/translation";
 import { computeHeadingExtents, scanFencesAndHeadings } from "../../note/text/headings";
+import type { Conjugation } from "../../records/ai/translation";
 import type { NoteFileRead } from "../../vault/data-layer/operations/notes";
 import type { FlashcardData } from "./card-data";
 

@@ -1,8 +1,8 @@
 import type { EditorView, Tooltip } from "@codemirror/view";
 import { messageOf } from "../../../shared/error-message";
-import type { Explanation } from "../../ai/records/translation";
-import { buildElement, type ElementChild } from "../../shell/kit/build-element";
-import { createButton, createIconButton } from "../../shell/kit/controls";
+import { buildElement, type ElementChild } from "../../kit/build-element";
+import { createButton, createIconButton } from "../../kit/controls";
+import type { Explanation } from "../../records/ai/translation";
 import { createExplainPanel, type ExplainPanel, meaningChoices } from "../translate/explain-panel";
 import { isPrivateNote } from "../translate/note-privacy";
 import { closeOnEscapeAndPress } from "../translate/popup-closing";

@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../shell/kit/build-element";
-import { createIcon } from "../../shell/kit/icons";
+import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
 import type { TranslatedText } from "../translate/popup-actions";
 import { chooseFlashcardFolder, createFlashcardFromTranslation, type FlashcardPorts } from "./card-operations";
 

@@ -1,5 +1,5 @@
-import { showToast } from "../../shell/kit/toast";
-import { shellActions } from "../../shell/workspace-renderer/records/shell-actions";
+import { showToast } from "../../kit/toast";
+import { shellActions } from "../../records/workspace/shell-actions";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { getSettings } from "../../vault/settings/settings";
 import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";

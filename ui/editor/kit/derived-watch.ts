@@ -1,6 +1,6 @@
+import { whenDayChanges } from "../../kit/day-change";
 import { type DerivedDependencies, derivedDependencies } from "../../note/properties/derived-values";
 import { whenDerivedReady } from "../../search/engine/derived";
-import { whenDayChanges } from "../../shell/kit/day-change";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { VaultChange } from "../../vault/index/changes";
 import { keyedChangesOf } from "../../vault/index/file-changes";

@@ -2,7 +2,7 @@
 import { EditorState } from "@codemirror/state";
 import { EditorView, runScopeHandlers } from "@codemirror/view";
 import { expect, it, onTestFinished } from "vitest";
-import { installWindowKeys, isWindowKey } from "../../shell/kit/window-keys";
+import { installWindowKeys, isWindowKey } from "../../kit/window-keys";
 import { DEFAULT_SHORTCUTS } from "../../shell/shortcuts/default-shortcuts";
 import { ShortcutRegistry } from "../../shell/shortcuts/shortcut-registry";
 import { EDITOR_KEYS } from "./editor-keys";

@@ -1,6 +1,6 @@
 import type { Extension } from "@codemirror/state";
 import type { Command } from "@codemirror/view";
-import { textKeymap } from "../../shell/kit/text-keymap";
+import { textKeymap } from "../../kit/text-keymap";
 
 /**
  * The keys of the editor's commands, in one place: none may be a shortcut of the window, and none may be a

@@ -1,4 +1,4 @@
-import type { IconName } from "../../shell/kit/icons";
+import type { IconName } from "../../kit/icons";
 import { SLASH_COMMANDS } from "./editor-command-catalog";
 
 export interface ActionItem {

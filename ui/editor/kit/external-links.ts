@@ -5,9 +5,9 @@ import {
   readOpeningScheme,
   readSchemeName,
 } from "../../../shared/links/link-schemes";
-import { buildElement } from "../../shell/kit/build-element";
-import { showConfirmDialog } from "../../shell/kit/dialogs";
-import { showToast } from "../../shell/kit/toast";
+import { buildElement } from "../../kit/build-element";
+import { showConfirmDialog } from "../../kit/dialogs";
+import { showToast } from "../../kit/toast";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { getSettings, updateSettings } from "../../vault/settings/settings";
 import {

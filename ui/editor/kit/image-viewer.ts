@@ -1,6 +1,6 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { trapTab } from "../../shell/kit/focus";
-import { openKeyLayer } from "../../shell/kit/key-layers";
+import { buildElement } from "../../kit/build-element";
+import { trapTab } from "../../kit/focus";
+import { openKeyLayer } from "../../kit/key-layers";
 import { previewServices } from "./preview/services";
 import "./image-viewer.css";
 

@@ -3,7 +3,7 @@ import { deleteMarkupBackward } from "@codemirror/lang-markdown";
 import { indentUnit } from "@codemirror/language";
 import type { Extension } from "@codemirror/state";
 import type { KeyBinding } from "@codemirror/view";
-import { textKeymap } from "../../shell/kit/text-keymap";
+import { textKeymap } from "../../kit/text-keymap";
 import {
   continueMarkupOnEnter,
   joinLineBackward,

@@ -1,9 +1,9 @@
 import type { ChangeSpec, TransactionSpec } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../shared/error-message";
-import { copyTextAction } from "../../shell/kit/copy-text-action";
-import { showToast } from "../../shell/kit/toast";
-import { mergeBodies } from "../../shell/note-session/merge-bodies";
+import { copyTextAction } from "../../kit/copy-text-action";
+import { showToast } from "../../kit/toast";
+import { mergeBodies } from "../../note-session/merge-bodies";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { liveBodyText } from "../../vault/live/file-bytes";
 import { editorNotePart, editorSourceNoteId } from "./state-values";

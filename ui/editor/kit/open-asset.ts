@@ -1,4 +1,4 @@
-import { showToast } from "../../shell/kit/toast";
+import { showToast } from "../../kit/toast";
 import { openImageViewer } from "./image-viewer";
 import { openEditorData } from "./open-vault-data";
 import { isImageTarget, openLinkData } from "./preview/asset-links";

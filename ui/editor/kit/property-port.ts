@@ -4,7 +4,7 @@ import { type ClassifiedField, notePropertyField } from "../../note/properties/s
 import type { FrontmatterValue } from "../../note/text/records";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { declaredNoteType } from "../../note/types/type-names";
-import type { NoteSessionLease } from "../../shell/note-session/lease";
+import type { NoteSessionLease } from "../../note-session/lease";
 import type {
   PropertyAuthority,
   PropertyPort,

@@ -1,6 +1,6 @@
 import { type Extension, StateEffect, type TransactionSpec } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import { showToast } from "../../shell/kit/toast";
+import { showToast } from "../../kit/toast";
 
 const refusal = StateEffect.define<string>();
 

@@ -1,7 +1,7 @@
 import type { EditorView } from "@codemirror/view";
 import { JoinedSlot } from "../../../shared/slot";
-import type { LanguageTools } from "../../ai/records/translation";
 import type { TagRegistryCache } from "../../note/tags/tag-registry-cache";
+import type { LanguageTools } from "../../records/ai/translation";
 import type { SlashServices } from "./contracts/slash-services";
 import type { TextRange } from "./contracts/view-modes";
 

@@ -1,8 +1,8 @@
+import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
+import { createMoreButton, VALUES_AT_ONCE } from "../../kit/more-button";
+import { createTypeahead, makeTypeaheadEntry, type TypeaheadEntry } from "../../kit/typeahead";
 import { tagToken } from "../../note/text/inline-tags";
-import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
-import { createIcon } from "../../shell/kit/icons";
-import { createMoreButton, VALUES_AT_ONCE } from "../../shell/kit/more-button";
-import { createTypeahead, makeTypeaheadEntry, type TypeaheadEntry } from "../../shell/kit/typeahead";
 import { endsTag, parseTagListText } from "./tag-list";
 import "./tag-input.css";
 

@@ -1,6 +1,6 @@
 import { asPlainObject } from "../../../shared/json/values";
-import { taskRepeatState } from "../../routines/records/task-repeat";
-import { showToast } from "../../shell/kit/toast";
+import { showToast } from "../../kit/toast";
+import { taskRepeatState } from "../../records/routines/task-repeat";
 
 /** Tells why a task that was done won't come back, though it says that it repeats. */
 export function tellUnreadableRepeat(task: unknown, status: unknown): void {

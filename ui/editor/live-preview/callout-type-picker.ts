@@ -1,5 +1,5 @@
 import type { EditorView } from "@codemirror/view";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { CALLOUT_TYPES, calloutIconSvg, calloutTypeChange, parseCalloutLine } from "../kit/markdown/callouts";
 import { type EnclosingCallout, findEnclosingCallout } from "./callout-lines";
 import "./callout-type-picker.css";

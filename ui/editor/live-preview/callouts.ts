@@ -1,6 +1,6 @@
 import { foldEffect, unfoldEffect } from "@codemirror/language";
 import { Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { caretPosition } from "../kit/caret";
 import { calloutIconSvg, calloutLabel } from "../kit/markdown/callouts";
 import { foldedRangeStartsAt } from "../kit/structure/list-lines";

@@ -1,8 +1,8 @@
 import { syntaxTree } from "@codemirror/language";
 import { Decoration, type DecorationSet, type Rect, WidgetType } from "@codemirror/view";
+import { buildElement } from "../../kit/build-element";
+import { copyTextToClipboard } from "../../kit/copy-text";
 import { closesFence, openFence } from "../../note/text/fences";
-import { buildElement } from "../../shell/kit/build-element";
-import { copyTextToClipboard } from "../../shell/kit/copy-text";
 import { caretPosition } from "../kit/caret";
 import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { DecorationList, hiddenText, lineClass } from "./decoration-list";

@@ -1,7 +1,7 @@
 import { Decoration, WidgetType } from "@codemirror/view";
 import { dayKeyOf, dayNumberOf, wallTimeInZone } from "../../../shared/day-keys";
-import { isValidTimeZone } from "../../routines/records/time-zones";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import { isValidTimeZone } from "../../records/routines/time-zones";
 import { getSettings } from "../../vault/settings/settings";
 import { formatDateTime, toInputDateTime } from "../properties/date-times";
 

@@ -1,9 +1,9 @@
 import type { EditorState, Extension } from "@codemirror/state";
 import { type EditorView, WidgetType } from "@codemirror/view";
 import type { Tree } from "@lezer/common";
-import { HABIT_LOG_INFO } from "../../routines/records/constants";
-import { habitLogLabel } from "../../routines/records/habit-log-items";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import { HABIT_LOG_INFO } from "../../records/routines/constants";
+import { habitLogLabel } from "../../records/routines/habit-log-items";
 import { caretPosition, showSourceAt } from "../kit/caret";
 import { findBlockNodes } from "./block-nodes";
 import { blockReplacements, type Replacement } from "./block-replacements";

@@ -1,7 +1,7 @@
 import { foldEffect, unfoldEffect } from "@codemirror/language";
 import type { EditorState, Extension } from "@codemirror/state";
 import { Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import type { FoldRange } from "../kit/contracts/structure";
 import { drawLines } from "../kit/drawn-lines";
 import { changesLines } from "../kit/hidden-ranges";

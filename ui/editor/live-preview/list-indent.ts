@@ -1,5 +1,5 @@
 import { Decoration, WidgetType } from "@codemirror/view";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { indentWidth, LIST_LEVEL_WIDTH } from "../kit/structure/list-lines";
 
 /** In em. */

@@ -1,6 +1,6 @@
 import type { EditorState } from "@codemirror/state";
 import { Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { caretPosition } from "../kit/caret";
 import type { LineRecord } from "../kit/structure/fenced-lines";
 import { foldedRangeStartsAt, hasDeeperLines } from "../kit/structure/list-lines";

@@ -9,7 +9,7 @@ import {
   WidgetType,
 } from "@codemirror/view";
 import type { SyntaxNode, Tree } from "@lezer/common";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
 import { selectionTouches, showSourceAt } from "../kit/caret";
 import { DrawnLines } from "../kit/drawn-lines";

@@ -1,10 +1,10 @@
 import type { Extension } from "@codemirror/state";
 import { type EditorView, WidgetType } from "@codemirror/view";
 import { Pencil } from "lucide";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { createIcon } from "../../kit/icons";
 import { classifyMediaUrl } from "../../note/links/media-url";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { createIcon } from "../../shell/kit/icons";
 import { getWorkspaceContext } from "../../vault/data-layer/workspace-scope";
 import { selectionTouches, showSourceAt } from "../kit/caret";
 import { blockReplacements } from "./block-replacements";

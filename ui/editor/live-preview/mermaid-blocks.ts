@@ -2,7 +2,7 @@ import { syntaxTree } from "@codemirror/language";
 import type { EditorState, Extension } from "@codemirror/state";
 import { type EditorView, WidgetType } from "@codemirror/view";
 import type { SyntaxNode, Tree } from "@lezer/common";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { caretPosition, showSourceAt } from "../kit/caret";
 import { renderMermaidSvg } from "../kit/diagrams/diagram-renderer";
 import { createMermaidView, type MermaidView } from "../kit/diagrams/mermaid-view";

@@ -1,8 +1,8 @@
 import type { Extension } from "@codemirror/state";
 import { type EditorView, ViewPlugin, type ViewUpdate, WidgetType } from "@codemirror/view";
 import { lookupAssetViewers } from "../../../shared/asset-viewer-registry/built-in";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
 import { selectionTouches } from "../kit/caret";
 import { openLinkData } from "../kit/preview/asset-links";
 import { editorSourceNoteId } from "../kit/state-values";

@@ -1,5 +1,5 @@
 import { type EditorView, WidgetType } from "@codemirror/view";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { createTaskLinkToggle, type LinkedTask } from "../kit/preview/task-links";
 
 export interface WikilinkLabel {

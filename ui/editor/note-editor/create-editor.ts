@@ -1,6 +1,6 @@
 import { Compartment, EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { insertAtCaret } from "../kit/commands/insertions";
 import type { ContentFilterSnapshot, TextRange } from "../kit/contracts/view-modes";
 import { STRUCTURE_LEVEL_OFF } from "../kit/contracts/view-modes";

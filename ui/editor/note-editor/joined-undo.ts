@@ -1,5 +1,5 @@
 import { type UndoManager as Manager, UndoManager } from "yjs";
-import { showToast } from "../../shell/kit/toast";
+import { showToast } from "../../kit/toast";
 
 type Step = Manager["undoStack"][number];
 type Direction = "undo" | "redo";

@@ -2,7 +2,7 @@ import { type ChangeSet, type Extension, Facet, Prec, type Text, Transaction } f
 import { type Command, EditorView, keymap, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { YRange, yCollab, ySync, ySyncAnnotation, ySyncFacet, yUndoManagerKeymap } from "y-codemirror.next";
 import type { Text as SharedText } from "yjs";
-import { followBroughtBackText } from "../../shell/note-session/brought-back-text";
+import { followBroughtBackText } from "../../note-session/brought-back-text";
 import { programmaticChange } from "../kit/read-only";
 import { JoinedUndoManager } from "./joined-undo";
 import { sharedTextSync } from "./shared-text-sync";

@@ -1,5 +1,5 @@
 import { countOf } from "../../../shared/count-of";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 
 /** Says how many files refer to the note. Hidden while there are none. */
 export function createBacklinksBadge(count: () => Promise<number>, onClick: () => void) {

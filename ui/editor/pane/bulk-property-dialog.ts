@@ -1,8 +1,8 @@
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { openModalFrame } from "../../kit/modal-shell";
+import { showToast } from "../../kit/toast";
 import { foldText } from "../../search/fold-text";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { openModalFrame } from "../../shell/kit/modal-shell";
-import { showToast } from "../../shell/kit/toast";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
 import {
   BULK_PROPERTY_SECTIONS,

@@ -1,8 +1,8 @@
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { copyPlain } from "../../note/properties/plain-data";
 import { foldText } from "../../search/fold-text";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
 import type { PropertyEditorHost } from "../properties/contracts";
 import { editingFieldSpec } from "../properties/editing-schemas";
 import { createPropertyControlAdapter } from "../properties/property-control-adapter";

@@ -1,5 +1,5 @@
 import type { NoteFrontmatter } from "../../note/text/records";
-import type { NoteSessionLease } from "../../shell/note-session/lease";
+import type { NoteSessionLease } from "../../note-session/lease";
 import type { NoteFields, NoteRecord } from "../../vault/data-layer/operations/notes";
 import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
 import type { ColumnsController } from "../kit/contracts/columns-controller";

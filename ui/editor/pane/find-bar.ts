@@ -1,5 +1,5 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createIconButton } from "../../shell/kit/controls";
+import { buildElement } from "../../kit/build-element";
+import { createIconButton } from "../../kit/controls";
 import { isCaretAtStart } from "../kit/caret";
 import type { NoteEditorView } from "../note-editor/contracts";
 import type { PropertyMatch, PropertyPanel } from "./property-panel";

@@ -1,5 +1,5 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createIcon } from "../../shell/kit/icons";
+import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
 
 export interface InlineSection {
   readonly element: HTMLElement;

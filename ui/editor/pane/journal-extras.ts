@@ -1,5 +1,5 @@
-import { formatViewDate } from "../../search/records/date-display";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import { formatViewDate } from "../../records/search/date-display";
 import { getSettings } from "../../vault/settings/settings";
 import type { EditorPaneOptions, JournalDateNavigation } from "./contracts";
 import { createTodayJournalFooter, type TodayJournalFooter } from "./today-journal-footer";

@@ -1,11 +1,11 @@
 import { messageOf } from "../../../shared/error-message";
 import { jsonEqual } from "../../../shared/json/values";
+import { buildElement } from "../../kit/build-element";
 import type { ColorPair } from "../../note/properties/definition";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import type { FrontmatterValue } from "../../note/text/records";
 import { BUILTIN_VALUE_COLORS } from "../../note/types/builtins";
 import type { HeaderOptions, ResolvedNoteType } from "../../note/types/note-type";
-import { buildElement } from "../../shell/kit/build-element";
 import type { PropertyPort, PropertySnapshot, PropertyWriteOptions } from "../kit/contracts/property-port";
 import { PropertyPortError } from "../kit/property-port";
 import type { PropertyControlOptions, PropertyEditorHost } from "../properties/contracts";

@@ -1,11 +1,11 @@
 import { jsonEqual } from "../../../shared/json/values";
-import { writtenMealStatus } from "../../meals/records/meal-summary";
 import { inHeldKind } from "../../note/properties/held-kind";
 import { itemsOf, joinLists } from "../../note/properties/join-lists";
 import { propertyValueText } from "../../note/properties/value-text";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
-import { completesRepeatingTask } from "../../routines/records/task-repeat";
+import { writtenMealStatus } from "../../records/meals/meal-summary";
+import { completesRepeatingTask } from "../../records/routines/task-repeat";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { BY_HAND } from "../../vault/index/changed-by";
 import type { PropertySnapshot } from "../kit/contracts/property-port";

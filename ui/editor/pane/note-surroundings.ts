@@ -1,8 +1,8 @@
 import { runScopeHandlers } from "@codemirror/view";
+import { commandKey } from "../../kit/command-key";
+import { createIconButton } from "../../kit/controls";
+import { hasOpenKeyLayer } from "../../kit/key-layers";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
-import { commandKey } from "../../shell/kit/command-key";
-import { createIconButton } from "../../shell/kit/controls";
-import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
 import type { NoteEditorView } from "../note-editor/contracts";
 import { createBacklinksBadge } from "./backlinks-badge";
 import type { BacklinksWidget, EditorPaneOptions, SideTab } from "./contracts";

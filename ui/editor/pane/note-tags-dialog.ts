@@ -1,5 +1,5 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { type PromptInputController, showPromptDialog } from "../../shell/kit/dialogs";
+import { buildElement } from "../../kit/build-element";
+import { type PromptInputController, showPromptDialog } from "../../kit/dialogs";
 import { createPropertyControlAdapter } from "../properties/property-control-adapter";
 
 /** Asks for a note's whole list of tags. Null when cancelled. */

@@ -1,11 +1,11 @@
 import { isPlainObject, jsonEqual } from "../../../shared/json/values";
+import { showConfirmDialog } from "../../kit/dialogs";
 import { notePropertyField } from "../../note/properties/schema";
 import type { NoteFrontmatter } from "../../note/text/records";
 import type { NoteTypeRegistry } from "../../note/types/registry-contract";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import type { NoteTypeChangePlan } from "../../note/types/type-change-plan";
 import { type PreparedTypeChange, planNoteTypeChange } from "../../note/types/type-change-planner";
-import { showConfirmDialog } from "../../shell/kit/dialogs";
 import { frontmatterHash } from "./frontmatter-hash";
 import { currentGenerations, declaredTypeOf, readRegistrySnapshot } from "./note-type-backfill";
 

@@ -1,4 +1,4 @@
-import { openWhenLoaded } from "../../shell/kit/keep-typing";
+import { openWhenLoaded } from "../../kit/keep-typing";
 import type { OpenPropertyConfigPanel } from "./property-config";
 
 /** The application's own panel. It is loaded when it is first asked for, and takes what is typed meanwhile. */

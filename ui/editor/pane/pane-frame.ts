@@ -1,4 +1,4 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { BREADCRUMB_ANCHOR_ATTRIBUTE } from "../kit/view-modes/focus-breadcrumb";
 import "./editor-pane.css";
 

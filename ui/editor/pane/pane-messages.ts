@@ -1,6 +1,6 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton, createIconButton } from "../../shell/kit/controls";
-import { showToast } from "../../shell/kit/toast";
+import { buildElement } from "../../kit/build-element";
+import { createButton, createIconButton } from "../../kit/controls";
+import { showToast } from "../../kit/toast";
 
 export interface NoticeAction {
   readonly label: string;

@@ -1,14 +1,14 @@
 import { messageOf } from "../../../shared/error-message";
 import { isPlainObject, jsonEqual } from "../../../shared/json/values";
+import { rememberButton } from "../../kit/focus-place";
+import { showToast } from "../../kit/toast";
 import { type PropertyFieldSpec, withOwnChoices } from "../../note/properties/field-spec";
 import { inHeldKind } from "../../note/properties/held-kind";
 import { joinLists } from "../../note/properties/join-lists";
 import { buildNotePropertySchema } from "../../note/properties/schema";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
-import { rememberButton } from "../../shell/kit/focus-place";
-import { showToast } from "../../shell/kit/toast";
-import { classifyAcquisitionError } from "../../shell/note-session/classify-error";
+import { classifyAcquisitionError } from "../../note-session/classify-error";
 import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
 import type { PropertyPort, PropertyPortEvent, PropertySnapshot } from "../kit/contracts/property-port";
 import { changedPropertyKeys, changesSchema } from "../kit/property-port";

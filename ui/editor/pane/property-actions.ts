@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
+import { keepTyping, openWhenLoaded } from "../../kit/keep-typing";
 import type { FrontmatterValue } from "../../note/text/records";
-import { keepTyping, openWhenLoaded } from "../../shell/kit/keep-typing";
 import { BY_HAND } from "../../vault/index/changed-by";
 import type { PropertyDialogRequest } from "../properties/contracts";
 import { showRecurrenceDialog } from "../properties/repeat-dialog";

@@ -1,4 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
+import { showConfirmDialog, showPromptDialog } from "../../kit/dialogs";
+import { showToast } from "../../kit/toast";
 import { builtinFieldFor } from "../../note/properties/builtin-fields";
 import type { PropertyDefinition } from "../../note/properties/definition";
 import { isDerivedProperty } from "../../note/properties/derived";
@@ -9,8 +11,6 @@ import { validatePropertyDefinition } from "../../note/properties/property-keys"
 import { getPropertyDefinitionStore } from "../../note/properties/services";
 import type { FrontmatterValue } from "../../note/text/records";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
-import { showConfirmDialog, showPromptDialog } from "../../shell/kit/dialogs";
-import { showToast } from "../../shell/kit/toast";
 import { editorServices } from "../kit/services";
 import { isLockedNoteError, type PropertyDataApi, patchNote, writeNoteProperty } from "./note-property-write";
 import type { OpenPropertyConfigPanel } from "./property-config";

@@ -1,8 +1,8 @@
 import { jsonEqual } from "../../../shared/json/values";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { createMoreButton, VALUES_AT_ONCE } from "../../kit/more-button";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { createMoreButton, VALUES_AT_ONCE } from "../../shell/kit/more-button";
 import { findTextMatches } from "../kit/find-text-matches";
 import { createPropertyRow, type PropertyRow, type PropertyRowOptions } from "./property-row";
 import "./property-panel.css";

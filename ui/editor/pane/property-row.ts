@@ -1,9 +1,9 @@
+import { buildElement } from "../../kit/build-element";
+import { createIconButton } from "../../kit/controls";
+import { type MenuEntry, openMenu } from "../../kit/menu";
+import type { PopoverHandle } from "../../kit/popover";
 import type { ConditionalStyle } from "../../note/properties/definition";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
-import { buildElement } from "../../shell/kit/build-element";
-import { createIconButton } from "../../shell/kit/controls";
-import { type MenuEntry, openMenu } from "../../shell/kit/menu";
-import type { PopoverHandle } from "../../shell/kit/popover";
 import type { PropertyControlAdapter, PropertyControlOptions } from "../properties/contracts";
 import { createPropertyControlAdapter } from "../properties/property-control-adapter";
 

@@ -1,6 +1,6 @@
 import { countOf } from "../../../shared/count-of";
-import { buildElement } from "../../shell/kit/build-element";
-import { openModalFrame } from "../../shell/kit/modal-shell";
+import { buildElement } from "../../kit/build-element";
+import { openModalFrame } from "../../kit/modal-shell";
 import "./property-selection-bar.css";
 
 export { showBulkPropertyDialog } from "./bulk-property-dialog";

@@ -1,8 +1,8 @@
 import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
+import { showConfirmDialog } from "../../kit/dialogs";
+import { showToast } from "../../kit/toast";
 import type { LinkRewriteProgress } from "../../note/links/ports";
-import { showConfirmDialog } from "../../shell/kit/dialogs";
-import { showToast } from "../../shell/kit/toast";
 import { openRenameProgress, openRenameWait } from "./rename-progress";
 
 export interface RenameVault {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { NotePersistenceView } from "../../shell/note-session/records";
+import type { NotePersistenceView } from "../../note-session/records";
 import { SaveRetry } from "./save-retry";
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,5 +1,5 @@
-import type { NoteSessionLease } from "../../shell/note-session/lease";
-import type { NotePersistenceView } from "../../shell/note-session/records";
+import type { NoteSessionLease } from "../../note-session/lease";
+import type { NotePersistenceView } from "../../note-session/records";
 import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
 
 /**

@@ -1,4 +1,4 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import type { PaneFeatures, SideTab } from "./contracts";
 import { createTabbedPanel, type TabbedPanel } from "./tabbed-panel";
 

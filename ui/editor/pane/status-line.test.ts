@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
-import type { NotePersistenceView } from "../../shell/note-session/records";
+import type { NotePersistenceView } from "../../note-session/records";
 import { describePresence, StatusLine } from "./status-line";
 
 it("says what became of the text before what sync has to tell", () => {

@@ -1,5 +1,5 @@
-import { buildElement } from "../../shell/kit/build-element";
-import type { NotePersistenceView, NoteSessionAuthority, NoteSessionMode } from "../../shell/note-session/records";
+import { buildElement } from "../../kit/build-element";
+import type { NotePersistenceView, NoteSessionAuthority, NoteSessionMode } from "../../note-session/records";
 
 const SYNC_TEXTS: Readonly<Record<string, string>> = {
   initializing: "Connecting…",

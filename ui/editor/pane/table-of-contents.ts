@@ -1,8 +1,8 @@
+import { buildElement } from "../../kit/build-element";
+import { createIcon, type IconName } from "../../kit/icons";
+import { openMenu } from "../../kit/menu";
 import { headingPlainText } from "../../note/text/heading-plain-text";
 import { type HeadingOutlineNode, parseHeadingOutline } from "../../note/text/headings";
-import { buildElement } from "../../shell/kit/build-element";
-import { createIcon, type IconName } from "../../shell/kit/icons";
-import { openMenu } from "../../shell/kit/menu";
 import { remapCollapsedHeadings } from "./heading-identity";
 import "./table-of-contents.css";
 

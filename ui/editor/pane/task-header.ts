@@ -1,4 +1,4 @@
-import { taskState } from "../../routines/records/task-state";
+import { taskState } from "../../records/routines/task-state";
 import { normalizeSearchDateContext } from "../../search/dates/context";
 import type { HeaderDomain } from "./note-header";
 

@@ -1,6 +1,6 @@
 import { clamp } from "../../../shared/clamp";
+import { buildElement } from "../../kit/build-element";
 import { localDay } from "../../note/properties/conditional-formatting";
-import { buildElement } from "../../shell/kit/build-element";
 import type { VaultChange } from "../../vault/index/changes";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
 import type { NoteEditorView } from "../note-editor/contracts";

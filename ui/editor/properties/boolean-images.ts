@@ -1,6 +1,6 @@
+import { buildElement } from "../../kit/build-element";
 import type { PropertyDefinition } from "../../note/properties/definition";
 import { pixelsOf } from "../../note/properties/list-options";
-import { buildElement } from "../../shell/kit/build-element";
 
 export interface BooleanImageSize {
   readonly width: number;

@@ -1,5 +1,5 @@
+import { buildElement, uniqueElementId } from "../../kit/build-element";
 import { normalizeHexColor } from "../../note/properties/color";
-import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
 import { clampPercent, type HsvColor, hexToHsv, hsvToHex } from "./color-space";
 import { openFieldLayer } from "./field-layer";
 import { type NamedColor, searchNamedColors } from "./named-colors";

@@ -1,4 +1,4 @@
-import { type DateDisplaySettings, formatViewDate, localDateTimeText } from "../../search/records/date-display";
+import { type DateDisplaySettings, formatViewDate, localDateTimeText } from "../../records/search/date-display";
 
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 const WITH_ZONE = /(?:Z|[+-]\d{2}:?\d{2})$/i;

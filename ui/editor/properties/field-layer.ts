@@ -1,5 +1,5 @@
-import { trapTab } from "../../shell/kit/focus";
-import { openKeyLayer } from "../../shell/kit/key-layers";
+import { trapTab } from "../../kit/focus";
+import { openKeyLayer } from "../../kit/key-layers";
 
 /**
  * While a field has something open, keys belong to that and not to the dialog around the field. The answer gives

@@ -1,8 +1,8 @@
 import { dateOfDayKey } from "../../../shared/day-keys";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { isChecked, readYesNo } from "../../note/yes-no";
-import { habitScheduleSummary } from "../../routines/records/habit-schedule-text";
-import { formatViewDate } from "../../search/records/date-display";
+import { habitScheduleSummary } from "../../records/routines/habit-schedule-text";
+import { formatViewDate } from "../../records/search/date-display";
 import { isEventTime } from "../../vault/index/event-time";
 import { getSettings } from "../../vault/settings/settings";
 import { formatTagListText } from "../kit/tag-list";

@@ -1,10 +1,10 @@
+import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { trapTab } from "../../kit/focus";
+import { openPopover, type PopoverHandle } from "../../kit/popover";
 import { normalizeHexColor } from "../../note/properties/color";
 import { parseIconReference } from "../../note/types/icon-reference";
 import { BUILTIN_ICON_NAMES, renderIconRef } from "../../note/types/icons";
-import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { trapTab } from "../../shell/kit/focus";
-import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
 import { COLOR_PRESETS, enhanceColorInput } from "./color-picker";
 import { type EmojiEntry, type IconEntry, loadEmoji, loadIconSet } from "./icon-data";
 import {

@@ -1,7 +1,7 @@
+import { buildElement } from "../../kit/build-element";
+import { showToast } from "../../kit/toast";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import type { FrontmatterValue } from "../../note/text/records";
-import { buildElement } from "../../shell/kit/build-element";
-import { showToast } from "../../shell/kit/toast";
 import type { PropertyPort, PropertyWriteOptions, PropertyWriteResult } from "../kit/contracts/property-port";
 import type { PropertyControlAdapter, PropertyControlOptions } from "./contracts";
 import { createPropertyControlAdapter } from "./property-control-adapter";

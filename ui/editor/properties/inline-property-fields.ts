@@ -1,9 +1,9 @@
 import { syntaxTree } from "@codemirror/language";
 import type { EditorState, Range } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate, WidgetType } from "@codemirror/view";
+import { buildElement } from "../../kit/build-element";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import type { TextSpan } from "../../note/text/inline-code";
-import { buildElement } from "../../shell/kit/build-element";
 import { caretPosition, movesCaret } from "../kit/caret";
 import type { PropertyControlContext, PropertyPort } from "../kit/contracts/property-port";
 import {

@@ -1,6 +1,6 @@
 import type { EditorView } from "@codemirror/view";
-import { buildElement } from "../../shell/kit/build-element";
-import { openModalFrame } from "../../shell/kit/modal-shell";
+import { buildElement } from "../../kit/build-element";
+import { openModalFrame } from "../../kit/modal-shell";
 import type { TextRange } from "../kit/contracts/view-modes";
 import { editorPropertyPort } from "../kit/state-values";
 import { trackRange } from "../kit/tracked-range";

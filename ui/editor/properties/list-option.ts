@@ -1,7 +1,7 @@
+import { buildElement } from "../../kit/build-element";
 import type { ColorPair } from "../../note/properties/definition";
 import { parseIconReference } from "../../note/types/icon-reference";
 import { renderIconRef } from "../../note/types/icons";
-import { buildElement } from "../../shell/kit/build-element";
 import { ensureIconsLoaded, isIconSetLoaded } from "./icon-data";
 import "./list-option.css";
 

@@ -1,11 +1,11 @@
+import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
+import { keepTyping } from "../../kit/keep-typing";
 import type { ColorPair, ListOption } from "../../note/properties/definition";
 import { normalizeListOption } from "../../note/properties/list-options";
 import { ownValue } from "../../note/properties/plain-data";
 import { noteTitleKey } from "../../note/title-key";
 import { foldText } from "../../search/fold-text";
-import { buildElement } from "../../shell/kit/build-element";
-import { createIcon } from "../../shell/kit/icons";
-import { keepTyping } from "../../shell/kit/keep-typing";
 import { type Dropdown, openDropdown } from "./dropdown";
 import { createListOptionMarker } from "./list-option";
 import { optionLabel } from "./option-label";

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
+import { createModalShell } from "../../kit/modal-shell";
 import { setIconReference } from "../../note/types/icon-reference";
 import { renderIconRef } from "../../note/types/icons";
-import { createModalShell } from "../../shell/kit/modal-shell";
 import { enhanceColorInput } from "./color-picker";
 import { hexToHsv, hsvToHex } from "./color-space";
 import { placeDropdown } from "./dropdown";

@@ -1,7 +1,7 @@
+import { filterAutocompleteItems } from "../../kit/autocomplete-utils";
+import { buildElement } from "../../kit/build-element";
 import type { PropertyFieldClass } from "../../note/properties/field-class";
 import { buildNotePropertySchema, type ClassifiedField } from "../../note/properties/schema";
-import { filterAutocompleteItems } from "../../shell/kit/autocomplete-utils";
-import { buildElement } from "../../shell/kit/build-element";
 import type { PropertyPort } from "../kit/contracts/property-port";
 
 export type PropertyGroup = "present" | "other";

@@ -1,5 +1,5 @@
+import { buildElement } from "../../kit/build-element";
 import type { PropertyFieldType } from "../../note/properties/field-spec";
-import { buildElement } from "../../shell/kit/build-element";
 import type { CreatePropertyControlAdapter, PropertyControlOptions } from "./contracts";
 import { createCheckboxControl, createListSelectControl, createSelectControl } from "./controls/choice-controls";
 import { type CreateControl, isNested, type PropertyControl } from "./controls/control";

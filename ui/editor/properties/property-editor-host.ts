@@ -1,6 +1,6 @@
 import { EditorState, type Extension, Prec, Transaction } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
+import { hasOpenKeyLayer } from "../../kit/key-layers";
 import { routeKeyToMenus } from "../kit/autocomplete/menu-host";
 import { linkPreviews, pressesInText } from "../kit/interactions/interaction-extensions";
 import { inlineEditorExtensions } from "../kit/nested-editors";

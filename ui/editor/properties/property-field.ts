@@ -1,7 +1,7 @@
 import type { Text as SharedText } from "yjs";
+import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
 import { findWebAddresses } from "../../note/locale/web-addresses";
-import { buildElement } from "../../shell/kit/build-element";
-import { createIcon } from "../../shell/kit/icons";
 import { openExternalLink } from "../kit/external-links";
 import { renderInlineMarkdown } from "../kit/preview/render-markdown";
 import type { HoverWikilink, PropertyEdit, PropertyEditOptions, PropertyEditorHost } from "./contracts";

@@ -1,6 +1,6 @@
 import { fileNameOf } from "../../../shared/fs/paths";
+import { buildElement } from "../../kit/build-element";
 import { linkedText } from "../../note/text/plain-links";
-import { buildElement } from "../../shell/kit/build-element";
 import { linkTargetForNote } from "../kit/block-links/link-text";
 import { openLinkData } from "../kit/preview/asset-links";
 import { renderInlineMarkdown } from "../kit/preview/render-markdown";

@@ -1,9 +1,9 @@
 import { messageOf } from "../../../shared/error-message";
+import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
+import { keepTyping } from "../../kit/keep-typing";
+import { showToast } from "../../kit/toast";
 import { foldText } from "../../search/fold-text";
-import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
-import { createIcon } from "../../shell/kit/icons";
-import { keepTyping } from "../../shell/kit/keep-typing";
-import { showToast } from "../../shell/kit/toast";
 import type { HoverWikilink } from "./contracts";
 import { type Dropdown, openDropdown } from "./dropdown";
 import {

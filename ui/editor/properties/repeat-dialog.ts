@@ -1,12 +1,12 @@
-import { localDateKey } from "../../routines/records/completion-inputs";
-import type { DateKey } from "../../routines/records/date-keys";
-import { WEEKDAY_TOKENS } from "../../routines/records/date-keys";
-import { WEEKDAY_LABELS } from "../../routines/records/habit-schedule-text";
-import { validateTaskRepeatRule } from "../../routines/records/task-repeat";
-import type { TaskRepeatRule } from "../../routines/records/types";
-import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
-import { createButton, createSelect } from "../../shell/kit/controls";
-import { openModalFrame } from "../../shell/kit/modal-shell";
+import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { createButton, createSelect } from "../../kit/controls";
+import { openModalFrame } from "../../kit/modal-shell";
+import { localDateKey } from "../../records/routines/completion-inputs";
+import type { DateKey } from "../../records/routines/date-keys";
+import { WEEKDAY_TOKENS } from "../../records/routines/date-keys";
+import { WEEKDAY_LABELS } from "../../records/routines/habit-schedule-text";
+import { validateTaskRepeatRule } from "../../records/routines/task-repeat";
+import type { TaskRepeatRule } from "../../records/routines/types";
 import { getSettings } from "../../vault/settings/settings";
 import { formatDateTime, reportDateValidity } from "./date-times";
 import {

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { normalizeTaskRepeatRule } from "../../routines/records/task-repeat";
+import { normalizeTaskRepeatRule } from "../../records/routines/task-repeat";
 import { repeatFormFromRule, repeatRuleFromForm, summarizeRepeatRule } from "./repeat-rule";
 
 const rule = (fields: object) => ({ enabled: true, start: "2024-03-29", ...fields });

@@ -8,11 +8,11 @@ import {
   WEEKDAY_TOKENS,
   type WeekdayToken,
   weekdayTokenOf,
-} from "../../routines/records/date-keys";
-import { WEEKDAY_LABELS } from "../../routines/records/habit-schedule-text";
-import { readStoredMap } from "../../routines/records/read-values";
-import { dueParts } from "../../routines/records/task-occurrence-plan";
-import type { OrdinalWeekday, RepeatEnd, RepeatFrequency, TaskRepeatRule } from "../../routines/records/types";
+} from "../../records/routines/date-keys";
+import { WEEKDAY_LABELS } from "../../records/routines/habit-schedule-text";
+import { readStoredMap } from "../../records/routines/read-values";
+import { dueParts } from "../../records/routines/task-occurrence-plan";
+import type { OrdinalWeekday, RepeatEnd, RepeatFrequency, TaskRepeatRule } from "../../records/routines/types";
 
 export const MAX_INTERVAL = 999;
 export const MAX_END_COUNT = 100_000;

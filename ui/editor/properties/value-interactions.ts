@@ -1,4 +1,4 @@
-import { requestHoverDismiss, requestHoverFloat } from "../../shell/kit/note-open-button";
+import { requestHoverDismiss, requestHoverFloat } from "../../kit/note-open-button";
 import { createHoverWikilinkCallback, installLinkHover } from "../kit/interactions/link-hover";
 import { installPreviewInteractions } from "../kit/interactions/preview-interactions";
 import type { HoverWikilink } from "./contracts";

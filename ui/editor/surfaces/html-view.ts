@@ -5,8 +5,8 @@ import { buildEmbedDocument, createEmbedFrame } from "../../../shared/html-embed
 import { type FolderAccess, type FolderSnapshot, fingerprintFolder } from "../../../shared/html-embed/folder-snapshot";
 import { isParsedSoon } from "../../../shared/html-embed/parsing-work";
 import { MAX_EMBED_HTML_BYTES, MAX_TRUSTED_EMBED_HTML_BYTES } from "../../../shared/html-embed/policies";
-import { buildElement } from "../../shell/kit/build-element";
-import { createIcon } from "../../shell/kit/icons";
+import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
 import { checkFolderTrust, findTrustedFolder, forgetFolderTrust } from "./folder-trust";
 import { inlineFolderAssets } from "./inline-folder-assets";
 import { sharedWorkspaceHtmlNotice } from "./shared-html-notice";

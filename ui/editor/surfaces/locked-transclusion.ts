@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { describeLockedNoteError } from "../../records/locked-notes/locked-note-error";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
-import { describeLockedNoteError } from "../../vault/locked/records/locked-note-error";
 import { previewServices } from "../kit/preview/services";
 import { mountMarkdownPreviewSurface } from "./preview/markdown-preview-surface";
 

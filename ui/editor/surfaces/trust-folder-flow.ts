@@ -1,10 +1,10 @@
 import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { type FolderAccess, type FolderSnapshot, fingerprintFolder } from "../../../shared/html-embed/folder-snapshot";
-import { buildElement } from "../../shell/kit/build-element";
-import { showConfirmDialog } from "../../shell/kit/dialogs";
-import { formatSize } from "../../shell/kit/format-size";
-import { showToast } from "../../shell/kit/toast";
+import { buildElement } from "../../kit/build-element";
+import { showConfirmDialog } from "../../kit/dialogs";
+import { formatSize } from "../../kit/format-size";
+import { showToast } from "../../kit/toast";
 import { saveFolderTrust } from "./folder-trust";
 
 const LISTED_FILES = 30;

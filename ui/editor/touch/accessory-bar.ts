@@ -11,8 +11,8 @@ import {
   Undo2,
   X,
 } from "lucide";
-import { buildElement } from "../../shell/kit/build-element";
-import { createIcon } from "../../shell/kit/icons";
+import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
 import { indentSelection, outdentSelection } from "../kit/commands/indentation";
 import { insertTagCommand, insertWikilinkCommand } from "../kit/commands/insertions";
 import {

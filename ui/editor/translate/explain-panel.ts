@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
-import type { ExplainRequest, Explanation } from "../../ai/records/translation";
-import { buildElement, type ElementChild, uniqueElementId } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
+import { buildElement, type ElementChild, uniqueElementId } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import type { ExplainRequest, Explanation } from "../../records/ai/translation";
 import { editorServices } from "../kit/services";
 import "./explain-panel.css";
 

@@ -1,5 +1,5 @@
 import type { EditorView } from "@codemirror/view";
-import type { TranslationResult } from "../../ai/records/translation";
+import type { TranslationResult } from "../../records/ai/translation";
 
 /** A translated word, for whoever does something with it. */
 export interface TranslatedText {

@@ -1,4 +1,4 @@
-import { openKeyLayer } from "../../shell/kit/key-layers";
+import { openKeyLayer } from "../../kit/key-layers";
 
 /**
  * Closes a popup of the text with Escape, which the text then doesn't hear, and with a press elsewhere. The press that

@@ -1,9 +1,9 @@
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../shared/error-message";
-import { DEFAULT_TARGET_LANGUAGE, type TranslationResult } from "../../ai/records/translation";
+import { buildElement, type ElementChild, uniqueElementId } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
 import { languageLabel, languageOptions, normalizeLanguageCode } from "../../note/locale/languages";
-import { buildElement, type ElementChild, uniqueElementId } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
+import { DEFAULT_TARGET_LANGUAGE, type TranslationResult } from "../../records/ai/translation";
 import { plainBlockText } from "../kit/block-links/link-text";
 import type { TextRange } from "../kit/contracts/view-modes";
 import { editorServices } from "../kit/services";

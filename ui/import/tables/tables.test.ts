@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { CALCULATION_LABELS } from "../../search/view/columns/presentation";
+import { CALCULATION_LABELS } from "../../results/columns/presentation";
 import type { CsvImportSource } from "../routines/routine";
 import { serializeCsv } from "../tabular-csv-export";
 import { type BlankPolicy, type CellConversion, convertCell } from "./convert-cell";

@@ -1,11 +1,11 @@
 import { compareText, jsonEqual } from "../../../shared/json/values";
+import { InkCommandError } from "../../records/ink/errors";
+import { inkEncodedSize } from "../../records/ink/ink-document";
+import { type InkSheetOrder, inkSheetOrder } from "../../records/ink/sheet-order";
+import { findInkAncestor, inkRecord, inkTableIds } from "../../records/ink/sheet-versions";
+import { INK_TABLES, type InkSheet, type InkTableName } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import type { InkChange, InkChangeEntry, InkChangeScope } from "../contracts/change";
-import { InkCommandError } from "../records/errors";
-import { inkEncodedSize } from "../records/ink-document";
-import { type InkSheetOrder, inkSheetOrder } from "../records/sheet-order";
-import { findInkAncestor, inkRecord, inkTableIds } from "../records/sheet-versions";
-import { INK_TABLES, type InkSheet, type InkTableName } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 import { holdsAllInk, inkChangeGuard } from "./guard";
 import { createInkWorkingCopy } from "./working-copy";
 

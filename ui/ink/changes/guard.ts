@@ -1,9 +1,9 @@
+import { compareInkSiblings, type OrderedRecord } from "../../records/ink/order-keys";
+import { type InkSheetOrder, inkSheetOrder } from "../../records/ink/sheet-order";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import type { InkFigure, InkSheet } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import type { InkChangeGuard, InkChangeScope } from "../contracts/change";
-import { compareInkSiblings, type OrderedRecord } from "../records/order-keys";
-import { type InkSheetOrder, inkSheetOrder } from "../records/sheet-order";
-import { inkRecord } from "../records/sheet-versions";
-import type { InkFigure, InkSheet } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 
 /**
  * The part of a sheet that a scope selects. Where that is a whole table, as on most pages, the list is the one that the

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
+import type { InkSheet } from "../../records/ink/types";
 import { applyInkCommands } from "../commands/apply-commands";
 import { testSheet } from "../layout/test-sheet";
-import type { InkSheet } from "../records/types";
 import { createInkHistory } from "./history";
 import { estimateRetainedBytes } from "./retained-bytes";
 

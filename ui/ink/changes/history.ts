@@ -1,8 +1,8 @@
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkCommandError, InkFormatError } from "../../records/ink/errors";
+import type { InkSheet } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import type { InkChange } from "../contracts/change";
-import { INK_LIMITS } from "../records/constants";
-import { InkCommandError, InkFormatError } from "../records/errors";
-import type { InkSheet } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 import { applyInkChange } from "./changes";
 import { estimateRetainedBytes } from "./retained-bytes";
 

@@ -1,8 +1,8 @@
 import { jsonEqual } from "../../../shared/json/values";
-import { InkCommandError } from "../records/errors";
-import { InkTableDraft, type InkTouchedRecords, inkRecord, recordInkOrigin } from "../records/sheet-versions";
-import { INK_TABLES, type InkPage, type InkSheet, type InkTableName } from "../records/types";
-import { validateInkSheet } from "../records/validate";
+import { InkCommandError } from "../../records/ink/errors";
+import { InkTableDraft, type InkTouchedRecords, inkRecord, recordInkOrigin } from "../../records/ink/sheet-versions";
+import { INK_TABLES, type InkPage, type InkSheet, type InkTableName } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 
 export interface InkWorkingCopy {
   /** Becomes the new sheet once it is validated. Nothing may be written from then on. */

@@ -1,12 +1,12 @@
 import { jsonEqual } from "../../../shared/json/values";
+import { InkCommandError } from "../../records/ink/errors";
+import { inkEncodedSize } from "../../records/ink/ink-document";
+import { findInkAncestor, inkRecord, inkTableIds } from "../../records/ink/sheet-versions";
+import type { InkSheet } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import { diffInkSheets } from "../changes/changes";
 import type { InkCommand, InkEditResult } from "../contracts/command";
 import { layoutInkSheet } from "../layout/layout-cache";
-import { InkCommandError } from "../records/errors";
-import { inkEncodedSize } from "../records/ink-document";
-import { findInkAncestor, inkRecord, inkTableIds } from "../records/sheet-versions";
-import type { InkSheet } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 import { InkCommandContext, type InkCommandHandlers } from "./context";
 import { pageCommands } from "./page-commands";
 import { paragraphCommands } from "./paragraph-commands";

@@ -1,10 +1,10 @@
 import { describe, expect, it } from "vitest";
+import { encodeInkDocument, inkEncodedSize } from "../../records/ink/ink-document";
+import type { InkSheet } from "../../records/ink/types";
 import { applyInkChange } from "../changes/changes";
 import type { InkCommand } from "../contracts/command";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
-import { encodeInkDocument, inkEncodedSize } from "../records/ink-document";
-import type { InkSheet } from "../records/types";
 import { applyInkCommands } from "./apply-commands";
 
 const apply = (sheet: InkSheet, ...actions: readonly InkCommand[]) =>

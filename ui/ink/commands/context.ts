@@ -1,15 +1,9 @@
-import { createInkWorkingCopy, type InkWorkingCopy } from "../changes/working-copy";
-import type { InkAllocation, InkCommandFields, InkCommandKind, InkCommandOf } from "../contracts/command";
-import type { InkPoint } from "../contracts/geometry";
-import type { InkLayout } from "../contracts/layout";
-import { inkUsableWidth } from "../layout/flow";
-import { layoutInkSheet } from "../layout/layout-cache";
-import { isInkIdentity } from "../records/check-record";
-import { INK_LIMITS } from "../records/constants";
-import { InkCommandError } from "../records/errors";
-import type { OrderedRecord } from "../records/order-keys";
-import { type InkSheetOrder, inkSheetOrder, replaceInkSiblings } from "../records/sheet-order";
-import { inkRecord } from "../records/sheet-versions";
+import { isInkIdentity } from "../../records/ink/check-record";
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkCommandError } from "../../records/ink/errors";
+import type { OrderedRecord } from "../../records/ink/order-keys";
+import { type InkSheetOrder, inkSheetOrder, replaceInkSiblings } from "../../records/ink/sheet-order";
+import { inkRecord } from "../../records/ink/sheet-versions";
 import {
   INK_TABLES,
   type InkFigure,
@@ -20,7 +14,13 @@ import {
   type InkSheet,
   type InkSpace,
   type InkWord,
-} from "../records/types";
+} from "../../records/ink/types";
+import { createInkWorkingCopy, type InkWorkingCopy } from "../changes/working-copy";
+import type { InkAllocation, InkCommandFields, InkCommandKind, InkCommandOf } from "../contracts/command";
+import type { InkPoint } from "../contracts/geometry";
+import type { InkLayout } from "../contracts/layout";
+import { inkUsableWidth } from "../layout/flow";
+import { layoutInkSheet } from "../layout/layout-cache";
 
 /** What a command of each kind does to the working copy. */
 export type InkCommandHandlers<Kind extends InkCommandKind = InkCommandKind> = {

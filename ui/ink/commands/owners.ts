@@ -1,9 +1,9 @@
+import { InkCommandError } from "../../records/ink/errors";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import type { InkPlacement, InkSheet } from "../../records/ink/types";
 import type { InkGapOptions } from "../contracts/command";
 import { inkSampleBounds } from "../geometry/stroke-geometry";
-import { InkCommandError } from "../records/errors";
-import { inkSheetOrder } from "../records/sheet-order";
-import { inkRecord } from "../records/sheet-versions";
-import type { InkPlacement, InkSheet } from "../records/types";
 import type { InkCommandContext } from "./context";
 
 /** Ink that shrinks by less leaves its word as it is. */

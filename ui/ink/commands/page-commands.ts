@@ -1,9 +1,9 @@
 import { compareText } from "../../../shared/json/values";
-import { INK_LIMITS } from "../records/constants";
-import { InkCommandError } from "../records/errors";
-import { normalizeInkLinkTarget } from "../records/links";
-import { inkRecord } from "../records/sheet-versions";
-import type { InkBookmark, InkLink, InkLinkTarget, InkTable } from "../records/types";
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkCommandError } from "../../records/ink/errors";
+import { normalizeInkLinkTarget } from "../../records/ink/links";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import type { InkBookmark, InkLink, InkLinkTarget, InkTable } from "../../records/ink/types";
 import { checkList, type InkCommandContext, type InkCommandHandlers } from "./context";
 import { dropStrokes } from "./stroke-commands";
 

@@ -1,9 +1,9 @@
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkCommandError } from "../../records/ink/errors";
+import { compareInkSiblings, type OrderedRecord } from "../../records/ink/order-keys";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import type { InkItem, InkParagraph } from "../../records/ink/types";
 import type { InkNewParagraph } from "../contracts/command";
-import { INK_LIMITS } from "../records/constants";
-import { InkCommandError } from "../records/errors";
-import { compareInkSiblings, type OrderedRecord } from "../records/order-keys";
-import { inkRecord } from "../records/sheet-versions";
-import type { InkItem, InkParagraph } from "../records/types";
 import { checkList, fitsBetween, type InkCommandContext, type InkCommandHandlers, type NewInkItem } from "./context";
 
 type Kinds = "moveWords" | "splitParagraph" | "joinParagraphs" | "newParagraph" | "rekey";

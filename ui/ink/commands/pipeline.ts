@@ -1,10 +1,10 @@
+import { InkCommandError } from "../../records/ink/errors";
+import { compareInkSiblings } from "../../records/ink/order-keys";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import type { InkAnchor, InkFigure, InkItem } from "../../records/ink/types";
 import type { InkPoint } from "../contracts/geometry";
 import { walkInkFlow } from "../layout/flow";
 import { figureOrigin } from "../layout/layout-sheet";
-import { InkCommandError } from "../records/errors";
-import { compareInkSiblings } from "../records/order-keys";
-import { inkRecord } from "../records/sheet-versions";
-import type { InkAnchor, InkFigure, InkItem } from "../records/types";
 import type { InkCommandContext } from "./context";
 import { withoutInference } from "./row-commands";
 

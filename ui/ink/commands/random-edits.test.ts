@@ -1,10 +1,10 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
+import { encodeInkDocument, inkEncodedSize, parseInkDocument } from "../../records/ink/ink-document";
 import { createInkHistory } from "../changes/history";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { buildInkLayout } from "../layout/layout-sheet";
 import { plainLayout } from "../layout/test-sheet";
-import { encodeInkDocument, inkEncodedSize, parseInkDocument } from "../records/ink-document";
 import { anyEdits, makeEdits, TEST_PAGE } from "./test-edits";
 
 it("leaves a page after any edits that can be saved, read again and taken back", () => {

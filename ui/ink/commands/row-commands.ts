@@ -1,8 +1,8 @@
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkCommandError } from "../../records/ink/errors";
+import { compareInkSiblings } from "../../records/ink/order-keys";
+import type { InkItem, InkRowBreak, InkWord } from "../../records/ink/types";
 import type { InkCommandOf } from "../contracts/command";
-import { INK_LIMITS } from "../records/constants";
-import { InkCommandError } from "../records/errors";
-import { compareInkSiblings } from "../records/order-keys";
-import type { InkItem, InkRowBreak, InkWord } from "../records/types";
 import { checkLength, checkList, type InkCommandContext, type InkCommandHandlers } from "./context";
 
 type Kinds =

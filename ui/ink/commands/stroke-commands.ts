@@ -1,8 +1,8 @@
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkCommandError } from "../../records/ink/errors";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import type { InkPlacement, InkSheet, InkStyle } from "../../records/ink/types";
 import { resolveInkBrush } from "../geometry/brushes";
-import { INK_LIMITS } from "../records/constants";
-import { InkCommandError } from "../records/errors";
-import { inkRecord } from "../records/sheet-versions";
-import type { InkPlacement, InkSheet, InkStyle } from "../records/types";
 import { checkList, type InkCommandContext, type InkCommandHandlers } from "./context";
 import { removeEmptyOwners } from "./owners";
 

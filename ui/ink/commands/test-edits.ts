@@ -1,11 +1,11 @@
 import fc from "fast-check";
+import { InkCommandError, InkFormatError } from "../../records/ink/errors";
+import { spreadOrderKeys } from "../../records/ink/order-keys";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkSheet, InkWord } from "../../records/ink/types";
 import type { InkChange } from "../contracts/change";
 import type { InkCommand, InkCommandFields, InkCommandKind } from "../contracts/command";
 import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
-import { InkCommandError, InkFormatError } from "../records/errors";
-import { spreadOrderKeys } from "../records/order-keys";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkSheet, InkWord } from "../records/types";
 import { keysBefore } from "../settlement/new-word";
 import { applyInkCommands } from "./apply-commands";
 

@@ -8,7 +8,7 @@ import type {
   InkStroke,
   InkStyle,
   InkTableName,
-} from "../records/types";
+} from "../../records/ink/types";
 
 /** A record of a sheet before and after an edit, null where there is none. The page counts as a record of its own. */
 export type InkChangeEntry =

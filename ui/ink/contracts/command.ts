@@ -8,7 +8,7 @@ import type {
   InkStroke,
   InkStyle,
   InkWord,
-} from "../records/types";
+} from "../../records/ink/types";
 import type { InkChange } from "./change";
 
 /** An id and an order key that the planner of a command reserved for a new record. */

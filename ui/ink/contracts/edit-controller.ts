@@ -1,4 +1,4 @@
-import type { InkBookmark, InkLinkTarget, InkPage, InkSheet } from "../records/types";
+import type { InkBookmark, InkLinkTarget, InkPage, InkSheet } from "../../records/ink/types";
 import type { InkBounds, InkPoint } from "./geometry";
 import type { InkLayout } from "./layout";
 import type { InkCompletedStroke, InkInputSession, InkToolGesture, InkToolGestureStart } from "./pen-input";

@@ -1,4 +1,4 @@
-import type { InkPlacement, InkStroke, InkStyle, InkTool } from "../records/types";
+import type { InkPlacement, InkStroke, InkStyle, InkTool } from "../../records/ink/types";
 
 export interface InkPoint {
   readonly x: number;

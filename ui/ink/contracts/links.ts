@@ -1,4 +1,4 @@
-import type { InkLinkTarget } from "../records/types";
+import type { InkLinkTarget } from "../../records/ink/types";
 import type { InkCommand } from "./command";
 import type { InkBounds } from "./geometry";
 

@@ -1,4 +1,4 @@
-import type { InkPointSample } from "../records/types";
+import type { InkPointSample } from "../../records/ink/types";
 import type { InkPoint, InkViewTransform } from "./geometry";
 import type { InkEditingSession, InkInputToken } from "./session";
 import type { InkDrawingToolName, InkToolName } from "./tools";

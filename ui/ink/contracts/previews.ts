@@ -1,4 +1,4 @@
-import type { InkSheet } from "../records/types";
+import type { InkSheet } from "../../records/ink/types";
 
 export type InkPreviewState =
   | { readonly status: "ready"; readonly sheet: InkSheet; readonly revision: string }

@@ -1,4 +1,4 @@
-import type { InkSheet } from "../records/types";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkRecoveryEntry } from "./recovery";
 
 export interface InkPendingSheet extends InkRecoveryEntry {

@@ -1,4 +1,4 @@
-import type { InkSheet } from "../records/types";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkChange } from "./change";
 import type { InkRunRecord } from "./run";
 

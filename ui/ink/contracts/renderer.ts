@@ -1,4 +1,4 @@
-import type { InkPointSample, InkSheet, InkStyle } from "../records/types";
+import type { InkPointSample, InkSheet, InkStyle } from "../../records/ink/types";
 import type { InkTheme } from "./geometry";
 import type { InkLayout } from "./layout";
 import type { InkViewPlacement } from "./pen-input";

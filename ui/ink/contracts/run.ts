@@ -1,4 +1,4 @@
-import type { InkChannels, InkPointSample, InkSheet } from "../records/types";
+import type { InkChannels, InkPointSample, InkSheet } from "../../records/ink/types";
 import type { InkChange } from "./change";
 import type { InkBounds, InkPoint } from "./geometry";
 import type { InkLayout } from "./layout";

@@ -1,4 +1,4 @@
-import type { InkChannels, InkPointSample, InkSheet, InkStyle } from "../records/types";
+import type { InkChannels, InkPointSample, InkSheet, InkStyle } from "../../records/ink/types";
 import type { InkCommand } from "./command";
 import type { InkRunRecord, InkRunState, InkSettleReason } from "./run";
 import type { InkDrawingToolName } from "./tools";

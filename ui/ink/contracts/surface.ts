@@ -1,5 +1,5 @@
-import type { MenuEntry } from "../../shell/kit/menu";
-import type { InkSheet } from "../records/types";
+import type { MenuEntry } from "../../kit/menu";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkLinkPorts, InkNameRequest } from "./edit-controller";
 import type { InkPreviewHandle } from "./previews";
 import type { InkEditingSession, InkSessionState } from "./session";

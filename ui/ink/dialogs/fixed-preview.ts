@@ -1,6 +1,6 @@
+import type { InkSheet } from "../../records/ink/types";
 import type { InkPreviewState } from "../contracts/previews";
 import type { InkSurface } from "../contracts/surface";
-import type { InkSheet } from "../records/types";
 import { createInkSurface } from "../surface/ink-surface";
 
 /** Shows all of one sheet that never changes, whether or not there is a note behind it. What is too long scrolls. */

@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
-import { createButton } from "../../shell/kit/controls";
-import { showConfirmDialog } from "../../shell/kit/dialogs";
-import { buildElement, createModalShell } from "../../shell/kit/modal-shell";
-import { showToast } from "../../shell/kit/toast";
+import { createButton } from "../../kit/controls";
+import { showConfirmDialog } from "../../kit/dialogs";
+import { buildElement, createModalShell } from "../../kit/modal-shell";
+import { showToast } from "../../kit/toast";
 import type { HistoryOperations, HistoryVersion } from "../../vault/data-layer/operations/history";
 import type { InkOperations } from "../../vault/data-layer/operations/ink";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";

@@ -4,11 +4,11 @@ import { getWikilinkCandidates } from "../../editor/kit/autocomplete/wikilink-ca
 import { renderLinkRow, renderWikilinkItem } from "../../editor/kit/autocomplete/wikilink-rows";
 import { filterWikilinkItems } from "../../editor/kit/autocomplete/wikilink-search";
 import type { LinkCandidate } from "../../editor/kit/contracts/link-policy";
-import { createButton } from "../../shell/kit/controls";
-import { keepTyping } from "../../shell/kit/keep-typing";
-import { buildElement, createModalShell } from "../../shell/kit/modal-shell";
+import { createButton } from "../../kit/controls";
+import { keepTyping } from "../../kit/keep-typing";
+import { buildElement, createModalShell } from "../../kit/modal-shell";
+import type { InkLinkTarget } from "../../records/ink/types";
 import { isNoteId } from "../../vault/index/path-rules";
-import type { InkLinkTarget } from "../records/types";
 import {
   addressTitle,
   inkLinkCandidates,

@@ -1,6 +1,6 @@
 import type { LinkCandidate } from "../../editor/kit/contracts/link-policy";
-import { normalizeInkUrl } from "../records/links";
-import type { InkBookmark, InkLinkTarget } from "../records/types";
+import { normalizeInkUrl } from "../../records/ink/links";
+import type { InkBookmark, InkLinkTarget } from "../../records/ink/types";
 
 export type NamedBookmark = Pick<InkBookmark, "id" | "name">;
 

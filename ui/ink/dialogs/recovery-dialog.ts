@@ -1,14 +1,14 @@
 import { messageOf } from "../../../shared/error-message";
 import { exportBinaryFile } from "../../import/file-export";
-import { createButton } from "../../shell/kit/controls";
-import { showConfirmDialog, showPromptDialog } from "../../shell/kit/dialogs";
-import { buildElement, createModalShell } from "../../shell/kit/modal-shell";
-import { showToast } from "../../shell/kit/toast";
+import { createButton } from "../../kit/controls";
+import { showConfirmDialog, showPromptDialog } from "../../kit/dialogs";
+import { buildElement, createModalShell } from "../../kit/modal-shell";
+import { showToast } from "../../kit/toast";
+import { inkSheetId } from "../../records/ink/note-paths";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { NoteMeta } from "../../vault/index/records";
 import type { InkPendingPreview, InkPendingSheet, InkRecoveryCatalogue } from "../contracts/recovery-catalogue";
 import type { InkSurface } from "../contracts/surface";
-import { inkSheetId } from "../records/note-paths";
 import { showFixedSheet } from "./fixed-preview";
 import "./dialogs.css";
 

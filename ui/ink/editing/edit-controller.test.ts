@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import type { InkSheet } from "../../records/ink/types";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkCommand } from "../contracts/command";
 import type { InkEditController } from "../contracts/edit-controller";
@@ -9,7 +10,6 @@ import type { InkInputToken, InkSessionState } from "../contracts/session";
 import type { InkToolName } from "../contracts/tools";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
-import type { InkSheet } from "../records/types";
 import { createInkEditController } from "./edit-controller";
 
 /** A session that edits a sheet in memory. Undo goes back to the sheet before. */

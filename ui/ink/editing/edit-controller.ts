@@ -1,4 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkLink, InkPage, InkSheet } from "../../records/ink/types";
 import type {
   InkEditCommandName,
   InkEditController,
@@ -20,8 +22,6 @@ import { type InkEditPlan, planned } from "../planners/plan";
 import { planEraseStrokes, planMakeDrawing, planMakeWriting } from "../planners/stroke-planners";
 import { planEnsureStyle, planPaletteColor } from "../planners/style-planners";
 import { planJoinWords, planSplitWord } from "../planners/word-planners";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkLink, InkPage, InkSheet } from "../records/types";
 import { chooseInLoop } from "../selection/hit-tests";
 import { detectLassoLoop } from "../selection/lasso-loop";
 import { EMPTY_INK_SELECTION, summarizeInkSelection } from "../selection/selection-summary";

@@ -1,4 +1,4 @@
-import { commandKey } from "../../shell/kit/command-key";
+import { commandKey } from "../../kit/command-key";
 import type { InkEditCommandName } from "../contracts/edit-controller";
 import type { InkToolName } from "../contracts/tools";
 import { INK_TOOLS } from "./tools";

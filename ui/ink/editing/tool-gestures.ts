@@ -1,3 +1,5 @@
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkPointSample, InkSheet } from "../../records/ink/types";
 import type { InkGesturePreview, InkSelectionSummary } from "../contracts/edit-controller";
 import type { InkBounds, InkPoint } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
@@ -9,8 +11,6 @@ import { type InkEditPlan, type InkPlanIds, planned } from "../planners/plan";
 import { planInsertSpace, planRemoveSpace } from "../planners/space-planners";
 import { planEraseStrokes, planMoveDrawings } from "../planners/stroke-planners";
 import { planWordPositionRestore } from "../planners/word-position";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkPointSample, InkSheet } from "../records/types";
 import { sharedGeometryCache } from "../renderers/pixel-memory";
 import { boundsBetween, chooseInLoop, hitTestStrokes, isWithin, middleOf, strokesInRect } from "../selection/hit-tests";
 

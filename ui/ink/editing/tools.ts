@@ -9,11 +9,11 @@ import {
   PenLine,
   Shapes,
 } from "lucide";
+import { DEFAULT_INK_PEN_WIDTH } from "../../records/ink/constants";
 import type { InkEditCommandName, InkPenSettings, InkWidthName } from "../contracts/edit-controller";
 import type { InkDrawingToolName, InkToolName } from "../contracts/tools";
 import { INK_BRUSHES } from "../geometry/brushes";
 import type { InkStyleLook } from "../planners/style-planners";
-import { DEFAULT_INK_PEN_WIDTH } from "../records/constants";
 
 export interface InkToolInfo {
   readonly name: InkToolName;

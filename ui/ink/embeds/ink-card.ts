@@ -1,6 +1,6 @@
 import type { InkCardPreview, InkCardPreviewOptions } from "../../item-card/ink-preview";
+import type { InkPage } from "../../records/ink/types";
 import { pageScale } from "../previews/page-geometry";
-import type { InkPage } from "../records/types";
 import { mountInkNoteSurface } from "../surface/note-surface";
 
 const FIRST_ROWS = 6;

@@ -1,6 +1,6 @@
 import { clamp } from "../../../shared/clamp";
-import { buildElement } from "../../shell/kit/build-element";
-import { shellActions } from "../../shell/workspace-renderer/records/shell-actions";
+import { buildElement } from "../../kit/build-element";
+import { shellActions } from "../../records/workspace/shell-actions";
 import type { InkSurface } from "../contracts/surface";
 import { mountInkNoteSurface } from "../surface/note-surface";
 import "./ink-embed.css";

@@ -1,7 +1,7 @@
+import type { InkSheet } from "../../records/ink/types";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { inkLinkDecorations } from "../links/decorations";
 import { inkPaper, pageScale, wrapWidthForView } from "../previews/page-geometry";
-import type { InkSheet } from "../records/types";
 import { mountInkNoteSurface } from "../surface/note-surface";
 
 export interface InkLinkPreviewOptions {

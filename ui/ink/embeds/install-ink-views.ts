@@ -1,6 +1,6 @@
 import { installEmbeddedPage, type MountEmbeddedPage } from "../../editor/surfaces/transclusion/embedded-pages";
 import { type InkCardPreview, installInkCardPreview, type MountInkPreview } from "../../item-card/ink-preview";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 
 /** Lets notes and cards show handwriting. What draws it is loaded when some is first seen. */
 export function installInkViews(): () => void {

@@ -1,7 +1,7 @@
 import { clamp } from "../../../shared/clamp";
+import { InkFormatError } from "../../records/ink/errors";
+import type { InkStyle } from "../../records/ink/types";
 import type { InkBrush } from "../contracts/geometry";
-import { InkFormatError } from "../records/errors";
-import type { InkStyle } from "../records/types";
 
 /** What this version can draw and write. Files hold these names. */
 export const INK_BRUSHES = {

@@ -1,8 +1,8 @@
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkFormatError } from "../../records/ink/errors";
+import { areAcceptedInkPoints } from "../../records/ink/points";
+import type { InkStroke, InkStyle } from "../../records/ink/types";
 import type { InkGeometryCache, InkStrokeGeometry } from "../contracts/geometry";
-import { INK_LIMITS } from "../records/constants";
-import { InkFormatError } from "../records/errors";
-import { areAcceptedInkPoints } from "../records/points";
-import type { InkStroke, InkStyle } from "../records/types";
 import { buildStrokeGeometry } from "./stroke-geometry";
 
 /** What all surfaces share. */

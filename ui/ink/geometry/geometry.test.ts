@@ -1,9 +1,9 @@
 import { describe, expect, it } from "vitest";
+import type { InkStyle } from "../../records/ink/types";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkCommand } from "../contracts/command";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { plainLayout, testPlacement, testSheet, testStroke } from "../layout/test-sheet";
-import type { InkStyle } from "../records/types";
 import { createInkGeometryCache } from "./geometry-cache";
 import { resolveInkPaint } from "./paint";
 import { inkPaintList, inkRenderDirtyBounds, queryInkRenderIndex } from "./render-index";

@@ -1,7 +1,7 @@
 import { contrastOf, luminance } from "../../note/properties/color";
+import { InkFormatError } from "../../records/ink/errors";
+import type { InkStyle, InkTool } from "../../records/ink/types";
 import type { InkPaint, InkTheme } from "../contracts/geometry";
-import { InkFormatError } from "../records/errors";
-import type { InkStyle, InkTool } from "../records/types";
 import { formatColor, hslToRgb, parseColor, type Rgb, rgbToHsl } from "./colors";
 
 const LIGHTNESS_STEPS = 64;

@@ -1,3 +1,8 @@
+import { InkFormatError } from "../../records/ink/errors";
+import { SharedMap } from "../../records/ink/shared-map";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkPlacement, InkSheet, InkStyle, InkTool } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import type {
   InkBounds,
   InkGeometryCache,
@@ -8,11 +13,6 @@ import type {
   InkRenderIndex,
   InkTheme,
 } from "../contracts/geometry";
-import { InkFormatError } from "../records/errors";
-import { SharedMap } from "../records/shared-map";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkPlacement, InkSheet, InkStyle, InkTool } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 import { boundsMeet, growBounds, moveBounds, uniteBounds } from "./bounds";
 import { resolveInkBrush } from "./brushes";
 import { resolveInkPaint } from "./paint";

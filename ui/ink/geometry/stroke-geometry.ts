@@ -1,8 +1,8 @@
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkFormatError } from "../../records/ink/errors";
+import { decodeInkPoints, summarizeInkPoints } from "../../records/ink/points";
+import type { InkStroke, InkStyle } from "../../records/ink/types";
 import type { InkBounds, InkPoint, InkStrokeGeometry } from "../contracts/geometry";
-import { INK_LIMITS } from "../records/constants";
-import { InkFormatError } from "../records/errors";
-import { decodeInkPoints, summarizeInkPoints } from "../records/points";
-import type { InkStroke, InkStyle } from "../records/types";
 import { boundsMeet, growBounds } from "./bounds";
 import { inkRadius, resolveInkBrush } from "./brushes";
 

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import type { InkPointSample, InkSheet } from "../../records/ink/types";
 import type { InkInputController, InkInputOptions, InkInputSession, InkToolGesture } from "../contracts/pen-input";
 import type { InkInputToken, InkSessionState } from "../contracts/session";
 import type { InkToolName } from "../contracts/tools";
-import type { InkPointSample, InkSheet } from "../records/types";
 import { createInkInputController } from "./input-controller";
 
 /** A session that only remembers what it is told: each stroke makes another sheet. */

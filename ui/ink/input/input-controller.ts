@@ -1,3 +1,5 @@
+import { INK_POINT_SCALE } from "../../records/ink/constants";
+import type { InkChannels, InkPointSample } from "../../records/ink/types";
 import type { InkPoint } from "../contracts/geometry";
 import type {
   InkInputController,
@@ -10,8 +12,6 @@ import type {
 import type { InkInputToken } from "../contracts/session";
 import type { InkDrawingToolName, InkToolName } from "../contracts/tools";
 import { LOW_PEN } from "../geometry/brushes";
-import { INK_POINT_SCALE } from "../records/constants";
-import type { InkChannels, InkPointSample } from "../records/types";
 import {
   MAX_COALESCED_EVENTS,
   MAX_PREDICTED_EVENTS,

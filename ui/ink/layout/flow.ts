@@ -1,7 +1,7 @@
-import { INK_LIMITS } from "../records/constants";
-import { InkFormatError } from "../records/errors";
-import { type InkSheetOrder, inkSheetOrder } from "../records/sheet-order";
-import type { InkItem, InkPage, InkParagraph, InkRowBreak, InkSheet } from "../records/types";
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkFormatError } from "../../records/ink/errors";
+import { type InkSheetOrder, inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkItem, InkPage, InkParagraph, InkRowBreak, InkSheet } from "../../records/ink/types";
 
 /** How far a row's baseline lies below its top, of its height. */
 export const INK_BASELINE = 0.8;

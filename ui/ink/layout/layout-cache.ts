@@ -1,7 +1,7 @@
+import { findInkAncestor } from "../../records/ink/sheet-versions";
+import type { InkSheet } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import type { InkLayout } from "../contracts/layout";
-import { findInkAncestor } from "../records/sheet-versions";
-import type { InkSheet } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 import { buildInkLayout } from "./layout-sheet";
 
 /** How many widths of a sheet are remembered. */

@@ -1,13 +1,13 @@
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkFormatError } from "../../records/ink/errors";
+import { SharedMap } from "../../records/ink/shared-map";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkFigure, InkSheet } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import type { InkBounds, InkPoint } from "../contracts/geometry";
 import type { InkItemLayout, InkLayout, InkParagraphLayout, InkSheetRow } from "../contracts/layout";
 import { uniteBounds } from "../geometry/bounds";
 import { buildInkRenderIndex, inkIndexBounds } from "../geometry/render-index";
-import { INK_LIMITS } from "../records/constants";
-import { InkFormatError } from "../records/errors";
-import { SharedMap } from "../records/shared-map";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkFigure, InkSheet } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 import { tooManyRows } from "./flow";
 import { type InkFlowStep, type InkParagraphBlock, layoutInkParagraph, leftOf } from "./paragraph";
 

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
+import { validateInkSheet } from "../../records/ink/validate";
 import { createInkWorkingCopy } from "../changes/working-copy";
-import { validateInkSheet } from "../records/validate";
 import { layoutInkSheet } from "./layout-cache";
 import { buildInkLayout } from "./layout-sheet";
 import { plainLayout, testSheet } from "./test-sheet";

@@ -1,5 +1,5 @@
+import type { InkItem, InkPage, InkParagraph } from "../../records/ink/types";
 import type { InkRow, InkRowEdge } from "../contracts/layout";
-import type { InkItem, InkPage, InkParagraph } from "../records/types";
 import { INK_BASELINE, type InkFlowState, type InkItemPosition, initialFlowState, placeInkItem } from "./flow";
 
 /** One placed item, with the flow before and after it. */

@@ -1,9 +1,17 @@
+import { createEmptyInkSheet } from "../../records/ink/ink-document";
+import { spreadOrderKeys } from "../../records/ink/order-keys";
+import { encodeInkPoints } from "../../records/ink/points";
+import type {
+  InkFigure,
+  InkItem,
+  InkPage,
+  InkParagraph,
+  InkPlacement,
+  InkSheet,
+  InkStroke,
+} from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import type { InkLayout } from "../contracts/layout";
-import { createEmptyInkSheet } from "../records/ink-document";
-import { spreadOrderKeys } from "../records/order-keys";
-import { encodeInkPoints } from "../records/points";
-import type { InkFigure, InkItem, InkPage, InkParagraph, InkPlacement, InkSheet, InkStroke } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 
 /** An item of a test sheet: the width of a word with the gap before it, "break", or the fields of any other item. */
 export type TestItem = number | readonly [width: number, gap: number] | Partial<InkItem>;

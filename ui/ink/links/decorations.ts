@@ -1,8 +1,8 @@
+import type { InkLink, InkSheet } from "../../records/ink/types";
 import type { InkLayout } from "../contracts/layout";
 import type { InkLinkDecoration, InkLinkSegment } from "../contracts/links";
 import { uniteBounds } from "../geometry/bounds";
 import { inkWritingBounds } from "../geometry/render-index";
-import type { InkLink, InkSheet } from "../records/types";
 
 /** How far below the writing the line of a link runs, in rows. */
 const UNDERLINE_OFFSET = 0.12;

@@ -1,8 +1,8 @@
 import { canonicalJson } from "../../../shared/json/canonical-json";
+import { normalizeInkLinkTarget } from "../../records/ink/links";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkLinkPlan } from "../contracts/links";
-import { normalizeInkLinkTarget } from "../records/links";
-import { inkRecord } from "../records/sheet-versions";
-import type { InkSheet } from "../records/types";
 
 /** Plans a link from selected handwriting to a target. Exactly linked writing gets the other target. */
 export function planInkLink(

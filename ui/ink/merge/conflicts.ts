@@ -1,5 +1,5 @@
 import { compareText } from "../../../shared/json/values";
-import type { InkSheet } from "../records/types";
+import type { InkSheet } from "../../records/ink/types";
 
 export type InkMergeCode =
   | "invalid-input"

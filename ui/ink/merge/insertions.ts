@@ -1,7 +1,7 @@
+import { compareInkSiblings, orderKeysBetween, spreadOrderKeys } from "../../records/ink/order-keys";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkItem, InkSheet } from "../../records/ink/types";
 import type { InkWorkingCopy } from "../changes/working-copy";
-import { compareInkSiblings, orderKeysBetween, spreadOrderKeys } from "../records/order-keys";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkItem, InkSheet } from "../records/types";
 
 /**
  * Two people wrote at one place of a page. Their words got the same order keys, and would stand mixed word by word:

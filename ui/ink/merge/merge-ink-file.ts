@@ -1,7 +1,7 @@
-import type { HandwritingMerger, MergeOutcome, MergeRequest } from "../../sync/records/merge-outcome";
+import { InkFormatError } from "../../records/ink/errors";
+import { encodeInkDocument, parseInkDocument } from "../../records/ink/ink-document";
+import type { HandwritingMerger, MergeOutcome, MergeRequest } from "../../records/sync/merge-outcome";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
-import { InkFormatError } from "../records/errors";
-import { encodeInkDocument, parseInkDocument } from "../records/ink-document";
 import { mergeInkSheets } from "./merge-sheets";
 import { sameInk } from "./same-ink";
 

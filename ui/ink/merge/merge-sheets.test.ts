@@ -1,13 +1,13 @@
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
+import { encodeInkDocument, parseInkDocument } from "../../records/ink/ink-document";
+import type { InkSheet } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import { applyInkCommands } from "../commands/apply-commands";
 import { anyEdits, makeEdits, TEST_PAGE } from "../commands/test-edits";
 import type { InkCommand } from "../contracts/command";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
-import { encodeInkDocument, parseInkDocument } from "../records/ink-document";
-import type { InkSheet } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 import { TestPen } from "../settlement/test-pen";
 import { handwritingMerger } from "./merge-ink-file";
 import { mergeInkSheets } from "./merge-sheets";

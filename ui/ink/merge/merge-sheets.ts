@@ -1,11 +1,11 @@
 import { compareText } from "../../../shared/json/values";
+import { InkFormatError } from "../../records/ink/errors";
+import { inkEncodedSize } from "../../records/ink/ink-document";
+import { findInkAncestor, type InkTouchedRecords, inkRecord, inkTableIds } from "../../records/ink/sheet-versions";
+import { INK_TABLES, type InkSheet, type InkTableName } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import { createInkWorkingCopy, type InkWorkingCopy } from "../changes/working-copy";
 import { walkInkFlow } from "../layout/flow";
-import { InkFormatError } from "../records/errors";
-import { inkEncodedSize } from "../records/ink-document";
-import { findInkAncestor, type InkTouchedRecords, inkRecord, inkTableIds } from "../records/sheet-versions";
-import { INK_TABLES, type InkSheet, type InkTableName } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 import { InkConflictCollector, type InkMergeResult } from "./conflicts";
 import { separateInsertions } from "./insertions";
 import { buildInkMergeGraph, detectCoordinateFrameRaces, detectDependencyRaces, detectRekeyRaces } from "./races";

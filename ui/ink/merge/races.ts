@@ -1,8 +1,8 @@
+import { type InkSheetOrder, inkSheetOrder } from "../../records/ink/sheet-order";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import type { InkFigure, InkItem, InkPlacement, InkSheet } from "../../records/ink/types";
 import type { InkPoint } from "../contracts/geometry";
 import { layoutInkSheet } from "../layout/layout-cache";
-import { type InkSheetOrder, inkSheetOrder } from "../records/sheet-order";
-import { inkRecord } from "../records/sheet-versions";
-import type { InkFigure, InkItem, InkPlacement, InkSheet } from "../records/types";
 import type { InkConflictCollector } from "./conflicts";
 import { sameInk } from "./same-ink";
 

@@ -1,7 +1,7 @@
 import { clamp } from "../../../shared/clamp";
-import { INK_LIMITS } from "../records/constants";
-import { compareInkSiblings, orderKeyBetween, spreadOrderKeys } from "../records/order-keys";
-import type { InkBookmark, InkSheet } from "../records/types";
+import { INK_LIMITS } from "../../records/ink/constants";
+import { compareInkSiblings, orderKeyBetween, spreadOrderKeys } from "../../records/ink/order-keys";
+import type { InkBookmark, InkSheet } from "../../records/ink/types";
 import { type InkEditPlan, type InkPlanIds, planned, rejected } from "./plan";
 
 export function orderedBookmarks(sheet: InkSheet): readonly InkBookmark[] {

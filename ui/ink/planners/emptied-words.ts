@@ -1,6 +1,6 @@
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkAllocation, InkGapOptions } from "../contracts/command";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkSheet } from "../records/types";
 import type { KeyAllocationBatch } from "./key-allocation";
 import type { InkPlanIds } from "./plan";
 

@@ -1,5 +1,5 @@
+import { allocateSiblingKey, compareInkSiblings, type OrderedRecord } from "../../records/ink/order-keys";
 import type { InkAllocation, InkCommand, InkSiblingScope } from "../contracts/command";
-import { allocateSiblingKey, compareInkSiblings, type OrderedRecord } from "../records/order-keys";
 
 /** Order keys for the new records of one plan. Where there is no room for them, the siblings get new keys first. */
 export interface KeyAllocationBatch {

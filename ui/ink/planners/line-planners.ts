@@ -1,8 +1,8 @@
+import { INK_LIMITS } from "../../records/ink/constants";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkCommand } from "../contracts/command";
 import type { InkLayout, InkSheetRow } from "../contracts/layout";
-import { INK_LIMITS } from "../records/constants";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkSheet } from "../records/types";
 import { createKeyAllocationBatch } from "./key-allocation";
 import { type InkEditPlan, type InkPlanIds, planned, rejected } from "./plan";
 

@@ -1,9 +1,9 @@
+import { orderKeysBetween } from "../../records/ink/order-keys";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkRowBreak, InkSheet } from "../../records/ink/types";
 import type { InkCommandFields } from "../contracts/command";
 import type { InkPoint } from "../contracts/geometry";
 import type { InkLayout, InkSheetRow } from "../contracts/layout";
-import { orderKeysBetween } from "../records/order-keys";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkRowBreak, InkSheet } from "../records/types";
 import { middleOf } from "../selection/hit-tests";
 import { type InkEditPlan, type InkPlanIds, planned, rejected } from "./plan";
 import { rowAt } from "./rows";

@@ -1,8 +1,8 @@
+import { orderKeyBetween, orderKeysBetween } from "../../records/ink/order-keys";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkItem, InkSheet } from "../../records/ink/types";
 import type { InkCommand, InkCommandOf } from "../contracts/command";
 import type { InkLayout } from "../contracts/layout";
-import { orderKeyBetween, orderKeysBetween } from "../records/order-keys";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkItem, InkSheet } from "../records/types";
 import { summarizeInkSelection } from "../selection/selection-summary";
 import { createKeyAllocationBatch } from "./key-allocation";
 import { type InkEditPlan, type InkPlanIds, planned, rejected } from "./plan";

@@ -1,9 +1,9 @@
 import { describe, expect, it } from "vitest";
+import type { InkBookmark, InkFigure, InkSheet } from "../../records/ink/types";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkLayout } from "../contracts/layout";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { type TestItem, testPlacement, testSheet, testStroke } from "../layout/test-sheet";
-import type { InkBookmark, InkFigure, InkSheet } from "../records/types";
 import { planAddBookmark, planMoveBookmark } from "./bookmark-planners";
 import { createKeyAllocationBatch } from "./key-allocation";
 import { planInsertLinesWithFigures, planRemoveLines } from "./line-planners";

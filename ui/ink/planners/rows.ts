@@ -1,6 +1,6 @@
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkItem, InkSheet } from "../../records/ink/types";
 import type { InkLayout, InkSheetRow } from "../contracts/layout";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkItem, InkSheet } from "../records/types";
 
 /** The ruled row at a height of the page. There is none above the first and below the last. */
 export function rowAt(sheet: InkSheet, layout: InkLayout, y: number): InkSheetRow | null {

@@ -1,9 +1,9 @@
+import { INK_LIMITS } from "../../records/ink/constants";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkCommand } from "../contracts/command";
 import type { InkPoint } from "../contracts/geometry";
 import type { InkLayout, InkSheetRow } from "../contracts/layout";
-import { INK_LIMITS } from "../records/constants";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkSheet } from "../records/types";
 import { planParagraphIndent } from "../settlement/indentation";
 import { createKeyAllocationBatch } from "./key-allocation";
 import { type InkEditPlan, type InkPlanIds, planned, rejected } from "./plan";

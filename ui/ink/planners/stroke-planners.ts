@@ -1,8 +1,8 @@
+import { INK_LIMITS } from "../../records/ink/constants";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkSheet, InkWord } from "../../records/ink/types";
 import type { InkPoint } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
-import { INK_LIMITS } from "../records/constants";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkSheet, InkWord } from "../records/types";
 import { middleOf } from "../selection/hit-tests";
 import { summarizeInkSelection } from "../selection/selection-summary";
 import { preallocateEmptiedWords } from "./emptied-words";

@@ -1,5 +1,5 @@
+import type { InkSheet, InkStyle, InkTool } from "../../records/ink/types";
 import type { InkCommand } from "../contracts/command";
-import type { InkSheet, InkStyle, InkTool } from "../records/types";
 import { type InkEditPlan, type InkPlanIds, planned, rejected } from "./plan";
 
 /** How something is drawn, whatever the name of that style in a sheet. */

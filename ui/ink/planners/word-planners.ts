@@ -1,10 +1,10 @@
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkSheet, InkWord } from "../../records/ink/types";
 import type { InkCommandOf } from "../contracts/command";
 import type { InkBounds, InkRenderEntry } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
 import { uniteBounds } from "../geometry/bounds";
 import { resolveInkBrush } from "../geometry/brushes";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkSheet, InkWord } from "../records/types";
 import { middleOf } from "../selection/hit-tests";
 import { entriesById, summarizeInkSelection } from "../selection/selection-summary";
 import { createKeyAllocationBatch, type KeyAllocationBatch } from "./key-allocation";

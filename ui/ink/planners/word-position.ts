@@ -1,9 +1,9 @@
+import type { InkSheet } from "../../records/ink/types";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkCommand } from "../contracts/command";
 import type { InkPoint } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
 import { layoutInkSheet } from "../layout/layout-cache";
-import type { InkSheet } from "../records/types";
 import { middleOf } from "../selection/hit-tests";
 import { alignWordsToWriting } from "../settlement/align-words";
 

@@ -1,8 +1,8 @@
 import { clamp } from "../../../shared/clamp";
+import type { InkPage, InkSheet } from "../../records/ink/types";
 import type { InkBounds } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
 import { inkMinimumWrapWidth } from "../layout/layout-cache";
-import type { InkPage, InkSheet } from "../records/types";
 
 /** The height of a ruled row at zoom 1, in layout pixels. */
 export const INK_ROW_HEIGHT = 32;

@@ -1,10 +1,10 @@
 import { Slices } from "../../../shared/slices";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkPaintItem } from "../contracts/geometry";
 import { growBounds } from "../geometry/bounds";
 import { inkPaintList } from "../geometry/render-index";
 import { layoutInkSheet } from "../layout/layout-cache";
-import type { InkSheet } from "../records/types";
 import { paintInk } from "../renderers/ink-renderer";
 import { sharedGeometryCache } from "../renderers/pixel-memory";
 import { resolveInkTheme } from "../toolbar/theme";

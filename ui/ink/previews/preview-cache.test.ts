@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { createEmptyInkSheet } from "../records/ink-document";
+import { createEmptyInkSheet } from "../../records/ink/ink-document";
 import { createInkPreviewCache, type InkPreviewRead } from "./preview-cache";
 
 const sheet = createEmptyInkSheet({ id: "note", paragraphId: "p", styleId: "s" });

@@ -1,5 +1,5 @@
+import type { InkSheet } from "../../records/ink/types";
 import type { InkPreviewHandle, InkPreviewState } from "../contracts/previews";
-import type { InkSheet } from "../records/types";
 
 const MAX_LOADS = 4;
 const MAX_ENTRIES = 128;

@@ -1,17 +1,17 @@
 import { isPlainObject, jsonEqual } from "../../../shared/json/values";
+import { checkInkRecord } from "../../records/ink/check-record";
+import { INK_LIMITS } from "../../records/ink/constants";
+import { parseInkDocument } from "../../records/ink/ink-document";
+import { isInkOperationId } from "../../records/ink/lifecycle";
+import { readInkJson } from "../../records/ink/read-json";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import { INK_TABLES, type InkSheet, type InkTableName } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import { applyInkChange, diffInkSheets } from "../changes/changes";
 import { createInkWorkingCopy } from "../changes/working-copy";
 import type { InkChange } from "../contracts/change";
 import type { InkCheckpointInput, InkCheckpointParts, InkRecoveryRecord } from "../contracts/recovery";
 import type { InkRunRecord } from "../contracts/run";
-import { checkInkRecord } from "../records/check-record";
-import { INK_LIMITS } from "../records/constants";
-import { parseInkDocument } from "../records/ink-document";
-import { isInkOperationId } from "../records/lifecycle";
-import { readInkJson } from "../records/read-json";
-import { inkRecord } from "../records/sheet-versions";
-import { INK_TABLES, type InkSheet, type InkTableName } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 import { InkRecoveryError } from "./errors";
 
 /** So many edits can wait to be saved. At that number no more are taken, or a crash would cost them. */

@@ -1,12 +1,12 @@
 import "fake-indexeddb/auto";
 import { expect, it } from "vitest";
 import { sha256Hex } from "../../../shared/json/digest";
+import { createEmptyInkSheet, encodeInkDocument } from "../../records/ink/ink-document";
+import type { InkSheet } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import { diffInkSheets } from "../changes/changes";
 import type { InkChange } from "../contracts/change";
 import type { InkCheckpointInput, InkCheckpointParts } from "../contracts/recovery";
-import { createEmptyInkSheet, encodeInkDocument } from "../records/ink-document";
-import type { InkSheet } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 import { decodeInkCheckpoint, InkCheckpointEncoder } from "./checkpoint-codec";
 import { createRecoveryStore } from "./recovery-store";
 

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { InkSheet } from "../../records/ink/types";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
-import type { InkSheet } from "../records/types";
 import { createInkRenderer } from "./ink-renderer";
 import { reservePreviewBytes } from "./pixel-memory";
 import { createInkWetRenderer } from "./wet-renderer";

@@ -1,5 +1,5 @@
 import { clamp } from "../../../shared/clamp";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import type { InkBounds, InkGeometryCache, InkPaintItem, InkPoint, InkStrokeGeometry } from "../contracts/geometry";
 import type { InkRenderer, InkRenderRequest, InkRenderStatus } from "../contracts/renderer";
 import { boundsMeet } from "../geometry/bounds";

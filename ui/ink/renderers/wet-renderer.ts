@@ -1,12 +1,12 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import { INK_LIMITS } from "../../records/ink/constants";
+import { encodeInkPoints } from "../../records/ink/points";
+import type { InkPointSample, InkStyle } from "../../records/ink/types";
 import type { InkPoint, InkStrokeGeometry } from "../contracts/geometry";
 import type { InkRenderStatus, InkWetRenderer, InkWetRenderRequest } from "../contracts/renderer";
 import { resolveInkBrush } from "../geometry/brushes";
 import { resolveInkPaint } from "../geometry/paint";
 import { buildStrokeGeometry } from "../geometry/stroke-geometry";
-import { INK_LIMITS } from "../records/constants";
-import { encodeInkPoints } from "../records/points";
-import type { InkPointSample, InkStyle } from "../records/types";
 import { appendGeometryPath } from "./geometry-path";
 import { reservePreviewBytes } from "./pixel-memory";
 import { type RenderArea, renderAreaOf } from "./render-area";

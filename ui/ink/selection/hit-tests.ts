@@ -1,11 +1,11 @@
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkBounds, InkGeometryCache, InkPoint, InkRenderEntry } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
 import { growBounds } from "../geometry/bounds";
 import { resolveInkBrush } from "../geometry/brushes";
 import { queryInkRenderIndex } from "../geometry/render-index";
 import { buildStrokeGeometry, strokeGeometryHits } from "../geometry/stroke-geometry";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkSheet } from "../records/types";
 
 export interface EraserMove {
   readonly from: InkPoint;

@@ -1,10 +1,10 @@
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkSelectionSummary } from "../contracts/edit-controller";
 import type { InkBounds, InkRenderEntry, InkRenderIndex } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
 import { uniteBounds } from "../geometry/bounds";
 import { resolveInkBrush } from "../geometry/brushes";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkSheet } from "../records/types";
 
 const NOTHING: readonly never[] = Object.freeze([]);
 export const EMPTY_INK_SELECTION: InkSelectionSummary = Object.freeze({

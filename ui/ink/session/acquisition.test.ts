@@ -1,18 +1,18 @@
 import "fake-indexeddb/auto";
 import { afterEach, expect, it, vi } from "vitest";
+import { encodeInkDocument } from "../../records/ink/ink-document";
 import { inkId, inkRequest, openInkVault, readReadyInk } from "../../vault/data-layer/ink/test-ink";
 import type { TestVault } from "../../vault/data-layer/test-vault";
 import { PERSONAL_WORKSPACE } from "../../vault/data-layer/workspace/workspace-context";
 import { createSharedWorkspacePolicy } from "../../vault/data-layer/workspace/workspace-policies";
 import { installActiveDataLayer, setActiveWorkspaceContext } from "../../vault/data-layer/workspace-scope";
 import type { InkEditingSession, InkSessionState } from "../contracts/session";
-import { encodeInkDocument } from "../records/ink-document";
 import { createRecoveryStore } from "../recovery/recovery-store";
 import { createInkAcquisition } from "./acquisition";
 import { TEST_ENGINE, withParagraphs } from "./test-engine";
 
 const showToast = vi.hoisted(() => vi.fn(() => () => {}));
-vi.mock("../../shell/kit/toast", () => ({ showToast }));
+vi.mock("../../kit/toast", () => ({ showToast }));
 
 const ID = inkId(1);
 

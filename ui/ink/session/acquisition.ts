@@ -1,7 +1,8 @@
 import { untilAborted } from "../../../shared/until-aborted";
-import { JoinedToast } from "../../shell/kit/joined-toast";
-import { watchPageHide } from "../../shell/kit/page-hide";
-import { followOpenDocument } from "../../shell/open-documents";
+import { JoinedToast } from "../../kit/joined-toast";
+import { watchPageHide } from "../../kit/page-hide";
+import { followOpenDocument } from "../../note-session/open-documents";
+import { inkSheetId } from "../../records/ink/note-paths";
 import type { InkEditorBinding, InkWatchEvent } from "../../vault/data-layer/operations/ink";
 import {
   assertWorkspaceScopeCurrent,
@@ -13,7 +14,6 @@ import type { InkAcquisition, InkIdentity } from "../contracts/acquisition";
 import type { InkEditorPort } from "../contracts/editor-port";
 import type { InkRecoveryStore } from "../contracts/recovery";
 import type { InkEditingSession } from "../contracts/session";
-import { inkSheetId } from "../records/note-paths";
 import { createRecoveryStore } from "../recovery/recovery-store";
 import { type CaptureIdentity, EditingSession } from "./editing-session";
 import type { InkSessionEngine } from "./engine";

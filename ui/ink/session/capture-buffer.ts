@@ -1,6 +1,6 @@
-import { INK_LIMITS } from "../records/constants";
-import { encodeInkPoints } from "../records/points";
-import type { InkChannels, InkPointSample } from "../records/types";
+import { INK_LIMITS } from "../../records/ink/constants";
+import { encodeInkPoints } from "../../records/ink/points";
+import type { InkChannels, InkPointSample } from "../../records/ink/types";
 
 const MAX_BATCH = 1024;
 

@@ -1,5 +1,5 @@
+import type { InkSheet } from "../../records/ink/types";
 import type { InkSessionConflict } from "../contracts/session";
-import type { InkSheet } from "../records/types";
 import type { InkMergeResult, InkSessionEngine } from "./engine";
 
 export const PENDING_REVIEW: InkSessionConflict = {

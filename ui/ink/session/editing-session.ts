@@ -1,3 +1,7 @@
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkCommandError } from "../../records/ink/errors";
+import { inkRoom } from "../../records/ink/ink-document";
+import type { InkPointSample } from "../../records/ink/types";
 import type { InkCommand } from "../contracts/command";
 import type { InkSettleReason } from "../contracts/run";
 import type {
@@ -8,10 +12,6 @@ import type {
   InkStrokeOptions,
   InkStrokePreview,
 } from "../contracts/session";
-import { INK_LIMITS } from "../records/constants";
-import { InkCommandError } from "../records/errors";
-import { inkRoom } from "../records/ink-document";
-import type { InkPointSample } from "../records/types";
 import { MAX_PENDING_INK_CHANGES } from "../recovery/checkpoint-codec";
 import { InkCaptureBuffer } from "./capture-buffer";
 import type { InkCapturedStroke } from "./engine";

@@ -1,8 +1,8 @@
+import type { InkChannels, InkPointSample, InkSheet } from "../../records/ink/types";
 import type { InkChange } from "../contracts/change";
 import type { InkCommand, InkEditResult } from "../contracts/command";
 import type { InkRunRecord, InkRunState, InkSettleReason, InkStrokePlan } from "../contracts/run";
 import type { InkDrawingToolName } from "../contracts/tools";
-import type { InkChannels, InkPointSample, InkSheet } from "../records/types";
 
 /** A stroke with all that becomes part of it. */
 export interface InkCapturedStroke {

@@ -1,7 +1,7 @@
+import type { InkSheet } from "../../records/ink/types";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkRunState, InkSettlement } from "../contracts/run";
 import { mergeInkSheets } from "../merge/merge-sheets";
-import type { InkSheet } from "../records/types";
 import { applyInkSettlements } from "../settlement/apply-settlements";
 import { buildSettlementContext } from "../settlement/context";
 import { planInkStroke } from "../settlement/plan-stroke";

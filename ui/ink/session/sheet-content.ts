@@ -1,9 +1,9 @@
+import type { InkSheet } from "../../records/ink/types";
 import type { InkSourceSnapshot } from "../../vault/data-layer/operations/ink";
 import { diffInkSheets } from "../changes/changes";
 import { createInkHistory, type InkHistory } from "../changes/history";
 import type { InkChange } from "../contracts/change";
 import type { InkRunState } from "../contracts/run";
-import type { InkSheet } from "../records/types";
 import { MAX_REMEMBERED_RUNS } from "./limits";
 
 interface RunMark {

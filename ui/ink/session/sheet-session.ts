@@ -1,3 +1,4 @@
+import type { InkSheet } from "../../records/ink/types";
 import type {
   InkCommitResult,
   InkReadResult,
@@ -7,7 +8,6 @@ import type {
 import { DiskRetry } from "../../vault/data-layer/writing/disk-retry";
 import type { InkEditorPort } from "../contracts/editor-port";
 import type { InkReadOnlyReason, InkSessionConflict, InkSessionState, InkSessionStatus } from "../contracts/session";
-import type { InkSheet } from "../records/types";
 import { Checkpoints, type OpenStroke } from "./checkpoints";
 import { joinSheets, PENDING_REVIEW } from "./conflicts";
 import type { InkSessionEngine } from "./engine";

@@ -1,6 +1,6 @@
+import type { InkSheet } from "../../records/ink/types";
+import { validateInkSheet } from "../../records/ink/validate";
 import { diffInkSheets } from "../changes/changes";
-import type { InkSheet } from "../records/types";
-import { validateInkSheet } from "../records/validate";
 import type { InkSessionEngine } from "./engine";
 
 /** A stand-in for handwriting: each stroke becomes an empty paragraph, and both sides of a merge keep theirs. */

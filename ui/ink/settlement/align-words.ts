@@ -1,12 +1,12 @@
+import { InkCommandError, InkFormatError } from "../../records/ink/errors";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import type { InkSheet } from "../../records/ink/types";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkCommand } from "../contracts/command";
 import type { InkPoint } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
 import { layoutInkSheet } from "../layout/layout-cache";
-import { InkCommandError, InkFormatError } from "../records/errors";
-import { inkSheetOrder } from "../records/sheet-order";
-import { inkRecord } from "../records/sheet-versions";
-import type { InkSheet } from "../records/types";
 import { allocateInkItem, type InkIdAllocator, planIndentLowering, planParagraphIndent } from "./indentation";
 
 /** In sheet units. Nobody sees a shift by less. */

@@ -1,12 +1,12 @@
+import { InkCommandError } from "../../records/ink/errors";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import type { InkSheet } from "../../records/ink/types";
 import { diffInkSheets } from "../changes/changes";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkCommand, InkEditResult } from "../contracts/command";
 import type { InkPoint } from "../contracts/geometry";
 import type { InkSettlement } from "../contracts/run";
 import { layoutInkSheet } from "../layout/layout-cache";
-import { InkCommandError } from "../records/errors";
-import { inkRecord } from "../records/sheet-versions";
-import type { InkSheet } from "../records/types";
 import { alignWordsToWriting, itemsAround } from "./align-words";
 import { allocateInkItem, type InkIdAllocator, lowerParagraphIndent, planParagraphIndent } from "./indentation";
 import { keepDrawings } from "./keep-drawings";

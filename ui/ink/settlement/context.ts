@@ -1,12 +1,12 @@
+import { type InkSheetOrder, inkSheetOrder } from "../../records/ink/sheet-order";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import type { InkPage, InkPlacement, InkSheet, InkWord } from "../../records/ink/types";
 import type { InkBounds, InkPoint } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
 import { moveBounds, uniteBounds } from "../geometry/bounds";
 import { resolveInkBrush } from "../geometry/brushes";
 import { inkSampleBounds } from "../geometry/stroke-geometry";
 import { layoutInkSheet } from "../layout/layout-cache";
-import { type InkSheetOrder, inkSheetOrder } from "../records/sheet-order";
-import { inkRecord } from "../records/sheet-versions";
-import type { InkPage, InkPlacement, InkSheet, InkWord } from "../records/types";
 
 /** A word as it stands on the page. */
 export interface InkSettlementWord {

@@ -1,8 +1,8 @@
+import { allocateSiblingKey } from "../../records/ink/order-keys";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkSheet } from "../../records/ink/types";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkAllocation, InkCommand } from "../contracts/command";
-import { allocateSiblingKey } from "../records/order-keys";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkSheet } from "../records/types";
 
 /** Gives each new record an id. The label tells records of one stroke apart. */
 export type InkIdAllocator = (label?: string) => string;

@@ -1,7 +1,7 @@
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkSheet } from "../../records/ink/types";
 import { applyInkCommands } from "../commands/apply-commands";
 import { layoutInkSheet } from "../layout/layout-cache";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkSheet } from "../records/types";
 
 /** Leaves drawings where they were when an edit only gave the writing around them its structure. */
 export function keepDrawings(before: InkSheet, after: InkSheet, wrapWidth: number): InkSheet {

@@ -1,11 +1,11 @@
+import { type OrderedRecord, orderKeyAfter, orderKeysBetween, spreadOrderKeys } from "../../records/ink/order-keys";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkItem, InkSheet, InkWord } from "../../records/ink/types";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkCommand } from "../contracts/command";
 import type { InkBounds } from "../contracts/geometry";
 import type { InkSheetRow } from "../contracts/layout";
 import type { ProvisionalBoundary } from "../contracts/run";
-import { type OrderedRecord, orderKeyAfter, orderKeysBetween, spreadOrderKeys } from "../records/order-keys";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkItem, InkSheet, InkWord } from "../records/types";
 import { buildSettlementContext, type InkSettlementContext } from "./context";
 import { type InkIdAllocator, planIndentLowering, planParagraphIndent } from "./indentation";
 import { INDENT_TOLERANCE } from "./runs";

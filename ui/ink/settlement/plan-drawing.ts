@@ -1,7 +1,7 @@
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkFigure, InkPointSample } from "../../records/ink/types";
 import type { InkBounds, InkPoint } from "../contracts/geometry";
 import { boundsMeet, growBounds } from "../geometry/bounds";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkFigure, InkPointSample } from "../records/types";
 import type { InkSettlementContext, InkSettlementWord } from "./context";
 import type { InkIdAllocator } from "./indentation";
 import { keysBefore } from "./new-word";

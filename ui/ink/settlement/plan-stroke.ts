@@ -1,4 +1,10 @@
 import { clamp } from "../../../shared/clamp";
+import { InkCommandError, InkFormatError } from "../../records/ink/errors";
+import { spreadOrderKeys } from "../../records/ink/order-keys";
+import { encodeInkPoints, summarizeInkPoints } from "../../records/ink/points";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import { inkRecord } from "../../records/ink/sheet-versions";
+import type { InkPlacement, InkSheet, InkStroke, InkTool, InkWord } from "../../records/ink/types";
 import { diffInkSheets } from "../changes/changes";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkCommand, InkCommandFields } from "../contracts/command";
@@ -7,12 +13,6 @@ import type { InkActiveRun, InkRunState, InkStrokePlan, InkStrokeRequest } from 
 import { boundsHold, uniteBounds } from "../geometry/bounds";
 import { INK_BASELINE } from "../layout/flow";
 import { layoutInkSheet } from "../layout/layout-cache";
-import { InkCommandError, InkFormatError } from "../records/errors";
-import { spreadOrderKeys } from "../records/order-keys";
-import { encodeInkPoints, summarizeInkPoints } from "../records/points";
-import { inkSheetOrder } from "../records/sheet-order";
-import { inkRecord } from "../records/sheet-versions";
-import type { InkPlacement, InkSheet, InkStroke, InkTool, InkWord } from "../records/types";
 import { detectLassoLoop } from "../selection/lasso-loop";
 import { applyInkSettlements } from "./apply-settlements";
 import { buildSettlementContext, type InkSettlementContext, type InkSettlementWord } from "./context";

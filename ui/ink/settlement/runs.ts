@@ -1,3 +1,7 @@
+import { isInkIdentity } from "../../records/ink/check-record";
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkCommandError } from "../../records/ink/errors";
+import type { InkPage } from "../../records/ink/types";
 import type { InkBounds, InkPoint } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
 import type {
@@ -8,10 +12,6 @@ import type {
   InkSettleReason,
   ProvisionalBoundary,
 } from "../contracts/run";
-import { isInkIdentity } from "../records/check-record";
-import { INK_LIMITS } from "../records/constants";
-import { InkCommandError } from "../records/errors";
-import type { InkPage } from "../records/types";
 import type { InkSettlementContext } from "./context";
 
 /** A larger gap isn't one between words. In line heights, as all below. */

@@ -1,7 +1,7 @@
+import { inkRecord } from "../../records/ink/sheet-versions";
 import type { InkBounds } from "../contracts/geometry";
 import type { InkRunState } from "../contracts/run";
 import { boundsMeet, moveBounds } from "../geometry/bounds";
-import { inkRecord } from "../records/sheet-versions";
 import type { InkSettlementContext, InkSettlementWord } from "./context";
 
 /** Where the person usually ends a row, at most the right limit of writing. */

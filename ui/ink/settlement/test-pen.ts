@@ -1,7 +1,7 @@
+import { createEmptyInkSheet } from "../../records/ink/ink-document";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkRunState, InkStrokePlan } from "../contracts/run";
 import { layoutInkSheet } from "../layout/layout-cache";
-import { createEmptyInkSheet } from "../records/ink-document";
-import type { InkSheet } from "../records/types";
 import { applyInkSettlements } from "./apply-settlements";
 import { buildSettlementContext } from "./context";
 import { planInkStroke } from "./plan-stroke";

@@ -1,7 +1,7 @@
+import { INK_LIMITS } from "../../records/ink/constants";
+import { InkCommandError } from "../../records/ink/errors";
+import type { InkPointSample } from "../../records/ink/types";
 import type { InkBounds } from "../contracts/geometry";
-import { INK_LIMITS } from "../records/constants";
-import { InkCommandError } from "../records/errors";
-import type { InkPointSample } from "../records/types";
 
 /** Where a stroke went, by the ruled rows that it crossed. */
 export interface InkTrajectorySnapshot {

@@ -1,12 +1,12 @@
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
+import { validateInkSheet } from "../../records/ink/validate";
 import { createInkHistory } from "../changes/history";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkCommand } from "../contracts/command";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { buildInkLayout } from "../layout/layout-sheet";
 import { plainLayout } from "../layout/test-sheet";
-import { validateInkSheet } from "../records/validate";
 import { buildSettlementContext } from "./context";
 import { restoreInkRun } from "./runs";
 import { TestPen } from "./test-pen";

@@ -1,6 +1,6 @@
 import { Bookmark } from "lucide";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton, createIconButton } from "../../shell/kit/controls";
+import { buildElement } from "../../kit/build-element";
+import { createButton, createIconButton } from "../../kit/controls";
 import type { InkReadingFlag, InkSurfaceMode } from "../contracts/surface";
 import type { StatusLine } from "./status-line";
 

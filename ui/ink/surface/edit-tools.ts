@@ -1,4 +1,5 @@
-import type { MenuEntry } from "../../shell/kit/menu";
+import type { MenuEntry } from "../../kit/menu";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkBookmarksPanel, InkBox, InkSelectionBar, InkToolbar } from "../contracts/controls";
 import type { InkEditController, InkGesturePreview } from "../contracts/edit-controller";
 import type { InkBounds } from "../contracts/geometry";
@@ -7,7 +8,6 @@ import type { InkEditingSession } from "../contracts/session";
 import type { InkSurfaceOptions } from "../contracts/surface";
 import { createInkEditController } from "../editing/edit-controller";
 import { createInkInputController } from "../input/input-controller";
-import type { InkSheet } from "../records/types";
 import { createInkBookmarksPanel } from "../toolbar/bookmarks-panel";
 import { createInkSelectionBar } from "../toolbar/selection-bar";
 import { createInkToolbar } from "../toolbar/toolbar";

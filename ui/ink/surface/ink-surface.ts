@@ -1,13 +1,13 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../shell/kit/build-element";
-import { claimFocus } from "../../shell/kit/focus";
-import { openMenu } from "../../shell/kit/menu";
-import { showToast } from "../../shell/kit/toast";
+import { buildElement } from "../../kit/build-element";
+import { claimFocus } from "../../kit/focus";
+import { openMenu } from "../../kit/menu";
+import { showToast } from "../../kit/toast";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkPreviewHandle, InkPreviewState } from "../contracts/previews";
 import type { InkEditingSession, InkSessionState } from "../contracts/session";
 import type { InkSurface, InkSurfaceMode, InkSurfaceOptions } from "../contracts/surface";
 import { inkPaperRows } from "../previews/page-geometry";
-import type { InkSheet } from "../records/types";
 import { NOTICE_MS } from "./constants";
 import { SurfaceControls } from "./controls";
 import { EarlyWriting } from "./early-writing";

@@ -1,11 +1,11 @@
+import { SharedMap } from "../../records/ink/shared-map";
+import { inkSheetOrder } from "../../records/ink/sheet-order";
+import type { InkSheet } from "../../records/ink/types";
 import type { InkPoint } from "../contracts/geometry";
 import type { InkLayout } from "../contracts/layout";
 import type { InkActiveRun } from "../contracts/run";
 import { buildInkRenderIndex } from "../geometry/render-index";
 import { layoutInkSheet } from "../layout/layout-cache";
-import { SharedMap } from "../records/shared-map";
-import { inkSheetOrder } from "../records/sheet-order";
-import type { InkSheet } from "../records/types";
 
 interface LaidOut {
   readonly sheet: InkSheet;

@@ -1,4 +1,4 @@
-import { openWhenLoaded } from "../../shell/kit/keep-typing";
+import { openWhenLoaded } from "../../kit/keep-typing";
 import { assertWorkspaceScopeCurrent, getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { InkSurface, InkSurfaceOptions } from "../contracts/surface";
 import { checkBookmarkName } from "../planners/bookmark-planners";
@@ -19,11 +19,11 @@ export function mountInkNoteSurface(
   if (!scope.dataLayer) throw new Error("No vault is open.");
   return createInkSurface(container, {
     confirm: (request) =>
-      openWhenLoaded(import("../../shell/kit/dialogs"), ({ showConfirmDialog }) =>
+      openWhenLoaded(import("../../kit/dialogs"), ({ showConfirmDialog }) =>
         showConfirmDialog({ ...request, danger: true }),
       ),
     askName: (request) =>
-      openWhenLoaded(import("../../shell/kit/dialogs"), ({ showPromptDialog }) =>
+      openWhenLoaded(import("../../kit/dialogs"), ({ showPromptDialog }) =>
         showPromptDialog({ ...request, validate: checkBookmarkName }),
       ),
     links: {

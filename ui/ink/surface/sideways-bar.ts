@@ -1,4 +1,4 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 
 /** Moves a page sideways that has ink beside what is in view. */
 export class SidewaysBar {

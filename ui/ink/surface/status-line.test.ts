@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
+import { createEmptyInkSheet } from "../../records/ink/ink-document";
 import type { InkSessionState } from "../contracts/session";
-import { createEmptyInkSheet } from "../records/ink-document";
 import { isKeptHere, type StatusSources, statusLine } from "./status-line";
 
 const SAVED: InkSessionState = {

@@ -1,12 +1,12 @@
-import { copyTextToClipboard } from "../../shell/kit/copy-text";
-import type { MenuEntry } from "../../shell/kit/menu";
-import { requestHoverDismiss, requestHoverFloat } from "../../shell/kit/note-open-button";
+import { copyTextToClipboard } from "../../kit/copy-text";
+import type { MenuEntry } from "../../kit/menu";
+import { requestHoverDismiss, requestHoverFloat } from "../../kit/note-open-button";
+import type { InkLinkTarget, InkSheet } from "../../records/ink/types";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { InkEditController } from "../contracts/edit-controller";
 import type { InkLinkDecoration } from "../contracts/links";
 import type { InkSurfaceOptions } from "../contracts/surface";
 import { inkLinkDecorations } from "../links/decorations";
-import type { InkLinkTarget, InkSheet } from "../records/types";
 import { openMenuAtPoint } from "../toolbar/menu-entries";
 import { toView } from "./overlay";
 import type { SurfaceView } from "./surface-view";

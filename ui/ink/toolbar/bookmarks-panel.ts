@@ -1,11 +1,11 @@
 import Sortable from "sortablejs";
-import { buildElement } from "../../shell/kit/build-element";
-import { createIconButton } from "../../shell/kit/controls";
-import { openMenu } from "../../shell/kit/menu";
-import type { PopoverHandle } from "../../shell/kit/popover";
+import { buildElement } from "../../kit/build-element";
+import { createIconButton } from "../../kit/controls";
+import { openMenu } from "../../kit/menu";
+import type { PopoverHandle } from "../../kit/popover";
+import type { InkBookmark, InkSheet } from "../../records/ink/types";
 import type { InkBookmarksPanel, InkBookmarksPanelOptions } from "../contracts/controls";
 import { orderedBookmarks } from "../planners/bookmark-planners";
-import type { InkBookmark, InkSheet } from "../records/types";
 import "./toolbar.css";
 
 /** The bookmarks of a sheet, to jump to, and to name and order while it is edited. */

@@ -1,5 +1,5 @@
-import { type MenuEntry, openMenu } from "../../shell/kit/menu";
-import type { PopoverHandle } from "../../shell/kit/popover";
+import { type MenuEntry, openMenu } from "../../kit/menu";
+import type { PopoverHandle } from "../../kit/popover";
 import type { InkEditCommandName, InkEditController } from "../contracts/edit-controller";
 import type { InkTheme } from "../contracts/geometry";
 import { SELECTION_COMMANDS } from "../editing/tools";

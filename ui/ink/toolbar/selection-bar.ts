@@ -1,9 +1,9 @@
 import { Bookmark, Highlighter } from "lucide";
 import { clamp } from "../../../shared/clamp";
-import { buildElement } from "../../shell/kit/build-element";
-import { createIconButton } from "../../shell/kit/controls";
-import { type MenuEntry, openMenu } from "../../shell/kit/menu";
-import type { PopoverHandle } from "../../shell/kit/popover";
+import { buildElement } from "../../kit/build-element";
+import { createIconButton } from "../../kit/controls";
+import { type MenuEntry, openMenu } from "../../kit/menu";
+import type { PopoverHandle } from "../../kit/popover";
 import type { InkSelectionBar, InkSelectionBarOptions, InkSelectionPlacement } from "../contracts/controls";
 import { HIGHLIGHTER_PALETTE, PEN_PALETTE } from "../editing/tools";
 import { paletteEntries, selectionEntries } from "./menu-entries";

@@ -1,5 +1,5 @@
+import { paintedColor } from "../../kit/painted-color";
 import { hexOfChannels } from "../../note/properties/color";
-import { paintedColor } from "../../shell/kit/painted-color";
 import type { InkTheme } from "../contracts/geometry";
 
 /** The colours that a stroke can name. "ink" is whatever text is written in. */

@@ -1,4 +1,4 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { mealField } from "./meal-dialog";
 
 /** A few exclusive choices side by side. */

@@ -1,6 +1,6 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { openModalFrame } from "../../shell/kit/modal-shell";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { openModalFrame } from "../../kit/modal-shell";
 import "./meal-dialogs.css";
 
 export interface MealDialogOptions {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import type { MealEntry } from "../contracts/meals";
+import type { MealEntry } from "../../vault/meals/contracts/meals";
 import { mealMinutesLabel, mealWeekRangeLabel, ratingStars } from "./meal-labels";
 import { showPlanMealDialog } from "./plan-meal-dialog";
 import { showRateMealDialog } from "./rate-meal-dialog";

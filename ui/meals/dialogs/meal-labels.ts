@@ -1,5 +1,5 @@
-import { addDaysToDateKey, type DateKey, weekdayOfDateKey } from "../../routines/records/date-keys";
-import { MONTH_NAMES, WEEKDAY_NAMES } from "../../search/records/date-display";
+import { addDaysToDateKey, type DateKey, weekdayOfDateKey } from "../../records/routines/date-keys";
+import { MONTH_NAMES, WEEKDAY_NAMES } from "../../records/search/date-display";
 
 /** What one to five stars say. */
 export const MEAL_RATING_WORDS = ["Poor", "Meh", "Good", "Great", "Loved it"] as const;

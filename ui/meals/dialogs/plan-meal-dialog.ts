@@ -1,7 +1,7 @@
-import { isDateKey } from "../../routines/records/date-keys";
-import { buildElement } from "../../shell/kit/build-element";
-import type { MealEntry, MealKind } from "../contracts/meals";
-import { mealSlotLabel } from "../records/slots";
+import { buildElement } from "../../kit/build-element";
+import { mealSlotLabel } from "../../records/meals/slots";
+import { isDateKey } from "../../records/routines/date-keys";
+import type { MealEntry, MealKind } from "../../vault/meals/contracts/meals";
 import { extrasField, extrasTextarea, readExtrasLines, segmentedButtons, servingsStepper } from "./meal-controls";
 import {
   type MealDialogHandle,

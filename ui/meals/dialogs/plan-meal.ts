@@ -1,5 +1,5 @@
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import type { MealInput } from "../contracts/meals";
+import type { MealInput } from "../../vault/meals/contracts/meals";
 import { addMealWeeks } from "./meal-labels";
 import { type PlanMealOptions, type PlanMealResult, type RecentMeal, showPlanMealDialog } from "./plan-meal-dialog";
 import { listRecipes } from "./recipe-choices";

@@ -1,5 +1,5 @@
 import { countOf } from "../../../shared/count-of";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { mealField, openMealDialog } from "./meal-dialog";
 import { isRating, MEAL_RATING_WORDS } from "./meal-labels";
 

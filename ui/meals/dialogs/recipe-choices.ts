@@ -1,6 +1,6 @@
 import { compareNames } from "../../../shared/name-order";
+import { filterAutocompleteItems } from "../../kit/autocomplete-utils";
 import { foldText } from "../../search/fold-text";
-import { filterAutocompleteItems } from "../../shell/kit/autocomplete-utils";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { mealMinutesLabel, mealShortDate } from "./meal-labels";
 import type { PickRow } from "./pick-list";

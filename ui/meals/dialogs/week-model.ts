@@ -1,7 +1,7 @@
 import { countOf } from "../../../shared/count-of";
-import { type DateKey, dateKeysInRange, weekOfDateKey } from "../../routines/records/date-keys";
-import type { DateRange, MealEntry } from "../contracts/meals";
-import { mealSlotLabel } from "../records/slots";
+import { mealSlotLabel } from "../../records/meals/slots";
+import { type DateKey, dateKeysInRange, weekOfDateKey } from "../../records/routines/date-keys";
+import type { DateRange, MealEntry } from "../../vault/meals/contracts/meals";
 import { mealDayLabel, mealMinutesLabel, mealWeekday, mealWeekRangeLabel } from "./meal-labels";
 
 /** A planned meal as the grid shows it. */

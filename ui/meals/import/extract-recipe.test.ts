@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import type { ModelRequest } from "../../ai/records/chat";
-import { previewRecipeImport } from "../operations/recipe-import/import-recipe";
+import type { ModelRequest } from "../../records/ai/chat";
+import { previewRecipeImport } from "../../vault/meals/operations/recipe-import/import-recipe";
 import { extractRecipe, parseRecipeReply } from "./extract-recipe";
 
 const RECIPE = { name: "Soup", recipeIngredient: ["1 onion"] };

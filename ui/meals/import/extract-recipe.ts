@@ -1,6 +1,4 @@
 import { isPlainObject, type PlainObject } from "../../../shared/json/values";
-import type { ChatMessage, SendModelRequest } from "../../ai/records/chat";
-import type { AiProvider, ModelSelection, ReadApiKey } from "../../ai/records/providers";
 import {
   blocksText,
   chooseProviderModel,
@@ -10,9 +8,11 @@ import {
   readModelSelection,
   sendModelRequest,
 } from "../../ai/selected-model";
+import type { ChatMessage, SendModelRequest } from "../../records/ai/chat";
+import type { AiProvider, ModelSelection, ReadApiKey } from "../../records/ai/providers";
+import type { RecipeDraft, RecipeImportOperations, RecipeSource } from "../../vault/meals/contracts/recipe-draft";
 import { CaptureRequestError } from "../../viewers/capture/capture-request-error";
 import { validateRecipePayload } from "../../viewers/capture/recipe-payload";
-import type { RecipeDraft, RecipeImportOperations, RecipeSource } from "../contracts/recipe-draft";
 
 const MAX_TEXT = 32 * 1024;
 const MAX_PHOTO_BYTES = 4 * 1024 * 1024;

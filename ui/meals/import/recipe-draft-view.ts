@@ -1,8 +1,8 @@
 import { countOf } from "../../../shared/count-of";
-import { buildElement } from "../../shell/kit/build-element";
-import type { RecipeDraft, RecipeDraftLine } from "../contracts/recipe-draft";
-import { formatQuantity } from "../records/quantities";
-import { unitById } from "../records/units";
+import { buildElement } from "../../kit/build-element";
+import { formatQuantity } from "../../records/meals/quantities";
+import { unitById } from "../../records/meals/units";
+import type { RecipeDraft, RecipeDraftLine } from "../../vault/meals/contracts/recipe-draft";
 
 /** "8 ingredients · 1 kept as text · 5 steps". */
 export function draftSummary({ components, steps }: RecipeDraft): string {

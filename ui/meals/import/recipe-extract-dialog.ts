@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
-import type { RecipeSource } from "../contracts/recipe-draft";
+import type { RecipeSource } from "../../vault/meals/contracts/recipe-draft";
 import { segmentedButtons } from "../dialogs/meal-controls";
 import { type MealDialogHandle, mealField, openMealDialog } from "../dialogs/meal-dialog";
 import { type ExtractedRecipe, extractRecipe } from "./extract-recipe";

@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import type { RecipeDraft } from "../contracts/recipe-draft";
+import type { RecipeDraft } from "../../vault/meals/contracts/recipe-draft";
 import { localizeRecipeImage } from "./recipe-images";
 
 it.each([

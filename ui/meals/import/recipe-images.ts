@@ -1,7 +1,7 @@
 import { MAX_POINTS, picturePoints } from "../../../shared/pictures/picture-points";
+import { showToast } from "../../kit/toast";
 import { uploadImageAsset } from "../../note-actions/image-asset-upload";
-import { showToast } from "../../shell/kit/toast";
-import type { RecipeDraft } from "../contracts/recipe-draft";
+import type { RecipeDraft } from "../../vault/meals/contracts/recipe-draft";
 import { fetchNativeImage, nativeFetchCapabilities } from "./native-fetch";
 
 const MAX_EDGE = 1600;

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
 import { openEditorVault } from "../../editor/kit/test-editor";
-import type { RecipeDraft } from "../contracts/recipe-draft";
-import { buildRecipeImportDraft } from "../operations/recipe-import/structured-recipe";
+import type { RecipeDraft } from "../../vault/meals/contracts/recipe-draft";
+import { buildRecipeImportDraft } from "../../vault/meals/operations/recipe-import/structured-recipe";
 import { showRecipeImportDialog } from "./recipe-import-dialog";
 
 it("creates no recipe when it is cancelled while the picture is being fetched", async () => {

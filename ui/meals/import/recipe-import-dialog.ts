@@ -1,12 +1,12 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import type { SourceSystem } from "../../records/meals/units";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
+import type { RecipeDraft, RecipeSource } from "../../vault/meals/contracts/recipe-draft";
+import { recipeDraftToNote } from "../../vault/meals/operations/recipe-import/import-recipe";
 import { getSettings } from "../../vault/settings/settings";
-import type { RecipeDraft, RecipeSource } from "../contracts/recipe-draft";
 import { type MealDialogHandle, mealField, mealInput, mealSelect, openMealDialog } from "../dialogs/meal-dialog";
-import { recipeDraftToNote } from "../operations/recipe-import/import-recipe";
-import type { SourceSystem } from "../records/units";
 import { buildDraftFacts, buildDraftTable, draftSummary } from "./recipe-draft-view";
 import { localizeRecipeImage, saveRecipeImage } from "./recipe-images";
 import "./recipe-import.css";

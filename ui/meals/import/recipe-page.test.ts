@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
 import type { FetchedPage } from "../../../shared/bridge/native-fetch";
-import type { RecipeImportPayload } from "../contracts/recipe-draft";
-import { previewRecipeImport } from "../operations/recipe-import/import-recipe";
+import type { RecipeImportPayload } from "../../vault/meals/contracts/recipe-draft";
+import { previewRecipeImport } from "../../vault/meals/operations/recipe-import/import-recipe";
 import { importRecipeFromUrl, normalizeRecipePageUrl } from "./recipe-page";
 
 const data = {

@@ -1,8 +1,8 @@
 import { isParsedSoon } from "../../../shared/html-embed/parsing-work";
 import { isPlainObject, type PlainObject } from "../../../shared/json/values";
+import type { RecipeDraft, RecipeImportOperations, RecipeSource } from "../../vault/meals/contracts/recipe-draft";
+import { findRecipeObject } from "../../vault/meals/operations/recipe-import/structured-recipe";
 import { validateRecipePayload } from "../../viewers/capture/recipe-payload";
-import type { RecipeDraft, RecipeImportOperations, RecipeSource } from "../contracts/recipe-draft";
-import { findRecipeObject } from "../operations/recipe-import/structured-recipe";
 import { fetchRecipePage } from "./native-fetch";
 
 const MAX_PAGE_TEXT = 30_000;

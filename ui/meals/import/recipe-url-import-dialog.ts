@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { openWhenLoaded } from "../../shell/kit/keep-typing";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { openWhenLoaded } from "../../kit/keep-typing";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { mealField, mealInput, openMealDialog } from "../dialogs/meal-dialog";
 import { type RecipeImportData, showRecipeImportDialog } from "./recipe-import-dialog";

@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import { createNoteProjection } from "../../editor/surfaces/projection/open-projection";
 import { type EnsureAnchorOptions, ensureBlockAnchor } from "../../note/structure/ensure-block-anchor";
-import type { NoteReferenceBodySource } from "../../shell/note-session/ports";
-import { settled, TestWorld } from "../../shell/note-session/test-world";
+import type { NoteReferenceBodySource } from "../../note-session/ports";
+import { settled, TestWorld } from "../../note-session/test-world";
 import { parseMindmapSource } from "../source/parse-source";
 import { createMindmapAnchorService } from "./anchor-service";
 

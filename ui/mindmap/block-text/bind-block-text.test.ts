@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { createNoteProjection } from "../../editor/surfaces/projection/open-projection";
-import { TestWorld } from "../../shell/note-session/test-world";
+import { TestWorld } from "../../note-session/test-world";
 import { bindBlockText } from "./bind-block-text";
 
 /** A label as its editor would be: it shows a text, has a caret, and tells what is typed. */

@@ -6,7 +6,7 @@ import type {
   ProjectionStatusEvent,
 } from "../../editor/surfaces/projection/contracts";
 import { openNoteProjection } from "../../editor/surfaces/projection/open-projection";
-import type { NoteBodyHistory } from "../../shell/note-session/lease";
+import type { NoteBodyHistory } from "../../note-session/lease";
 
 /** A small editor that shows one block of a note. */
 export interface BlockTextSurface<Selection = unknown> {

@@ -1,7 +1,7 @@
 import type { NoteProjection } from "../../editor/surfaces/projection/contracts";
-import type { NoteBodyHistory } from "../../shell/note-session/lease";
-import type { NotePersistenceView } from "../../shell/note-session/records";
-import type { MINDMAP_CONNECTOR_STYLES } from "../../vault/canvas/records/constants";
+import type { NoteBodyHistory } from "../../note-session/lease";
+import type { NotePersistenceView } from "../../note-session/records";
+import type { MINDMAP_CONNECTOR_STYLES } from "../../records/canvas/constants";
 import type { MindmapAnchorService } from "./anchors";
 import type { MindmapCommandPlan } from "./commands";
 import type { MindmapHistory, MindmapHistoryAvailability } from "./history";

@@ -1,4 +1,4 @@
-import type { MindmapLayout as MindmapLayoutFields } from "../../vault/canvas/records/mindmap-state";
+import type { MindmapLayout as MindmapLayoutFields } from "../../records/canvas/mindmap-state";
 import type { MindmapPoint } from "./layout";
 
 /** The ways to look at a note. */

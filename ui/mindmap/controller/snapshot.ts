@@ -1,5 +1,5 @@
 import { jsonEqual } from "../../../shared/json/values";
-import { normalizeMindmapLayout } from "../../vault/canvas/records/mindmap-state";
+import { normalizeMindmapLayout } from "../../records/canvas/mindmap-state";
 import type { MindmapControllerOptions, MindmapControllerSnapshot, MindmapFocus } from "../contracts/controller";
 import { MINDMAP_ROOT_ID, PREVIEW_PREFIX } from "../contracts/ids";
 import type { MindmapControllerInternals, MindmapControllerState } from "../contracts/internals";

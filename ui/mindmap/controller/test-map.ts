@@ -1,6 +1,6 @@
 import { createNoteProjection } from "../../editor/surfaces/projection/open-projection";
-import { TestWorld } from "../../shell/note-session/test-world";
-import { normalizeMindmapProps } from "../../vault/canvas/records/mindmap-state";
+import { TestWorld } from "../../note-session/test-world";
+import { normalizeMindmapProps } from "../../records/canvas/mindmap-state";
 import type { MindmapControllerOptions } from "../contracts/controller";
 import type { MindmapViewState } from "../contracts/view-state";
 import { createMindmapHistory } from "../history/mindmap-history";

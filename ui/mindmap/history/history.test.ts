@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import * as Y from "yjs";
-import { createNoteBodyHistory } from "../../shell/note-session/body-history";
+import { createNoteBodyHistory } from "../../note-session/body-history";
 import type { LayoutFieldWrite, MindmapHistory } from "../contracts/history";
 import type { MindmapViewState } from "../contracts/view-state";
 import { withLayoutFields } from "../view-state/layout-fields";

@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../shared/json/values";
-import type { NoteBodyHistory, NoteBodyHistoryAvailability } from "../../shell/note-session/lease";
+import type { NoteBodyHistory, NoteBodyHistoryAvailability } from "../../note-session/lease";
 import type {
   LayoutChangeReport,
   LayoutFieldView,

@@ -1,9 +1,9 @@
 import { Slices } from "../../../shared/slices";
 import type { HoverCallback } from "../../editor/kit/contracts/link-hover";
 import { openNoteProjection } from "../../editor/surfaces/projection/open-projection";
-import { showConfirmDialog } from "../../shell/kit/dialogs";
-import { showToast } from "../../shell/kit/toast";
-import type { NoteBodyHistory } from "../../shell/note-session/lease";
+import { showConfirmDialog } from "../../kit/dialogs";
+import { showToast } from "../../kit/toast";
+import type { NoteBodyHistory } from "../../note-session/lease";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { createMindmapAnchorService } from "../anchors/anchor-service";
 import { bindBlockText } from "../block-text/bind-block-text";

@@ -1,5 +1,5 @@
 import { asPlainObject } from "../../../shared/json/values";
-import { normalizeMindmapLayout } from "../../vault/canvas/records/mindmap-state";
+import { normalizeMindmapLayout } from "../../records/canvas/mindmap-state";
 import { COLLAPSED_SUMMARY_PREFIX, MINDMAP_ROOT_ID, PREVIEW_PREFIX, TRANSIENT_PREFIX } from "../contracts/ids";
 import type {
   MindmapBounds,

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from "react";
-import { commandKey } from "../../shell/kit/command-key";
+import { commandKey } from "../../kit/command-key";
 import type { MindmapControllerSnapshot } from "../contracts/controller";
 import { NodeEditor } from "./node-editor";
 import { useSurface } from "./surface-context";

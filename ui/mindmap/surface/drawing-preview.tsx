@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { drawingSceneSvg } from "../../editor/surfaces/drawing/drawing-svg";
-import { shellActions } from "../../shell/workspace-renderer/records/shell-actions";
+import { shellActions } from "../../records/workspace/shell-actions";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { MaximiseButton } from "./image-preview";
 

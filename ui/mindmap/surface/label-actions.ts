@@ -1,5 +1,5 @@
+import { keepTyping } from "../../kit/keep-typing";
 import { newNodeAnchorId } from "../../note/structure/ensure-block-anchor";
-import { keepTyping } from "../../shell/kit/keep-typing";
 import type { MindmapLayoutNode } from "../contracts/layout";
 import type { LabelAction } from "./label-edit";
 import { type LabelPlace, placeOf, type SurfaceSession } from "./surface-session";

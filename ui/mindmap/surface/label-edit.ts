@@ -1,5 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
-import { commandKey } from "../../shell/kit/command-key";
+import { commandKey } from "../../kit/command-key";
 import type { MindmapController } from "../contracts/controller";
 import { ANCHOR_PREFIX } from "../contracts/ids";
 import type { MindmapHeadingNode } from "../contracts/layout";

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
-import { commandKey } from "../../shell/kit/command-key";
-import { copyTextToClipboard } from "../../shell/kit/copy-text";
-import { keepTyping } from "../../shell/kit/keep-typing";
+import { commandKey } from "../../kit/command-key";
+import { copyTextToClipboard } from "../../kit/copy-text";
+import { keepTyping } from "../../kit/keep-typing";
 import type { MindmapArrow } from "../contracts/controller";
 import { MINDMAP_ROOT_ID } from "../contracts/ids";
 import type { MindmapLayoutNode } from "../contracts/layout";

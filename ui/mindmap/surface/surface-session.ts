@@ -1,6 +1,6 @@
-import { copyTextAction } from "../../shell/kit/copy-text-action";
-import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
-import { showToast } from "../../shell/kit/toast";
+import { copyTextAction } from "../../kit/copy-text-action";
+import { hasOpenKeyLayer } from "../../kit/key-layers";
+import { showToast } from "../../kit/toast";
 import type { MindmapCommandResult, MindmapControllerSnapshot } from "../contracts/controller";
 import type { MindmapLayoutNode, MindmapMeasuredSize } from "../contracts/layout";
 import type { MindmapSurfaceProps } from "../contracts/surface";

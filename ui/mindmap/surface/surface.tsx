@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
-import { commandKey } from "../../shell/kit/command-key";
+import { commandKey } from "../../kit/command-key";
 import type { MindmapControllerSnapshot } from "../contracts/controller";
 import type { MindmapSurfaceProps } from "../contracts/surface";
 import { MindmapMinimap } from "../minimap/minimap";

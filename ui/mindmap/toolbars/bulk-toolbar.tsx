@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { type ActionItem, editorKitActions } from "../../editor/kit/editor-kit-actions";
-import { openKeyLayer } from "../../shell/kit/key-layers";
+import { openKeyLayer } from "../../kit/key-layers";
 import { countNodes } from "../contracts/texts";
 import { BulkActionButton, BulkActionMenu } from "./bulk-buttons";
 import { keepToItself, takeEvent } from "./events";

@@ -15,7 +15,7 @@ import {
   Workflow,
 } from "lucide";
 import { createElement, memo, useLayoutEffect, useRef } from "react";
-import { createIcon, type IconName } from "../../shell/kit/icons";
+import { createIcon, type IconName } from "../../kit/icons";
 
 const TOOLBAR_ICONS = {
   addChild: ListTree,

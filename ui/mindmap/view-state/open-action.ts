@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { type NotePlace, openWikilinkTarget } from "../../editor/kit/interactions/follow-links";
 import { parseWikilinkParts } from "../../editor/kit/preview/wikilinks";
-import { showToast } from "../../shell/kit/toast";
+import { showToast } from "../../kit/toast";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { MindmapLayoutNode } from "../contracts/layout";
 

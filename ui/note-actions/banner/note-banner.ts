@@ -1,11 +1,11 @@
 import { messageOf } from "../../../shared/error-message";
 import { ReferencePicker } from "../../editor/properties/reference-picker";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { showToast } from "../../kit/toast";
 import { linkedFileOf } from "../../note/links/wikilinks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { BANNER_KEY } from "../../note/types/builtins";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { showToast } from "../../shell/kit/toast";
 import { BANNER_HEIGHT_DEFAULT } from "../../vault/settings/limits";
 import { uploadImageAsset } from "../image-asset-upload";
 import { type BannerPlace, clampedHeight, repositionBanner } from "./reposition";

@@ -1,4 +1,7 @@
 import { enhanceColorInput } from "../../editor/properties/color-picker";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { openPopover, type PopoverHandle } from "../../kit/popover";
 import { addColumn, deleteColumn, setColumnAppearance, setColumnsLayout } from "../../note/structure/column-edits";
 import {
   type ColumnsLayoutMode,
@@ -7,9 +10,6 @@ import {
   MAXIMUM_AUTO_WIDTH_LIMIT,
   SMALLEST_MINIMUM_COLUMN_WIDTH,
 } from "../../note/structure/column-format";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
 import { columnTextOf, findColumn } from "./column-moves";
 import { manualLayoutFor } from "./columns-layout";
 import type { ColumnsOperationResult } from "./contracts";

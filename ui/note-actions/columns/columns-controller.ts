@@ -8,6 +8,7 @@ import { getStructureIndex } from "../../editor/kit/structure/structure-index";
 import { focusLine, setFilterHeadingContext } from "../../editor/kit/view-effects";
 import type { NoteEditorView, ScrollToLineOptions } from "../../editor/note-editor/contracts";
 import { shareUndoSteps } from "../../editor/note-editor/shared-text";
+import { commandKey } from "../../kit/command-key";
 import {
   type Column,
   type ColumnsDocument,
@@ -15,8 +16,7 @@ import {
   parseColumnsDocument,
 } from "../../note/structure/columns-document";
 import { diffTextToEdits } from "../../note/text/diff-text";
-import { commandKey } from "../../shell/kit/command-key";
-import { mergeBodies } from "../../shell/note-session/merge-bodies";
+import { mergeBodies } from "../../note-session/merge-bodies";
 import { type ColumnPlace, isOnEdgeRow, neighbourLine } from "./caret-movement";
 import { findColumn, type MovePlanResult, planMoveIntoColumn, planMoveToParent } from "./column-moves";
 import { storableColumnText } from "./column-text";

@@ -5,7 +5,7 @@ import type { PropertyPort } from "../../editor/kit/contracts/property-port";
 import type { ContentFilterCriterion } from "../../editor/kit/contracts/view-modes";
 import type { NoteEditorView, ScrollToLineOptions, WatchedFlag } from "../../editor/note-editor/contracts";
 import type { ColumnsEditResult } from "../../note/structure/column-edits";
-import type { NoteSessionLease } from "../../shell/note-session/lease";
+import type { NoteSessionLease } from "../../note-session/lease";
 
 /** The part of a note session that columns need. Without authority to ask for, they can't be edited. */
 export interface ColumnsSession

@@ -1,6 +1,6 @@
+import { buildElement } from "../../kit/build-element";
 import { setColumnsLayout } from "../../note/structure/column-edits";
 import type { ColumnsDocument, ColumnsRegion } from "../../note/structure/columns-document";
-import { buildElement } from "../../shell/kit/build-element";
 import type { ColumnWrites } from "./column-writes";
 import { manualLayoutFor, resizePair } from "./columns-layout";
 import type { ColumnsOperationResult } from "./contracts";

@@ -1,8 +1,8 @@
 import { GripHorizontal } from "lucide";
+import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
+import type { PopoverHandle } from "../../kit/popover";
 import type { Column, ColumnsDocument, ColumnsRegion } from "../../note/structure/columns-document";
-import { buildElement } from "../../shell/kit/build-element";
-import { createIcon } from "../../shell/kit/icons";
-import type { PopoverHandle } from "../../shell/kit/popover";
 import { openColumnMenu } from "./column-menu";
 import type { ColumnWrites } from "./column-writes";
 import { type ColumnsLayout, computeColumnsLayout, cssLengthToPixels, resizeRange } from "./columns-layout";

@@ -1,7 +1,7 @@
 import type { PropertyPort } from "../../editor/kit/contracts/property-port";
 import type { CreateEditorOptions, WatchedFlag } from "../../editor/note-editor/contracts";
 import { createEditor } from "../../editor/note-editor/create-editor";
-import { showToast } from "../../shell/kit/toast";
+import { showToast } from "../../kit/toast";
 import { createColumnsController } from "./columns-controller";
 import {
   type ColumnEditorOptions,

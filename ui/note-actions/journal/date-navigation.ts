@@ -1,8 +1,8 @@
-import { localDateKey } from "../../routines/records/completion-inputs";
-import { addDaysToDateKey, dateKeysInRange } from "../../routines/records/date-keys";
-import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
-import { whenDayChanges } from "../../shell/kit/day-change";
-import { createIcon } from "../../shell/kit/icons";
+import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { whenDayChanges } from "../../kit/day-change";
+import { createIcon } from "../../kit/icons";
+import { localDateKey } from "../../records/routines/completion-inputs";
+import { addDaysToDateKey, dateKeysInRange } from "../../records/routines/date-keys";
 import { isDateKey, journalDateOf } from "./journal-entry";
 import "./date-navigation.css";
 

@@ -3,10 +3,10 @@ import type { PropertyDefinition, PropertyDefinitions } from "../../note/propert
 import type { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { ownValue } from "../../note/properties/plain-data";
 import { validateNewPropertyKey } from "../../note/properties/property-keys";
+import type { SavedViewRecord } from "../../records/search/saved-views";
 import { compileFormula } from "../../search/formulas/compile";
 import { analyzeSearchQuery } from "../../search/language/analyze";
 import { parseSearchQuery } from "../../search/language/parse";
-import type { SavedViewRecord } from "../../search/records/saved-views";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";
 import type { UnfinishedRenames } from "./unfinished-renames";

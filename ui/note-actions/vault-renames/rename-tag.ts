@@ -1,8 +1,8 @@
 import { isInlineTagName, renameInlineTag, withoutHash } from "../../note/text/inline-tags";
 import type { FrontmatterValue } from "../../note/text/records";
+import type { SavedViewRecord } from "../../records/search/saved-views";
 import { collectPositiveTagsAndMentions } from "../../search/language/inspect";
 import { parseSearchQuery } from "../../search/language/parse";
-import type { SavedViewRecord } from "../../search/records/saved-views";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NoteRevision } from "../../vault/data-layer/operations/notes";
 import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";

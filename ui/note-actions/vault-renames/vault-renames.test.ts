@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
-import { normalizeSearchConfig } from "../../search/records/search-config";
+import { normalizeSearchConfig } from "../../records/search/search-config";
 import type { DataLayerInternals } from "../../vault/data-layer/internals";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { calculationsWithProperty, propertyRenameProblem, renameProperty, viewsWithProperty } from "./rename-property";

@@ -1,5 +1,5 @@
-import type { PluginPermission, PluginRuntime } from "../plugin-api/records/constants";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
+import type { PluginPermission, PluginRuntime } from "../../records/plugin-api/constants";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
 
 /**
  * - `admitted`: approved on this device exactly as it is; it runs.

@@ -1,8 +1,8 @@
-import type { PluginPermission } from "../plugin-api/records/constants";
-import type { EditorExtensionDeclaration } from "../plugin-api/records/editor-extensions";
-import type { FileViewerDeclaration } from "../plugin-api/records/file-viewers";
-import type { MarkdownBlockDeclaration } from "../plugin-api/records/markdown-blocks";
-import type { Disposable } from "../plugin-api/records/method-types";
+import type { PluginPermission } from "../../records/plugin-api/constants";
+import type { EditorExtensionDeclaration } from "../../records/plugin-api/editor-extensions";
+import type { FileViewerDeclaration } from "../../records/plugin-api/file-viewers";
+import type { MarkdownBlockDeclaration } from "../../records/plugin-api/markdown-blocks";
+import type { Disposable } from "../../records/plugin-api/method-types";
 import type {
   ContributionRegistrations,
   FileViewerHost,
@@ -10,8 +10,8 @@ import type {
   MarkdownBlockInput,
   PluginViewContext,
   SearchPresentationController,
-} from "../plugin-api/records/native-api";
-import type { NoteActionDeclaration } from "../plugin-api/records/note-actions";
+} from "../../records/plugin-api/native-api";
+import type { NoteActionDeclaration } from "../../records/plugin-api/note-actions";
 
 /** The kinds of contributions that are registered, in the order in which they are always handled. */
 export const REGISTRY_KINDS = Object.freeze([

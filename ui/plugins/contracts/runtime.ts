@@ -1,5 +1,5 @@
-import type { PluginRuntime } from "../plugin-api/records/constants";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
+import type { PluginRuntime } from "../../records/plugin-api/constants";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
 import type { PluginHostDiagnostic } from "./errors";
 import type { PluginInventory } from "./inventory";
 

@@ -1,4 +1,4 @@
-import type { Disposable, PluginWorkspaceContext } from "../plugin-api/records/method-types";
+import type { Disposable, PluginWorkspaceContext } from "../../records/plugin-api/method-types";
 
 /** Whatever can be let go: a function, or an object with one of these. */
 export type Releasable = (() => unknown) | { dispose(): unknown } | { destroy(): unknown } | { unsubscribe(): unknown };

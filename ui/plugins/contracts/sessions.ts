@@ -1,10 +1,10 @@
-import type { PluginPermission, PluginRuntime } from "../plugin-api/records/constants";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
-import type { Disposable, PluginMethods } from "../plugin-api/records/method-types";
-import type { PluginJobRunRecord } from "../plugin-api/records/method-values";
-import type { PluginCaller } from "../plugin-api/records/methods";
-import type { SettingsDeclaration } from "../plugin-api/records/settings";
-import type { JsonValue } from "../plugin-api/records/shapes";
+import type { PluginPermission, PluginRuntime } from "../../records/plugin-api/constants";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
+import type { Disposable, PluginMethods } from "../../records/plugin-api/method-types";
+import type { PluginJobRunRecord } from "../../records/plugin-api/method-values";
+import type { PluginCaller } from "../../records/plugin-api/methods";
+import type { SettingsDeclaration } from "../../records/plugin-api/settings";
+import type { JsonValue } from "../../records/plugin-api/shapes";
 import type { PluginScope } from "./scope";
 
 /** Who a service works for, as the host knows it and no plug-in can say. */

@@ -1,9 +1,9 @@
+import { PLUGIN_HOST_API_VERSION } from "../../records/plugin-api/constants";
+import type { Disposable } from "../../records/plugin-api/method-types";
+import { PLUGIN_METHODS, type PluginMethodName } from "../../records/plugin-api/methods";
+import type { PluginActivationApiV1, PluginStorageApi, PluginViewContext } from "../../records/plugin-api/native-api";
 import type { ContributionGeneration } from "../contracts/registry";
 import type { ActivationRequest, ActivationServices } from "../contracts/sessions";
-import { PLUGIN_HOST_API_VERSION } from "../plugin-api/records/constants";
-import type { Disposable } from "../plugin-api/records/method-types";
-import { PLUGIN_METHODS, type PluginMethodName } from "../plugin-api/records/methods";
-import type { PluginActivationApiV1, PluginStorageApi, PluginViewContext } from "../plugin-api/records/native-api";
 import type { PluginGate } from "./plugin-gate";
 
 export interface ActivationApiOptions {

@@ -1,11 +1,11 @@
 import { compareNames } from "../../../shared/name-order";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
+import type { SettingsDeclaration } from "../../records/plugin-api/settings";
 import type { PluginHostDiagnostic, ReportPluginError } from "../contracts/errors";
 import { PluginHostError } from "../contracts/errors";
 import type { ContributionTransaction } from "../contracts/registry";
 import type { PluginScope } from "../contracts/scope";
 import type { OpenServices } from "../contracts/sessions";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
-import type { SettingsDeclaration } from "../plugin-api/records/settings";
 import { describeFailure } from "./diagnostics";
 import type { LoadPlugin } from "./loaded-plugin";
 import { PluginActivation, TEARDOWN_MS } from "./plugin-activation";

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { contentRevision } from "../../../shared/json/digest";
+import { assertPluginManifestV2, type PackagedManifest } from "../../records/plugin-api/manifest";
+import type { PluginActivationApiV1, PluginViewContext } from "../../records/plugin-api/native-api";
+import { fullManifest, nativeManifest } from "../../records/plugin-api/test-manifest";
 import type { ContributionTransaction } from "../contracts/registry";
 import type { ActivationServices } from "../contracts/sessions";
-import { assertPluginManifestV2, type PackagedManifest } from "../plugin-api/records/manifest";
-import type { PluginActivationApiV1, PluginViewContext } from "../plugin-api/records/native-api";
-import { fullManifest, nativeManifest } from "../plugin-api/records/test-manifest";
 import { type ActivationControllerOptions, PluginActivationController } from "./activation-controller";
 import type { LoadedNativePlugin } from "./loaded-plugin";
 

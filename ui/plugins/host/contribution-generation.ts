@@ -1,4 +1,9 @@
 import { isPlainObject } from "../../../shared/json/values";
+import { RENDERER_MODES } from "../../records/plugin-api/coherence";
+import type { PluginPermission } from "../../records/plugin-api/constants";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
+import type { Disposable } from "../../records/plugin-api/method-types";
+import type { ContributionRegistrations } from "../../records/plugin-api/native-api";
 import { PluginContributionError } from "../contracts/errors";
 import {
   type CommandRecord,
@@ -8,11 +13,6 @@ import {
   REGISTRY_KINDS,
   type RegistryKind,
 } from "../contracts/registry";
-import { RENDERER_MODES } from "../plugin-api/records/coherence";
-import type { PluginPermission } from "../plugin-api/records/constants";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
-import type { Disposable } from "../plugin-api/records/method-types";
-import type { ContributionRegistrations } from "../plugin-api/records/native-api";
 import { validatePresentationOptionsSchema } from "./presentation-options";
 
 /** What a generation asks of the registry to which it belongs. */

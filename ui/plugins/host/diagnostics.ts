@@ -1,5 +1,5 @@
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import { PluginContributionError, type PluginHostDiagnostic, PluginHostError } from "../contracts/errors";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 
 /** What is said of a failure whose own words are the plug-in's, and may hold anything. */
 const MESSAGES: Readonly<Record<string, string>> = {

@@ -8,10 +8,10 @@ import type {
   EditorPane,
   PluginExtension,
 } from "../../editor/note-editor/plugin-extensions";
+import type { BlockConfigSchema } from "../../records/plugin-api/block-config";
+import { type EditorExtensionPriorityTier, PLUGIN_HOST_API_VERSION } from "../../records/plugin-api/constants";
 import { PluginHostError, type ReportPluginError } from "../contracts/errors";
 import type { ContributionLookup, EditorExtensionRecord } from "../contracts/registry";
-import type { BlockConfigSchema } from "../plugin-api/records/block-config";
-import { type EditorExtensionPriorityTier, PLUGIN_HOST_API_VERSION } from "../plugin-api/records/constants";
 
 /**
  * What extensions are built with. The editor knows only what comes from its own copy of these modules, so that a plug-in

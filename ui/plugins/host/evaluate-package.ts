@@ -3,30 +3,34 @@ import { messageOf } from "../../../shared/error-message";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { asPlainObject, compareText } from "../../../shared/json/values";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
-import type { PluginPackageEntry } from "../../vault/data-layer/operations/plugins";
-import { WorkspaceScopeError } from "../../vault/data-layer/workspace-scope";
-import type { PluginCandidate, PluginCandidateStatus, PluginInventoryDiagnostic } from "../contracts/inventory";
-import { isPluginRuntime } from "../plugin-api/records/code-declaration";
-import { checkPluginPlatformCompatibility } from "../plugin-api/records/compatibility";
-import { LIVE_BUNDLE_FILE, type PluginPlatform, type PluginRuntime } from "../plugin-api/records/constants";
-import type { ContractIssue } from "../plugin-api/records/issues";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
+import { isPluginRuntime } from "../../records/plugin-api/code-declaration";
+import { checkPluginPlatformCompatibility } from "../../records/plugin-api/compatibility";
+import { LIVE_BUNDLE_FILE, type PluginPlatform, type PluginRuntime } from "../../records/plugin-api/constants";
+import type { ContractIssue } from "../../records/plugin-api/issues";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import {
   decodeLivePluginBundle,
   encodeLivePluginBundleInSlices,
   type LivePluginBundle,
-} from "../plugin-api/records/live-bundle";
-import { LivePluginContractError } from "../plugin-api/records/live-content";
-import { type PackagedManifest, type PluginManifestV2, validatePluginManifestV2 } from "../plugin-api/records/manifest";
+} from "../../records/plugin-api/live-bundle";
+import { LivePluginContractError } from "../../records/plugin-api/live-content";
+import {
+  type PackagedManifest,
+  type PluginManifestV2,
+  validatePluginManifestV2,
+} from "../../records/plugin-api/manifest";
 import {
   canonicalManifestText,
   computeSha256Digest,
   digestPluginPackage,
   listDeclaredPackagePaths,
   type PluginDigestFile,
-} from "../plugin-api/records/package-digest";
-import { validateInstalledPluginPayload } from "../plugin-api/records/payload";
-import { isCanonicalPluginId } from "../plugin-api/records/text-rules";
+} from "../../records/plugin-api/package-digest";
+import { validateInstalledPluginPayload } from "../../records/plugin-api/payload";
+import { isCanonicalPluginId } from "../../records/plugin-api/text-rules";
+import type { PluginPackageEntry } from "../../vault/data-layer/operations/plugins";
+import { WorkspaceScopeError } from "../../vault/data-layer/workspace-scope";
+import type { PluginCandidate, PluginCandidateStatus, PluginInventoryDiagnostic } from "../contracts/inventory";
 import { convertLegacyPluginManifest } from "./legacy-manifest";
 import type { PersonalPluginPackageSource } from "./package-source";
 import type { PluginSnapshotCache } from "./snapshot-cache";

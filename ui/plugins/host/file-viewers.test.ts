@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
+import type { FileViewerHost, FileViewerInput } from "../../records/plugin-api/native-api";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { ContributionLookup, FileViewerRecord } from "../contracts/registry";
-import type { FileViewerHost, FileViewerInput } from "../plugin-api/records/native-api";
 import { FileViewerRegistry } from "./file-viewers";
 import { PLATFORM_TIMERS } from "./timers";
 

@@ -1,7 +1,10 @@
 import { lookupAssetViewers } from "../../../shared/asset-viewer-registry/built-in";
 import { asPlainObject } from "../../../shared/json/values";
+import type { FileViewerDeclaration } from "../../records/plugin-api/file-viewers";
+import type { FileViewerInput, FileViewerInstance } from "../../records/plugin-api/native-api";
+import type { JsonValue } from "../../records/plugin-api/shapes";
+import type { PageParams } from "../../records/workspace/layout";
 import { combineAbortSignals, wrapFileViewerInstance } from "../../shell/workspace-renderer/file-viewer-glue";
-import type { PageParams } from "../../shell/workspace-renderer/records/layout";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
 import { extensionOf } from "../../vault/fs/classification";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
@@ -13,9 +16,6 @@ import type {
 } from "../../viewers/plugin-file-viewers";
 import { PluginContributionError, type ReportPluginError } from "../contracts/errors";
 import type { ContributionLookup, FileViewerRecord } from "../contracts/registry";
-import type { FileViewerDeclaration } from "../plugin-api/records/file-viewers";
-import type { FileViewerInput, FileViewerInstance } from "../plugin-api/records/native-api";
-import type { JsonValue } from "../plugin-api/records/shapes";
 import { admitViewerAssetContent } from "../services/asset-content";
 import { ScopedVault } from "../services/scoped-vault";
 import { PLUGIN_ROOT_ATTRIBUTE } from "./plugin-styles";

@@ -1,10 +1,10 @@
 import { utf8Length } from "../../../shared/fs/paths";
 import { isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { deepFreeze } from "../../note/properties/plain-data";
-import { type ContractIssue, contractIssue } from "../plugin-api/records/issues";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import { canonicalPluginPath } from "../plugin-api/records/package-path";
-import { characterCount, PLUGIN_ID_PATTERN } from "../plugin-api/records/text-rules";
+import { type ContractIssue, contractIssue } from "../../records/plugin-api/issues";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import { canonicalPluginPath } from "../../records/plugin-api/package-path";
+import { characterCount, PLUGIN_ID_PATTERN } from "../../records/plugin-api/text-rules";
 
 /** What an early manifest says, as far as people are told of it. */
 export interface LegacyManifest {

@@ -1,7 +1,7 @@
 import { jsonEqual } from "../../../shared/json/values";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import { listPluginContributionIds } from "../plugin-api/records/live-records";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import { listPluginContributionIds } from "../../records/plugin-api/live-records";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
 
 /** Whether a plug-in may do no more, reach no further and show nowhere else than the version that was approved. */
 export function asksForNothingNew(approved: PluginManifestV2, next: PluginManifestV2): boolean {

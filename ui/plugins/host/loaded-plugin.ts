@@ -1,6 +1,6 @@
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
+import type { NativePluginModule } from "../../records/plugin-api/native-api";
 import type { ActivationRequest, ActivationServices, OpenServices } from "../contracts/sessions";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
-import type { NativePluginModule } from "../plugin-api/records/native-api";
 import type { ContributionRegistry } from "./contribution-generation";
 
 /** The style sheets of a plug-in, in the document or still held back. */

@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
+import type { BlockConfig } from "../../records/plugin-api/block-config";
+import type { MarkdownBlockInput, MarkdownBlockInstance } from "../../records/plugin-api/native-api";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { ContributionLookup, MarkdownBlockRecord } from "../contracts/registry";
-import type { BlockConfig } from "../plugin-api/records/block-config";
-import type { MarkdownBlockInput, MarkdownBlockInstance } from "../plugin-api/records/native-api";
 import { PluginMarkdownBlocks } from "./markdown-blocks";
 import { PLATFORM_TIMERS } from "./timers";
 

@@ -1,17 +1,17 @@
 import { asPlainObject, jsonEqual } from "../../../shared/json/values";
 import type { MarkdownBlockHost, MarkdownBlockRequest, MountedBlock } from "../../editor/kit/preview/ports";
 import { readStoredBlock } from "../../editor/note-editor/stored-blocks/stored-block";
-import { readBlockAnchorBody } from "../../editor/records/block-anchors";
-import type { NoteBlock } from "../../editor/records/note-blocks";
-import { buildElement } from "../../shell/kit/build-element";
-import type { ReportPluginError } from "../contracts/errors";
-import type { ContributionLookup, MarkdownBlockRecord } from "../contracts/registry";
+import { buildElement } from "../../kit/build-element";
+import { readBlockAnchorBody } from "../../records/editor/block-anchors";
+import type { NoteBlock } from "../../records/editor/note-blocks";
 import {
   type BlockConfig,
   type BlockConfigSchema,
   validateMarkdownBlockConfig,
-} from "../plugin-api/records/block-config";
-import type { MarkdownBlockInstance } from "../plugin-api/records/native-api";
+} from "../../records/plugin-api/block-config";
+import type { MarkdownBlockInstance } from "../../records/plugin-api/native-api";
+import type { ReportPluginError } from "../contracts/errors";
+import type { ContributionLookup, MarkdownBlockRecord } from "../contracts/registry";
 import { ScopedVault } from "../services/scoped-vault";
 import { type BlockProblem, createBlockProblem, createBlockTools } from "./block-parts";
 import { PLUGIN_ROOT_ATTRIBUTE } from "./plugin-styles";

@@ -1,4 +1,4 @@
-import type { NativePluginModule } from "../plugin-api/records/native-api";
+import type { NativePluginModule } from "../../records/plugin-api/native-api";
 import type { LoadedNativePlugin, PreparedPlugin } from "./loaded-plugin";
 import type { StyleDiagnostic } from "./plugin-styles";
 import { createHostResourceAdapter, type PluginResourceAdapter, serveResource } from "./resource-adapter";

@@ -1,4 +1,4 @@
-import type { ToastOptions } from "../../shell/kit/toast";
+import type { ToastOptions } from "../../kit/toast";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
 import type { PluginTimers } from "./timers";

@@ -1,7 +1,7 @@
+import type { LiveEnabledIntents } from "../../records/live-plugins/enabled-intent";
+import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../../records/plugin-api/constants";
 import type { PluginCandidates, PluginPackageEntry } from "../../vault/data-layer/operations/plugins";
 import { PluginHostError } from "../contracts/errors";
-import type { LiveEnabledIntents } from "../live/records/enabled-intent";
-import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../plugin-api/records/constants";
 import { ScopedVault } from "../services/scoped-vault";
 
 /** How the folder of packages is read. Each call fails once another vault is open, also when it had begun before. */

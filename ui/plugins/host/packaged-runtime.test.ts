@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
+import type { PluginActivationApiV1 } from "../../records/plugin-api/native-api";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import { PluginHostError } from "../contracts/errors";
-import type { PluginActivationApiV1 } from "../plugin-api/records/native-api";
 import { PluginActivationController } from "./activation-controller";
 import { createPersonalPluginPackageSource } from "./package-source";
 import { PackagedPluginRuntime } from "./packaged-runtime";

@@ -1,10 +1,10 @@
 import { WriteQueues } from "../../../shared/write-queues";
+import { PLUGIN_RUNTIMES } from "../../records/plugin-api/constants";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
 import type { PluginHostDiagnostic, ReportPluginError } from "../contracts/errors";
 import type { PluginInventory, PluginSnapshotLease } from "../contracts/inventory";
 import type { CommandRecord } from "../contracts/registry";
 import type { PackageRuntime } from "../contracts/runtime";
-import { PLUGIN_RUNTIMES } from "../plugin-api/records/constants";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import type { PluginActivationController } from "./activation-controller";
 import { describeFailure, isHostError } from "./diagnostics";
 import type { LoadPlugin, PreparedPlugin } from "./loaded-plugin";

@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import type { PluginViewContext, PluginViewInstance } from "../../records/plugin-api/native-api";
+import type { PluginPageEntry } from "../../records/workspace/core-pages";
+import type { PageParams } from "../../records/workspace/layout";
+import type { PageContext, PageInstance } from "../../records/workspace/page-context";
 import { resolveOpenTarget } from "../../shell/workspace-renderer/open-targets";
-import type { PluginPageEntry } from "../../shell/workspace-renderer/records/core-pages";
-import type { PageParams } from "../../shell/workspace-renderer/records/layout";
-import type { PageContext, PageInstance } from "../../shell/workspace-renderer/records/page-context";
-import type { PluginViewContext, PluginViewInstance } from "../plugin-api/records/native-api";
 import { PluginPanes } from "./panes";
 import { PluginNavigation } from "./plugin-navigation";
 import { PLATFORM_TIMERS } from "./timers";

@@ -1,10 +1,10 @@
-import { buildElement } from "../../shell/kit/build-element";
-import type { PluginPageEntry } from "../../shell/workspace-renderer/records/core-pages";
-import type { PageParams } from "../../shell/workspace-renderer/records/layout";
-import type { PageContext, PageInstance, PageModule } from "../../shell/workspace-renderer/records/page-context";
+import { buildElement } from "../../kit/build-element";
+import type { PluginViewContext, PluginViewInstance } from "../../records/plugin-api/native-api";
+import type { JsonValue } from "../../records/plugin-api/shapes";
+import type { PluginPageEntry } from "../../records/workspace/core-pages";
+import type { PageParams } from "../../records/workspace/layout";
+import type { PageContext, PageInstance, PageModule } from "../../records/workspace/page-context";
 import type { ReportPluginError } from "../contracts/errors";
-import type { PluginViewContext, PluginViewInstance } from "../plugin-api/records/native-api";
-import type { JsonValue } from "../plugin-api/records/shapes";
 import type { PluginViewTransition } from "./activation-controller";
 import type { PluginNavigation } from "./plugin-navigation";
 import { PLUGIN_ROOT_ATTRIBUTE } from "./plugin-styles";

@@ -1,7 +1,7 @@
+import { checkPluginApiCompatibility } from "../../records/plugin-api/compatibility";
 import { ACTIVATE_MISSING, PluginHostError, type ReportPluginError } from "../contracts/errors";
 import type { PluginScope } from "../contracts/scope";
 import type { ActivationServices, OpenServices, PluginIdentity } from "../contracts/sessions";
-import { checkPluginApiCompatibility } from "../plugin-api/records/compatibility";
 import { createPluginActivationApi } from "./activation-api";
 import type { ContributionRegistry } from "./contribution-generation";
 import type { LoadedPlugin, LoadPlugin, PluginStyleHandle } from "./loaded-plugin";

@@ -1,6 +1,6 @@
+import type { PluginCommandEntry } from "../../records/workspace/workspace-state";
 import type { CommandTable } from "../../shell/commands";
 import type { ShortcutRegistry } from "../../shell/shortcuts/shortcut-registry";
-import type { PluginCommandEntry } from "../../shell/workspace-renderer/records/workspace-state";
 
 /** The action that a key starts to run a command of a plug-in. */
 export function shortcutIdOf(globalId: string): string {

@@ -1,17 +1,22 @@
 import { encodeText } from "../../../shared/encode-text";
 import { isPlainObject } from "../../../shared/json/values";
-import { PluginHostError } from "../contracts/errors";
-import type { ActivationRequest, ActivationServices } from "../contracts/sessions";
-import { PLUGIN_ERRORS, type PluginErrorCode } from "../plugin-api/records/error-codes";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
+import { PLUGIN_ERRORS, type PluginErrorCode } from "../../records/plugin-api/error-codes";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import {
   collectDeclaredResources,
   type DeclaredResources,
   findInvalidArgument,
   findUndeclaredName,
-} from "../plugin-api/records/method-calls";
-import type { Disposable, PluginComponent, PluginMethods, PluginSearchStore } from "../plugin-api/records/method-types";
-import { methodOf, type PluginMethodName } from "../plugin-api/records/methods";
+} from "../../records/plugin-api/method-calls";
+import type {
+  Disposable,
+  PluginComponent,
+  PluginMethods,
+  PluginSearchStore,
+} from "../../records/plugin-api/method-types";
+import { methodOf, type PluginMethodName } from "../../records/plugin-api/methods";
+import { PluginHostError } from "../contracts/errors";
+import type { ActivationRequest, ActivationServices } from "../contracts/sessions";
 import { AnswerPace } from "./answer-pace";
 import { isThenable } from "./plugin-scope";
 import { PLATFORM_TIMERS, type PluginTimers } from "./timers";

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it } from "vitest";
+import { liveManifest, nativeManifest } from "../../records/plugin-api/test-manifest";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
-import { liveManifest, nativeManifest } from "../plugin-api/records/test-manifest";
 import { createPersonalPluginPackageSource } from "./package-source";
 import { deviceStorage, openPackages, packageFiles } from "./test-packages";
 

@@ -2,6 +2,13 @@ import { utf8Length } from "../../../shared/fs/paths";
 import { compareText } from "../../../shared/json/values";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { deepFreeze } from "../../note/properties/plain-data";
+import type { LiveEnabledIntents } from "../../records/live-plugins/enabled-intent";
+import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER, type PluginPlatform } from "../../records/plugin-api/constants";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import type { LivePluginContent } from "../../records/plugin-api/live-content";
+import { liveCodeText } from "../../records/plugin-api/live-text";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
+import type { SettingsDeclaration } from "../../records/plugin-api/settings";
 import { WorkspaceScopeError } from "../../vault/data-layer/workspace-scope";
 import { PluginHostError } from "../contracts/errors";
 import type {
@@ -11,13 +18,6 @@ import type {
   PluginReview,
   PluginSnapshotLease,
 } from "../contracts/inventory";
-import type { LiveEnabledIntents } from "../live/records/enabled-intent";
-import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER, type PluginPlatform } from "../plugin-api/records/constants";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import type { LivePluginContent } from "../plugin-api/records/live-content";
-import { liveCodeText } from "../plugin-api/records/live-text";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
-import type { SettingsDeclaration } from "../plugin-api/records/settings";
 import {
   type EvaluatedPackage,
   type EvaluationPorts,

@@ -1,9 +1,9 @@
-import type { PluginPageEntry } from "../../shell/workspace-renderer/records/core-pages";
-import { isPluginPage, type PageEntry } from "../../shell/workspace-renderer/records/core-pages";
-import type { PageParams, PageRequest } from "../../shell/workspace-renderer/records/layout";
-import type { OpenTarget } from "../../shell/workspace-renderer/records/page-context";
+import type { JsonValue } from "../../records/plugin-api/shapes";
+import type { PluginPageEntry } from "../../records/workspace/core-pages";
+import { isPluginPage, type PageEntry } from "../../records/workspace/core-pages";
+import type { PageParams, PageRequest } from "../../records/workspace/layout";
+import type { OpenTarget } from "../../records/workspace/page-context";
 import { PluginHostError } from "../contracts/errors";
-import type { JsonValue } from "../plugin-api/records/shapes";
 import { checkPluginViewState } from "./view-state";
 
 export interface PluginNavigationPorts {

@@ -1,3 +1,6 @@
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
+import type { Disposable } from "../../records/plugin-api/method-types";
+import type { PluginViewContext, PluginViewInstance } from "../../records/plugin-api/native-api";
 import { PluginContributionError, type ReportPluginError } from "../contracts/errors";
 import {
   type ContributionLookup,
@@ -9,9 +12,6 @@ import {
   type RegistryKind,
   type ViewRecord,
 } from "../contracts/registry";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
-import type { Disposable } from "../plugin-api/records/method-types";
-import type { PluginViewContext, PluginViewInstance } from "../plugin-api/records/native-api";
 import { ContributionRegistry, type GenerationOwner } from "./contribution-generation";
 
 export interface PluginRegistryOptions {

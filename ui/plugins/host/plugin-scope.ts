@@ -1,6 +1,6 @@
+import type { Disposable, PluginWorkspaceContext } from "../../records/plugin-api/method-types";
 import { PluginHostError, type ReportPluginError } from "../contracts/errors";
 import type { DisposalResult, PluginScope, Releasable } from "../contracts/scope";
-import type { Disposable, PluginWorkspaceContext } from "../plugin-api/records/method-types";
 import { PLATFORM_TIMERS, type PluginTimers } from "./timers";
 
 export interface PluginScopeOptions {

@@ -1,12 +1,12 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { PluginContributionError } from "../contracts/errors";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import type {
   SearchPresentationController,
   SearchPresentationInstance,
   SearchPresentationSnapshot,
-} from "../plugin-api/records/native-api";
+} from "../../records/plugin-api/native-api";
+import { PluginContributionError } from "../contracts/errors";
 
 export interface PresentationMountOptions {
   readonly container: HTMLElement;

@@ -1,15 +1,15 @@
 import { isPlainObject } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
-import { PluginContributionError } from "../contracts/errors";
 import {
   type BlockConfig,
   type BlockConfigField,
   checkBlockConfigField,
   findConfigProblem,
-} from "../plugin-api/records/block-config";
-import { type ContractIssue, isDistinctList } from "../plugin-api/records/issues";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import { isSettingKey } from "../plugin-api/records/text-rules";
+} from "../../records/plugin-api/block-config";
+import { type ContractIssue, isDistinctList } from "../../records/plugin-api/issues";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import { isSettingKey } from "../../records/plugin-api/text-rules";
+import { PluginContributionError } from "../contracts/errors";
 
 /** What can be set in a search presentation: fields as those of blocks. */
 export interface PresentationOptionsSchema {

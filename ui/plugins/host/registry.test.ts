@@ -1,8 +1,8 @@
 import { describe, expect, it, vi } from "vitest";
+import { assertPluginManifestV2 } from "../../records/plugin-api/manifest";
+import type { PluginViewContext } from "../../records/plugin-api/native-api";
+import { fullManifest, liveManifest, nativeManifest } from "../../records/plugin-api/test-manifest";
 import type { ContributionTransaction } from "../contracts/registry";
-import { assertPluginManifestV2 } from "../plugin-api/records/manifest";
-import type { PluginViewContext } from "../plugin-api/records/native-api";
-import { fullManifest, liveManifest, nativeManifest } from "../plugin-api/records/test-manifest";
 import type { ContributionRegistry } from "./contribution-generation";
 import { PluginRegistry } from "./plugin-registry";
 import { checkPluginViewState, ViewStateRateLimiter } from "./view-state";

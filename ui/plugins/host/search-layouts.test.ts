@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import type { SearchPresentationController, SearchPresentationSnapshot } from "../plugin-api/records/native-api";
+import type { SearchPresentationController, SearchPresentationSnapshot } from "../../records/plugin-api/native-api";
 import { mountSearchPresentation, type PresentationMountOptions } from "./presentation-mount";
 import { resolvePresentationOptions, validatePresentationOptionsSchema } from "./presentation-options";
 

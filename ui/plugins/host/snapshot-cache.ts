@@ -1,9 +1,9 @@
 import { compareText } from "../../../shared/json/values";
 import { copyInSlices } from "../../../shared/slices";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import type { PluginSnapshotLease } from "../contracts/inventory";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
 import { type HistoryItem, PackageHistory, type PluginPackageArchiveLease } from "./package-history";
 import {
   activeOwner,

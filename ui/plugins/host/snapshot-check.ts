@@ -1,18 +1,18 @@
 import { encodeText } from "../../../shared/encode-text";
-import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
-import { PluginHostError } from "../contracts/errors";
-import type { PluginSnapshotLease } from "../contracts/inventory";
-import { verifyEditorExtensionBuildProof } from "../plugin-api/records/build-proof";
-import { LIVE_BUNDLE_FILE } from "../plugin-api/records/constants";
-import { decodeLivePluginBundle, type LivePluginBundle } from "../plugin-api/records/live-bundle";
-import { type LiveManifest, type PackagedManifest, validatePluginManifestV2 } from "../plugin-api/records/manifest";
+import { verifyEditorExtensionBuildProof } from "../../records/plugin-api/build-proof";
+import { LIVE_BUNDLE_FILE } from "../../records/plugin-api/constants";
+import { decodeLivePluginBundle, type LivePluginBundle } from "../../records/plugin-api/live-bundle";
+import { type LiveManifest, type PackagedManifest, validatePluginManifestV2 } from "../../records/plugin-api/manifest";
 import {
   canonicalManifestText,
   computeSha256Digest,
   digestPluginPackage,
   listDeclaredPackagePaths,
-} from "../plugin-api/records/package-digest";
-import type { PackagedRuntime } from "../plugin-api/records/package-files";
+} from "../../records/plugin-api/package-digest";
+import type { PackagedRuntime } from "../../records/plugin-api/package-files";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
+import { PluginHostError } from "../contracts/errors";
+import type { PluginSnapshotLease } from "../contracts/inventory";
 
 /** A package whose every byte was compared with what its digest promises. */
 export interface VerifiedPluginSnapshot {

@@ -1,6 +1,6 @@
 import { compareText, isPlainObject } from "../../../shared/json/values";
 import { WriteQueues } from "../../../shared/write-queues";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
 
 export interface SnapshotFile {
   readonly path: string;

@@ -1,6 +1,6 @@
 import { IDBFactory } from "fake-indexeddb";
 import { describe, expect, it } from "vitest";
-import { packageOf } from "../plugin-api/records/test-manifest";
+import { packageOf } from "../../records/plugin-api/test-manifest";
 import { PluginSnapshotCache } from "./snapshot-cache";
 import { PluginSnapshotDatabase } from "./snapshot-database";
 import type { PluginSnapshotPersistence } from "./snapshot-entries";

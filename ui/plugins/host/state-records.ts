@@ -1,8 +1,8 @@
 import { asPlainObject, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { deepFreeze } from "../../note/properties/plain-data";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import { isSha256Revision } from "../../records/plugin-api/text-rules";
 import type { ActiveSnapshot } from "../contracts/inventory";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import { isSha256Revision } from "../plugin-api/records/text-rules";
 
 /** Exactly what somebody approved. A package that differs in anything asks again. */
 export interface ApprovedIdentity {

@@ -1,7 +1,7 @@
 import { asPlainObject, compareText, isPlainObject } from "../../../shared/json/values";
+import { isSha256Revision } from "../../records/plugin-api/text-rules";
 import { PluginHostError } from "../contracts/errors";
 import type { ActiveSnapshot } from "../contracts/inventory";
-import { isSha256Revision } from "../plugin-api/records/text-rules";
 import {
   type ApprovedIdentity,
   DEFAULT_RECORD,

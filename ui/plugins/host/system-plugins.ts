@@ -1,7 +1,7 @@
 import { isPlainObject } from "../../../shared/json/values";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import { isPackagedRuntime, type PackagedRuntime } from "../plugin-api/records/package-files";
-import { isBoundedText, isCanonicalPluginId, isSha256Revision } from "../plugin-api/records/text-rules";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import { isPackagedRuntime, type PackagedRuntime } from "../../records/plugin-api/package-files";
+import { isBoundedText, isCanonicalPluginId, isSha256Revision } from "../../records/plugin-api/text-rules";
 
 const POLICY_VERSION = 1;
 const MAX_PACKAGES = 256;

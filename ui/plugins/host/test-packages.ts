@@ -1,9 +1,9 @@
 import type { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { packageOf } from "../../records/plugin-api/test-manifest";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { DeviceStore } from "../../vault/startup/device-keys";
 import type { PluginInventory } from "../contracts/inventory";
-import { packageOf } from "../plugin-api/records/test-manifest";
 import { scanNativeEntryImports } from "./entry-imports";
 import { createPersonalPluginPackageSource } from "./package-source";
 import { PluginManager } from "./plugin-manager";

@@ -1,4 +1,4 @@
-import type { PluginThemeState } from "../plugin-api/records/method-values";
+import type { PluginThemeState } from "../../records/plugin-api/method-values";
 
 /** How the window looks, for plug-ins that draw in it. */
 export function createThemeSource(root = document.documentElement) {

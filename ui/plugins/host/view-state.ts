@@ -1,8 +1,8 @@
 import { checkJsonBounds, type JsonBoundsCode } from "../../../shared/json/bounds";
 import { cloneJson } from "../../../shared/json/values";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import type { JsonValue } from "../../records/plugin-api/shapes";
 import { PluginHostError } from "../contracts/errors";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import type { JsonValue } from "../plugin-api/records/shapes";
 
 const { viewStateBytes, viewStateDepth, viewStatePublicationsPerSecond } = PLUGIN_LIMITS;
 

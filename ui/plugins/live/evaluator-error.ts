@@ -1,6 +1,6 @@
 import { isPlainObject } from "../../../shared/json/values";
-import { isPluginErrorCode, type PluginErrorCode } from "../plugin-api/records/error-codes";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
+import { isPluginErrorCode, type PluginErrorCode } from "../../records/plugin-api/error-codes";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 
 /** What can go wrong with a live plug-in. */
 export const LIVE_ERROR_CODES = Object.freeze([

@@ -1,4 +1,4 @@
-import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
+import { buildElement, uniqueElementId } from "../../kit/build-element";
 import { checkLiveUiFormSubmission, LONG_TEXT } from "./ui-check";
 import type { LiveUiFormField, LiveUiNodeOf, LiveUiValues, LiveUiView } from "./ui-records";
 

@@ -1,9 +1,9 @@
 import { IDBFactory } from "fake-indexeddb";
 import { afterEach, expect, it } from "vitest";
+import { validLiveManifest } from "../../records/plugin-api/test-manifest";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import { openPackages } from "../host/test-packages";
 import { ThrownErrors } from "../host/thrown-errors";
-import { validLiveManifest } from "../plugin-api/records/test-manifest";
 import { PluginStorage } from "../services/storage";
 import { createTestServices } from "../services/test-services";
 import { PluginManagementController } from "../settings/controller";

@@ -4,13 +4,13 @@ import type {
   LiveDiagnostic,
   LivePluginHost,
 } from "../../ai/assistant/plugin-development";
+import { checkPluginPlatformCompatibility } from "../../records/plugin-api/compatibility";
+import type { LivePluginBundle } from "../../records/plugin-api/live-bundle";
+import type { LivePluginContent } from "../../records/plugin-api/live-content";
+import type { LiveRevisionSummary } from "../../records/plugin-api/live-records";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { PluginHostError } from "../contracts/errors";
 import type { OpenServices } from "../contracts/sessions";
-import { checkPluginPlatformCompatibility } from "../plugin-api/records/compatibility";
-import type { LivePluginBundle } from "../plugin-api/records/live-bundle";
-import type { LivePluginContent } from "../plugin-api/records/live-content";
-import type { LiveRevisionSummary } from "../plugin-api/records/live-records";
 import type { PluginManagementController } from "../settings/controller";
 import type { LiveRevisions } from "../settings/revisions";
 import { checkLiveContent } from "./check-content";

@@ -1,14 +1,14 @@
 import { asPlainObject } from "../../../shared/json/values";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import type { LivePluginContent } from "../../records/plugin-api/live-content";
+import type { PluginMethods } from "../../records/plugin-api/method-types";
+import type { MarkdownBlockInput } from "../../records/plugin-api/native-api";
 import type { PluginScope } from "../contracts/scope";
 import type { ActivationRequest, ActivationServices } from "../contracts/sessions";
 import type { PageActivation } from "../host/loaded-plugin";
 import { tellViewFailure } from "../host/panes";
 import { PluginGate } from "../host/plugin-gate";
 import { PLATFORM_TIMERS } from "../host/timers";
-import type { LivePluginContent } from "../plugin-api/records/live-content";
-import type { PluginMethods } from "../plugin-api/records/method-types";
-import type { MarkdownBlockInput } from "../plugin-api/records/native-api";
 import { controllerMethods } from "../sandbox/controller-methods";
 import { guestMethods } from "../sandbox/guest-methods";
 import { SandboxBrokerSession } from "../sandbox/session";

@@ -1,9 +1,9 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import type { LivePluginContent } from "../../records/plugin-api/live-content";
+import type { PluginMethods } from "../../records/plugin-api/method-types";
+import { methodOf, type PluginMethodName } from "../../records/plugin-api/methods";
 import type { ActivationRequest, OpenServices } from "../contracts/sessions";
 import { createPluginScope } from "../host/plugin-scope";
-import type { LivePluginContent } from "../plugin-api/records/live-content";
-import type { PluginMethods } from "../plugin-api/records/method-types";
-import { methodOf, type PluginMethodName } from "../plugin-api/records/methods";
 import { ScopedVault } from "../services/scoped-vault";
 import { type LivePluginEvaluatorError, toLivePluginEvaluatorError } from "./evaluator-error";
 import { createLiveWorker } from "./live-loader";

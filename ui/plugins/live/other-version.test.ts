@@ -1,8 +1,8 @@
 import { afterEach, expect, it, vi } from "vitest";
+import { createLivePluginBundle, encodeLivePluginBundle } from "../../records/plugin-api/live-bundle";
+import { liveManifest } from "../../records/plugin-api/test-manifest";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
-import { createLivePluginBundle, encodeLivePluginBundle } from "../plugin-api/records/live-bundle";
-import { liveManifest } from "../plugin-api/records/test-manifest";
 import { OtherLiveVersions } from "./other-version";
 
 afterEach(() => installActiveDataLayer(null));

@@ -1,8 +1,8 @@
+import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../../records/plugin-api/constants";
+import { decodeLivePluginBundle, type LivePluginBundle } from "../../records/plugin-api/live-bundle";
 import type { WindowSync } from "../../sync/sync-handle";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { PluginHostError } from "../contracts/errors";
-import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../plugin-api/records/constants";
-import { decodeLivePluginBundle, type LivePluginBundle } from "../plugin-api/records/live-bundle";
 
 const pathOf = (pluginId: string) => `${PLUGIN_FOLDER}/${pluginId}/${LIVE_BUNDLE_FILE}`;
 

@@ -1,12 +1,12 @@
+import type { BlockConfig, BlockConfigField, BlockConfigSchema } from "../../records/plugin-api/block-config";
+import type { FileViewerDeclaration } from "../../records/plugin-api/file-viewers";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
+import type { MarkdownBlockDeclaration } from "../../records/plugin-api/markdown-blocks";
+import type { MarkdownBlockInput } from "../../records/plugin-api/native-api";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
 import type { NoteMeta } from "../../vault/index/records";
 import { readViewerFile } from "../host/file-viewers";
-import type { BlockConfig, BlockConfigField, BlockConfigSchema } from "../plugin-api/records/block-config";
-import type { FileViewerDeclaration } from "../plugin-api/records/file-viewers";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
-import type { MarkdownBlockDeclaration } from "../plugin-api/records/markdown-blocks";
-import type { MarkdownBlockInput } from "../plugin-api/records/native-api";
 import type { ViewPlace } from "../sandbox/view-scope";
 import type { ScopedVault } from "../services/scoped-vault";
 import { MAX_FILE_BYTES } from "./live-plugin";

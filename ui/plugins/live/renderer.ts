@@ -1,6 +1,6 @@
 import { jsonEqual } from "../../../shared/json/values";
-import { buildElement } from "../../shell/kit/build-element";
-import type { PluginComponent, PluginMethods } from "../plugin-api/records/method-types";
+import { buildElement } from "../../kit/build-element";
+import type { PluginComponent, PluginMethods } from "../../records/plugin-api/method-types";
 import { drawLiveChart, drawLiveSvg, paintLiveCanvas } from "./drawing";
 import { drawLiveForm, readLiveFormValues, showLiveFormError } from "./form";
 import { checkLiveUiActionEvent, checkLiveUiView } from "./ui-check";

@@ -1,6 +1,6 @@
 import { type Node, parse } from "acorn";
 import { utf8Length } from "../../../shared/fs/paths";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import { type LiveErrorCode, LivePluginEvaluatorError } from "./evaluator-error";
 
 export interface CheckedLiveSource {

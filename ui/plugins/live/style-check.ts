@@ -1,7 +1,7 @@
 import { type AtRule, type Container, type Declaration, parse, type Root, type Rule } from "postcss";
 import { utf8Length } from "../../../shared/fs/paths";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import { isCanonicalPluginId } from "../plugin-api/records/text-rules";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import { isCanonicalPluginId } from "../../records/plugin-api/text-rules";
 
 export interface LiveCssIssue {
   readonly code: string;

@@ -1,6 +1,6 @@
 import { utf8Length } from "../../../shared/fs/paths";
 import { cloneJson, deepFreeze, isPlainObject, type PlainObject } from "../../../shared/json/values";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import {
   LIVE_UI_SIZES,
   LIVE_UI_STYLES,

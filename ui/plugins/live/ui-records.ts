@@ -1,4 +1,4 @@
-import type { JsonValue } from "../plugin-api/records/shapes";
+import type { JsonValue } from "../../records/plugin-api/shapes";
 
 /** What a live plug-in shows, as plain data. The application draws it. */
 export const LIVE_UI_VERSION = 1;

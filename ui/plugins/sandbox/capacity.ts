@@ -1,5 +1,5 @@
+import type { Disposable } from "../../records/plugin-api/method-types";
 import { PluginHostError } from "../contracts/errors";
-import type { Disposable } from "../plugin-api/records/method-types";
 
 export interface SandboxCapacityLimits {
   readonly viewsPerPlugin: number;

@@ -1,7 +1,7 @@
+import type { PluginMethods } from "../../records/plugin-api/method-types";
+import type { JsonValue } from "../../records/plugin-api/shapes";
 import { registerCommand } from "../host/activation-api";
 import type { PageActivation } from "../host/loaded-plugin";
-import type { PluginMethods } from "../plugin-api/records/method-types";
-import type { JsonValue } from "../plugin-api/records/shapes";
 
 /**
  * What code behind a port calls for its whole plug-in. Commands and jobs that it registers become the plug-in's own;

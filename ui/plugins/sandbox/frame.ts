@@ -1,11 +1,11 @@
 import { isPlainObject } from "../../../shared/json/values";
 import { PLUGIN_FRAME_LEFT, PLUGIN_FRAME_PAGE, PLUGIN_FRAME_READY } from "../../../shared/plugin-frame";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import type { Disposable } from "../../records/plugin-api/method-types";
+import type { FileViewerInput } from "../../records/plugin-api/native-api";
+import type { JsonValue } from "../../records/plugin-api/shapes";
 import { PluginHostError } from "../contracts/errors";
 import { createThemeSource } from "../host/theme";
-import type { Disposable } from "../plugin-api/records/method-types";
-import type { FileViewerInput } from "../plugin-api/records/native-api";
-import type { JsonValue } from "../plugin-api/records/shapes";
 import { SANDBOX_REPORT } from "./page-bootstrap";
 import type { SandboxBootstrap } from "./page-document";
 import type { PageKeys } from "./page-keys";

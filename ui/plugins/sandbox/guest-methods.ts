@@ -1,6 +1,6 @@
+import { PLUGIN_HOST_API_VERSION } from "../../records/plugin-api/constants";
+import type { PluginMethods } from "../../records/plugin-api/method-types";
 import type { ActivationRequest } from "../contracts/sessions";
-import { PLUGIN_HOST_API_VERSION } from "../plugin-api/records/constants";
-import type { PluginMethods } from "../plugin-api/records/method-types";
 import type { SandboxBrokerSession } from "./session";
 
 /** What only code behind a port asks for: who it is, whether it still runs, and to say that something has ended. */

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { describe, expect, it } from "vitest";
 import { encodeText } from "../../../shared/encode-text";
-import { packageOf } from "../plugin-api/records/test-manifest";
+import { packageOf } from "../../records/plugin-api/test-manifest";
 import { buildSandboxBootstrapDocument, sandboxMediaType, sandboxScriptHash } from "./page-document";
 import { rewriteSandboxStylesheet } from "./page-rules";
 

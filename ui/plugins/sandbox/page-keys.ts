@@ -1,6 +1,6 @@
+import type { Disposable } from "../../records/plugin-api/method-types";
 import { type KeyPress, pressesOf } from "../../shell/shortcuts/combos";
 import type { ShortcutRegistry } from "../../shell/shortcuts/shortcut-registry";
-import type { Disposable } from "../plugin-api/records/method-types";
 
 /** What a page in a cage tells of a key, beside the combination. */
 type PagePress = KeyPress & Pick<KeyboardEvent, "key" | "repeat">;

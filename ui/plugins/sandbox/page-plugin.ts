@@ -1,4 +1,6 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import type { PluginMethods } from "../../records/plugin-api/method-types";
+import type { PluginCaller } from "../../records/plugin-api/methods";
 import type { PluginHostError } from "../contracts/errors";
 import type { PluginScope } from "../contracts/scope";
 import type { ActivationRequest } from "../contracts/sessions";
@@ -6,8 +8,6 @@ import type { PageActivation } from "../host/loaded-plugin";
 import { tellViewFailure } from "../host/panes";
 import { PluginGate } from "../host/plugin-gate";
 import { PLATFORM_TIMERS } from "../host/timers";
-import type { PluginMethods } from "../plugin-api/records/method-types";
-import type { PluginCaller } from "../plugin-api/records/methods";
 import type { SandboxCapacity } from "./capacity";
 import { controllerMethods } from "./controller-methods";
 import { type SandboxContext, SandboxFrame } from "./frame";

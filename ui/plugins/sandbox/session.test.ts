@@ -1,11 +1,11 @@
 import { afterEach, expect, it, vi } from "vitest";
+import type { PluginCommandContext, PluginMethods } from "../../records/plugin-api/method-types";
+import type { PluginJobRunContext } from "../../records/plugin-api/method-values";
+import type { JsonValue } from "../../records/plugin-api/shapes";
+import { packageOf } from "../../records/plugin-api/test-manifest";
 import type { ActivationRequest } from "../contracts/sessions";
 import { PluginGate } from "../host/plugin-gate";
 import { createPluginScope } from "../host/plugin-scope";
-import type { PluginCommandContext, PluginMethods } from "../plugin-api/records/method-types";
-import type { PluginJobRunContext } from "../plugin-api/records/method-values";
-import type { JsonValue } from "../plugin-api/records/shapes";
-import { packageOf } from "../plugin-api/records/test-manifest";
 import { guestMethods } from "./guest-methods";
 import { SandboxBrokerSession } from "./session";
 

@@ -1,10 +1,10 @@
+import { isPluginErrorCode, PLUGIN_ERRORS, type PluginErrorCode } from "../../records/plugin-api/error-codes";
+import { readNamedArguments } from "../../records/plugin-api/method-calls";
+import type { Disposable, PluginCommandContext, PluginSearchStore } from "../../records/plugin-api/method-types";
+import type { PluginJobRunContext } from "../../records/plugin-api/method-values";
+import { isPluginMethodName, isStreamMethod, methodOf, type PluginMethodName } from "../../records/plugin-api/methods";
 import { PluginContributionError, PluginHostError } from "../contracts/errors";
 import type { PluginGate } from "../host/plugin-gate";
-import { isPluginErrorCode, PLUGIN_ERRORS, type PluginErrorCode } from "../plugin-api/records/error-codes";
-import { readNamedArguments } from "../plugin-api/records/method-calls";
-import type { Disposable, PluginCommandContext, PluginSearchStore } from "../plugin-api/records/method-types";
-import type { PluginJobRunContext } from "../plugin-api/records/method-values";
-import { isPluginMethodName, isStreamMethod, methodOf, type PluginMethodName } from "../plugin-api/records/methods";
 import { pluginError } from "../services/errors";
 import {
   SANDBOX_PROTOCOL_LIMITS,

@@ -1,6 +1,6 @@
+import type { Disposable } from "../../records/plugin-api/method-types";
+import type { PluginJobRunContext } from "../../records/plugin-api/method-values";
 import { PluginHostError } from "../contracts/errors";
-import type { Disposable } from "../plugin-api/records/method-types";
-import type { PluginJobRunContext } from "../plugin-api/records/method-values";
 import { pluginError } from "../services/errors";
 import { SANDBOX_PROTOCOL_LIMITS } from "./protocol/messages";
 

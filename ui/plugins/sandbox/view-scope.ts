@@ -1,9 +1,9 @@
+import type { FileViewerHost, FileViewerInput, PluginViewContext } from "../../records/plugin-api/native-api";
+import type { JsonValue } from "../../records/plugin-api/shapes";
 import type { PluginScope } from "../contracts/scope";
 import type { ActivationRequest } from "../contracts/sessions";
 import type { PageActivation } from "../host/loaded-plugin";
 import { createPluginScope } from "../host/plugin-scope";
-import type { FileViewerHost, FileViewerInput, PluginViewContext } from "../plugin-api/records/native-api";
-import type { JsonValue } from "../plugin-api/records/shapes";
 
 /** Where somebody sees a view: a pane, or one that shows a file. */
 export interface ViewPlace extends Pick<PluginViewContext, "signal" | "setTitle" | "pushState"> {

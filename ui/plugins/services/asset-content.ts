@@ -1,8 +1,8 @@
+import type { FileViewerDeclaration } from "../../records/plugin-api/file-viewers";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import { VaultReadError } from "../../vault/data-layer/operations/assets";
 import { assetMimeTypeForPath, checkAssetAdmission } from "../../vault/fs/admission";
 import { extensionOf } from "../../vault/fs/classification";
-import type { FileViewerDeclaration } from "../plugin-api/records/file-viewers";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 
 /** A file as the viewer of a plug-in gets it. */
 export interface ViewerAssetContent {

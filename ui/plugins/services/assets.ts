@@ -1,8 +1,8 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import type { PluginAssetDto } from "../../records/plugin-api/method-values";
 import type { IndexedAsset } from "../../vault/data-layer/operations/assets";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import type { PluginAssetDto } from "../plugin-api/records/method-values";
 import { decodeIndexedTextAsset } from "./asset-content";
 import { pluginError, toPluginError } from "./errors";
 import { PageRows, pageSize, readPage } from "./pages";

@@ -1,7 +1,7 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
+import { PLUGIN_ERRORS } from "../../records/plugin-api/error-codes";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import { PluginHostError } from "../contracts/errors";
-import { PLUGIN_ERRORS } from "../plugin-api/records/error-codes";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 
 /** What a cursor continues: a request of one plug-in's activation, with exactly these parameters. */
 export interface PluginCursorBinding {

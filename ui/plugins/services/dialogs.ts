@@ -1,10 +1,10 @@
+import { buildElement } from "../../kit/build-element";
+import { showConfirmDialog, showPromptDialog } from "../../kit/dialogs";
+import { createIcon } from "../../kit/icons";
+import { whenTypingRests } from "../../kit/typing-pause";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import { isBoundedProse } from "../../records/plugin-api/text-rules";
 import { showTemplatePickerDialog } from "../../shell/dialogs/template-picker";
-import { buildElement } from "../../shell/kit/build-element";
-import { showConfirmDialog, showPromptDialog } from "../../shell/kit/dialogs";
-import { createIcon } from "../../shell/kit/icons";
-import { whenTypingRests } from "../../shell/kit/typing-pause";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import { isBoundedProse } from "../plugin-api/records/text-rules";
 import { pluginError } from "./errors";
 import type { PluginService } from "./service-context";
 import { listFileChoices, listFolderChoices, listNoteChoices, type VaultChoice } from "./vault-choices";

@@ -1,10 +1,10 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { PLUGIN_ERRORS, type PluginErrorCode } from "../../records/plugin-api/error-codes";
+import { PluginStorageError } from "../../records/plugin-services/storage-document";
 import { VaultReadError } from "../../vault/data-layer/operations/assets";
 import { WorkspacePolicyError } from "../../vault/data-layer/workspace/workspace-context";
 import { WorkspaceScopeError } from "../../vault/data-layer/workspace-scope";
 import { PluginContributionError, PluginHostError } from "../contracts/errors";
-import { PLUGIN_ERRORS, type PluginErrorCode } from "../plugin-api/records/error-codes";
-import { PluginStorageError } from "./records/storage-document";
 
 /** What a plug-in is told of a failure: a code of the contract, and nothing of the application's own words. */
 export function toPluginError(error: unknown): Error {

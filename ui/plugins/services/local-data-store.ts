@@ -8,7 +8,7 @@ import {
   type PluginStorageDocument,
   type PluginStorageInspection,
   type PluginStorageMutation,
-} from "./records/storage-document";
+} from "../../records/plugin-services/storage-document";
 
 /** What plug-ins keep on this device, one document for each of them and each vault. */
 export class PluginLocalDataStore {

@@ -1,14 +1,14 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { utf8Length } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
-import { notePath } from "../../vault/index/path-rules";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import type {
   PluginBacklinkPage,
   PluginNotePropertiesDto,
   PluginPropertyValueLookupPage,
   PluginPropertyValueLookupRequest,
-} from "../plugin-api/records/method-values";
+} from "../../records/plugin-api/method-values";
+import { notePath } from "../../vault/index/path-rules";
 import { type NoteChange, visibleNoteChanges } from "./note-changes";
 import { notePropertiesDto } from "./note-records";
 import { PageRows, pageSize, readPage } from "./pages";

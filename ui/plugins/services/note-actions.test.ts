@@ -1,8 +1,8 @@
 import { afterEach, expect, it, vi } from "vitest";
+import type { NoteActionQuery } from "../../records/plugin-api/note-actions";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { NoteActionRecord } from "../contracts/registry";
-import type { NoteActionQuery } from "../plugin-api/records/note-actions";
 import { NoteActionRegistry } from "./note-actions";
 
 afterEach(() => installActiveDataLayer(null));

@@ -1,10 +1,10 @@
 import { deepFreeze } from "../../note/properties/plain-data";
+import type { NoteActionSurface } from "../../records/plugin-api/constants";
+import type { PluginNotePropertiesDto } from "../../records/plugin-api/method-values";
+import type { NoteActionQuery } from "../../records/plugin-api/note-actions";
 import type { NoteMeta } from "../../vault/index/records";
 import { PluginHostError, type ReportPluginError } from "../contracts/errors";
 import type { ContributionLookup, NoteActionRecord } from "../contracts/registry";
-import type { NoteActionSurface } from "../plugin-api/records/constants";
-import type { PluginNotePropertiesDto } from "../plugin-api/records/method-values";
-import type { NoteActionQuery } from "../plugin-api/records/note-actions";
 import { notePropertiesDto } from "./note-records";
 import { ScopedVault } from "./scoped-vault";
 

@@ -1,10 +1,10 @@
 import type { NoteFrontmatter } from "../../note/text/records";
+import type { PluginNotePropertiesDto } from "../../records/plugin-api/method-values";
+import type { JsonValue } from "../../records/plugin-api/shapes";
 import { propertiesRevisionOf } from "../../vault/data-layer/notes/revisions";
 import { notePath } from "../../vault/index/path-rules";
 import { collectNotePropertyValues } from "../../vault/index/property-rules";
 import type { NoteMeta } from "../../vault/index/records";
-import type { PluginNotePropertiesDto } from "../plugin-api/records/method-values";
-import type { JsonValue } from "../plugin-api/records/shapes";
 
 /** What a plug-in learns of a note without its text. */
 export function notePropertiesDto(

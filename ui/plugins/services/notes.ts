@@ -1,6 +1,10 @@
 import { joinPath, utf8Length, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { changedTags, type TagChange } from "../../editor/pane/note-tags";
 import type { NoteFrontmatter } from "../../note/text/records";
+import { isPluginErrorCode, PLUGIN_ERRORS } from "../../records/plugin-api/error-codes";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import type { PluginNoteDto, PluginPropertyMutationResult } from "../../records/plugin-api/method-values";
+import { isDisplayTitle } from "../../records/plugin-api/text-rules";
 import { bodyRevisionOf, propertiesRevisionOf } from "../../vault/data-layer/notes/revisions";
 import type {
   PluginNoteSnapshot,
@@ -9,10 +13,6 @@ import type {
 } from "../../vault/data-layer/operations/plugins";
 import { classifyVaultPath } from "../../vault/fs/classification";
 import { PluginHostError } from "../contracts/errors";
-import { isPluginErrorCode, PLUGIN_ERRORS } from "../plugin-api/records/error-codes";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import type { PluginNoteDto, PluginPropertyMutationResult } from "../plugin-api/records/method-values";
-import { isDisplayTitle } from "../plugin-api/records/text-rules";
 import { pluginError, toPluginError } from "./errors";
 import { notePropertiesDto } from "./note-records";
 import { PictureRule } from "./picture-rule";

@@ -1,6 +1,6 @@
+import type { PluginMethods } from "../../records/plugin-api/method-types";
+import { methodOf, type PluginMethodName } from "../../records/plugin-api/methods";
 import type { ActivationRequest, ActivationServices, OpenServices, PluginStorageService } from "../contracts/sessions";
-import type { PluginMethods } from "../plugin-api/records/method-types";
-import { methodOf, type PluginMethodName } from "../plugin-api/records/methods";
 import { assetsService } from "./assets";
 import { componentsService } from "./components/components-service";
 import { PluginCursorStore } from "./cursors";

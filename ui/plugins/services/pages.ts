@@ -1,5 +1,5 @@
 import { encodeText } from "../../../shared/encode-text";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import type { PluginCursorBinding } from "./cursors";
 import { pluginError } from "./errors";
 import type { ServiceContext } from "./service-context";

@@ -1,10 +1,10 @@
 import { IDBFactory } from "fake-indexeddb";
 import { afterEach, expect, it, vi } from "vitest";
 import type { DesktopNetworkRequest } from "../../platform/desktop/plugin-network-transport";
+import type { JobDeclaration } from "../../records/plugin-api/jobs";
+import type { PluginJobRunContext } from "../../records/plugin-api/method-values";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
-import type { JobDeclaration } from "../plugin-api/records/jobs";
-import type { PluginJobRunContext } from "../plugin-api/records/method-values";
 import { PluginStorage } from "./storage";
 import { activateTestPlugin, createTestServices } from "./test-services";
 

@@ -1,7 +1,7 @@
 import type { DeviceIdentity } from "../../platform/device-identity";
 import type { SecretStore } from "../../platform/secrets/secret-store";
 import type { IStateStore } from "../../platform/state-store";
-import type { SyncHandle } from "../../sync/records/sync-handle";
+import type { SyncHandle } from "../../records/sync/sync-handle";
 import { SyncReadinessSource } from "../../sync/sync-readiness";
 import type { OpenServices, PluginStorageService } from "../contracts/sessions";
 import type { ManualJobRequest } from "./jobs/job-queue";

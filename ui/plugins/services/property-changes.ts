@@ -2,8 +2,8 @@ import { checkJsonBounds } from "../../../shared/json/bounds";
 import { cloneJson } from "../../../shared/json/values";
 import { isApplicationOwnedKey, isAuditablePropertyKey } from "../../note/properties/property-keys";
 import type { FrontmatterValue } from "../../note/text/records";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import type { JsonValue } from "../plugin-api/records/shapes";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import type { JsonValue } from "../../records/plugin-api/shapes";
 import { pluginError } from "./errors";
 
 /** A note has these from the application, and gets others only by its operations: a new title also renames links. */

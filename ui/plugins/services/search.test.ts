@@ -1,8 +1,8 @@
 import { IDBFactory } from "fake-indexeddb";
 import { afterEach, describe, expect, it, vi } from "vitest";
+import type { PluginAssetDto } from "../../records/plugin-api/method-values";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
-import type { PluginAssetDto } from "../plugin-api/records/method-values";
 import { admitViewerAssetContent } from "./asset-content";
 import { PluginStorage } from "./storage";
 import { activateTestPlugin, createTestServices } from "./test-services";

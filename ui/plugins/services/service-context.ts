@@ -1,7 +1,7 @@
+import type { PluginMethods } from "../../records/plugin-api/method-types";
+import type { PluginThemeState } from "../../records/plugin-api/method-values";
+import type { JsonValue } from "../../records/plugin-api/shapes";
 import type { ActivationRequest, StorageSession } from "../contracts/sessions";
-import type { PluginMethods } from "../plugin-api/records/method-types";
-import type { PluginThemeState } from "../plugin-api/records/method-values";
-import type { JsonValue } from "../plugin-api/records/shapes";
 import type { PluginCursorStore } from "./cursors";
 import type { PluginJobsController } from "./jobs/jobs-controller";
 import type { PluginNetworkApprovalController } from "./network/approvals";

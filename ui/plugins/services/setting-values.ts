@@ -1,14 +1,14 @@
 import { normalizeVaultPath } from "../../../shared/fs/paths";
-import { PluginHostError } from "../contracts/errors";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import {
   isOnSettingStep,
   type NumberSetting,
   type ReferenceSetting,
   type SettingField,
-} from "../plugin-api/records/settings";
-import type { JsonValue } from "../plugin-api/records/shapes";
-import { characterCount, isBoundedProse } from "../plugin-api/records/text-rules";
+} from "../../records/plugin-api/settings";
+import type { JsonValue } from "../../records/plugin-api/shapes";
+import { characterCount, isBoundedProse } from "../../records/plugin-api/text-rules";
+import { PluginHostError } from "../contracts/errors";
 
 /** Whether something that a setting may name is in the vault. */
 export interface SettingReferences {

@@ -1,12 +1,12 @@
 import { isHiddenVaultPath } from "../../../shared/fs/paths";
 import { jsonEqual } from "../../../shared/json/values";
+import type { SettingField, SettingsDeclaration } from "../../records/plugin-api/settings";
+import type { JsonValue } from "../../records/plugin-api/shapes";
+import type { PluginStorageDocument, PluginStorageMutation } from "../../records/plugin-services/storage-document";
 import { PluginHostError } from "../contracts/errors";
 import type { PluginDataReview, PluginStorageService, StorageArea, StorageSession } from "../contracts/sessions";
 import { HOST_STORAGE_PREFIX } from "../contracts/sessions";
-import type { SettingField, SettingsDeclaration } from "../plugin-api/records/settings";
-import type { JsonValue } from "../plugin-api/records/shapes";
 import { PluginLocalDataStore } from "./local-data-store";
-import type { PluginStorageDocument, PluginStorageMutation } from "./records/storage-document";
 import { ScopedVault } from "./scoped-vault";
 import { type SettingReferences, validatePluginSettingValue } from "./setting-values";
 

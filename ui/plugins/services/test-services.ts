@@ -1,11 +1,11 @@
 import { vi } from "vitest";
 import { MemoryStateStore } from "../../platform/test-state-store";
+import type { PluginMethods } from "../../records/plugin-api/method-types";
+import { packageOf } from "../../records/plugin-api/test-manifest";
 import { WindowSync } from "../../sync/sync-handle";
 import type { PluginStorageService } from "../contracts/sessions";
 import { createPluginScope } from "../host/plugin-scope";
 import { PLATFORM_TIMERS } from "../host/timers";
-import type { PluginMethods } from "../plugin-api/records/method-types";
-import { packageOf } from "../plugin-api/records/test-manifest";
 import { PluginServices, type PluginServicesPorts } from "./plugin-services";
 
 /** All services of a device without an account. */

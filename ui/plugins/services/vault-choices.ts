@@ -1,9 +1,9 @@
 import { isHiddenVaultPath, splitPath } from "../../../shared/fs/paths";
 import { compareNames } from "../../../shared/name-order";
 import { sortInSlices } from "../../../shared/sliced-sort";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { FolderTreeNode } from "../../vault/index/listings";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
 
 /** Something of the vault that people can choose for a plug-in. */
 export interface VaultChoice {

@@ -1,13 +1,13 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton, createField, createSelect } from "../../shell/kit/controls";
-import { openModalFrame } from "../../shell/kit/modal-shell";
-import type { BlockConfigRequest } from "../host/markdown-blocks";
+import { buildElement } from "../../kit/build-element";
+import { createButton, createField, createSelect } from "../../kit/controls";
+import { openModalFrame } from "../../kit/modal-shell";
 import {
   type BlockConfig,
   type BlockConfigField,
   type BlockConfigValue,
   validateMarkdownBlockConfig,
-} from "../plugin-api/records/block-config";
+} from "../../records/plugin-api/block-config";
+import type { BlockConfigRequest } from "../host/markdown-blocks";
 
 /** From here on a text gets several lines. */
 const LONG_TEXT = 200;

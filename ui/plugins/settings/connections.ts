@@ -1,6 +1,6 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import type { ConfirmDialogOptions } from "../../shell/kit/dialogs";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import type { ConfirmDialogOptions } from "../../kit/dialogs";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
 import type {
   NetworkApprovalCandidate,

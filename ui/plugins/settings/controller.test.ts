@@ -1,10 +1,10 @@
 import { IDBFactory } from "fake-indexeddb";
 import { afterEach, expect, it } from "vitest";
+import { liveManifest, validLiveManifest } from "../../records/plugin-api/test-manifest";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { PackageRuntime } from "../contracts/runtime";
 import { openPackages } from "../host/test-packages";
 import { ThrownErrors } from "../host/thrown-errors";
-import { liveManifest, validLiveManifest } from "../plugin-api/records/test-manifest";
 import { PluginStorage } from "../services/storage";
 import { createTestServices } from "../services/test-services";
 import { PluginManagementController } from "./controller";

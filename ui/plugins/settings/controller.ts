@@ -1,4 +1,6 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
+import type { SettingField, SettingsDeclaration } from "../../records/plugin-api/settings";
 import type { PluginHostDiagnostic } from "../contracts/errors";
 import { PluginHostError } from "../contracts/errors";
 import type { PluginCandidate, PluginInventory, PluginReview } from "../contracts/inventory";
@@ -6,8 +8,6 @@ import type { PackageRuntime } from "../contracts/runtime";
 import type { PluginDataReview, PluginStorageService, StorageSession } from "../contracts/sessions";
 import type { PluginManager } from "../host/plugin-manager";
 import type { ThrownError, ThrownErrors } from "../host/thrown-errors";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
-import type { SettingField, SettingsDeclaration } from "../plugin-api/records/settings";
 import type { NetworkApprovalCandidate } from "../services/network/approvals";
 import type { PluginServices } from "../services/plugin-services";
 import { createDiagnosticReport, type PluginDiagnosticReport } from "./diagnostic-report";

@@ -1,6 +1,6 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import type { SettingField } from "../../records/plugin-api/settings";
 import type { PluginDataReview } from "../contracts/sessions";
-import type { SettingField } from "../plugin-api/records/settings";
 import { createFact } from "./trust-review";
 
 const NAMESPACES = [

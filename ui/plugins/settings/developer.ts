@@ -1,6 +1,7 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { copyTextToClipboard } from "../../shell/kit/copy-text";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { copyTextToClipboard } from "../../kit/copy-text";
+import { PLUGIN_HOST_API_VERSION } from "../../records/plugin-api/constants";
 import {
   createSettingsRow,
   createSettingsSection,
@@ -9,7 +10,6 @@ import {
 } from "../../shell/settings/controls";
 import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { PluginCandidate } from "../contracts/inventory";
-import { PLUGIN_HOST_API_VERSION } from "../plugin-api/records/constants";
 import { DEVELOPER_KIT } from "./developer-kit";
 import type { DrawnParts } from "./drawn-parts";
 import type { PluginsTabView } from "./tab-view";

@@ -1,4 +1,4 @@
-import { buildElement, type ElementChild } from "../../shell/kit/build-element";
+import { buildElement, type ElementChild } from "../../kit/build-element";
 
 interface Part {
   readonly element: HTMLElement;

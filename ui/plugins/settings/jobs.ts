@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
-import { createButton } from "../../shell/kit/controls";
+import { createButton } from "../../kit/controls";
+import type { PluginJobStatus } from "../../records/plugin-api/method-values";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
-import type { PluginJobStatus } from "../plugin-api/records/method-values";
 import type { JobPause, PluginJobInspection } from "../services/jobs/job-records";
 import type { PluginJobsController } from "../services/jobs/jobs-controller";
 

@@ -1,10 +1,10 @@
-import { buildElement, type ElementChild } from "../../shell/kit/build-element";
-import { type ButtonOptions, createButton } from "../../shell/kit/controls";
-import type { ConfirmDialogOptions } from "../../shell/kit/dialogs";
-import { createIcon, type IconName } from "../../shell/kit/icons";
+import { buildElement, type ElementChild } from "../../kit/build-element";
+import { type ButtonOptions, createButton } from "../../kit/controls";
+import type { ConfirmDialogOptions } from "../../kit/dialogs";
+import { createIcon, type IconName } from "../../kit/icons";
+import type { PluginRuntime } from "../../records/plugin-api/constants";
+import type { SettingsDeclaration } from "../../records/plugin-api/settings";
 import type { PluginCandidate, PluginInventoryDiagnostic } from "../contracts/inventory";
-import type { PluginRuntime } from "../plugin-api/records/constants";
-import type { SettingsDeclaration } from "../plugin-api/records/settings";
 import { createConnections } from "./connections";
 import { drawDeveloperReport } from "./developer";
 import type { DrawnParts } from "./drawn-parts";

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
+import { packageOf } from "../../records/plugin-api/test-manifest";
 import { identityOf } from "../host/evaluate-package";
-import { packageOf } from "../plugin-api/records/test-manifest";
 import { createDiagnosticReport } from "./diagnostic-report";
 import { reviewPackage } from "./package-review";
 

@@ -1,8 +1,8 @@
+import type { PluginPermission } from "../../records/plugin-api/constants";
+import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
+import { listDeclaredPackagePaths } from "../../records/plugin-api/package-digest";
 import type { PluginCandidate } from "../contracts/inventory";
 import type { ApprovedIdentity } from "../host/state-records";
-import type { PluginPermission } from "../plugin-api/records/constants";
-import type { PluginManifestV2 } from "../plugin-api/records/manifest";
-import { listDeclaredPackagePaths } from "../plugin-api/records/package-digest";
 
 /** What became of one thing since somebody approved the plug-in. */
 export interface ReviewChange {

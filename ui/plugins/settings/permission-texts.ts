@@ -1,4 +1,4 @@
-import type { PluginPermission } from "../plugin-api/records/constants";
+import type { PluginPermission } from "../../records/plugin-api/constants";
 
 const TEXTS: Readonly<Record<PluginPermission, string>> = {
   "notes.read": "Read your notes, except private ones",

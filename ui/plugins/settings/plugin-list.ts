@@ -1,9 +1,9 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton, createEmptyState } from "../../shell/kit/controls";
-import { createIcon } from "../../shell/kit/icons";
+import { buildElement } from "../../kit/build-element";
+import { createButton, createEmptyState } from "../../kit/controls";
+import { createIcon } from "../../kit/icons";
+import { PLUGIN_FOLDER } from "../../records/plugin-api/constants";
 import { createSettingsRow, createSettingsSection, createSettingsSwitch } from "../../shell/settings/controls";
 import type { PluginCandidate } from "../contracts/inventory";
-import { PLUGIN_FOLDER } from "../plugin-api/records/constants";
 import { drawDeveloperResources } from "./developer";
 import type { DrawnParts } from "./drawn-parts";
 import { CHOICE_STATUS, OFF_EVERYWHERE, OFF_HERE, type PluginStatusView, packageStatusView } from "./status";

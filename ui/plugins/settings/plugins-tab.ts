@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import type { PluginRuntime } from "../../records/plugin-api/constants";
 import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
-import type { PluginRuntime } from "../plugin-api/records/constants";
 import { createDataReview, createInheritedData } from "./data-review";
 import { DrawnParts } from "./drawn-parts";
 import { drawPackageDetails } from "./package-details";

@@ -1,10 +1,10 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import type { ConfirmDialogOptions } from "../../shell/kit/dialogs";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import type { ConfirmDialogOptions } from "../../kit/dialogs";
+import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
+import type { PluginSecretStorageState } from "../../records/plugin-api/method-values";
+import type { SecretSetting } from "../../records/plugin-api/settings";
 import { createSettingsRow, createSettingsStatus } from "../../shell/settings/controls";
-import { PLUGIN_LIMITS } from "../plugin-api/records/limits";
-import type { PluginSecretStorageState } from "../plugin-api/records/method-values";
-import type { SecretSetting } from "../plugin-api/records/settings";
 import type { PluginSecretController } from "../services/secrets/secret-controller";
 import type { SecretPresence } from "../services/secrets/secret-service";
 

@@ -1,11 +1,11 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import type { PluginSecretStorageState } from "../../records/plugin-api/method-values";
 import {
   createSettingsRow,
   createSettingsSection,
   createSettingsStatus,
   createSettingsSwitch,
 } from "../../shell/settings/controls";
-import type { PluginSecretStorageState } from "../plugin-api/records/method-values";
 import type { PluginSecretController } from "../services/secrets/secret-controller";
 import { SECRET_PLACES } from "./secret-row";
 

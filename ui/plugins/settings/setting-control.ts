@@ -1,4 +1,12 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import type {
+  NumberSetting,
+  ReferenceSetting,
+  SecretSetting,
+  SelectSetting,
+  SettingField,
+} from "../../records/plugin-api/settings";
+import type { JsonValue } from "../../records/plugin-api/shapes";
 import {
   createNotePicker,
   createPicker,
@@ -10,14 +18,6 @@ import {
 import { createFolderInput } from "../../shell/settings/folder-input";
 import { openVaultData } from "../../shell/workspace-vault";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import type {
-  NumberSetting,
-  ReferenceSetting,
-  SecretSetting,
-  SelectSetting,
-  SettingField,
-} from "../plugin-api/records/settings";
-import type { JsonValue } from "../plugin-api/records/shapes";
 import { listFileChoices, listNoteChoices, type VaultChoice } from "../services/vault-choices";
 
 export type ValueSetting = Exclude<SettingField, SecretSetting>;

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import type { SecretSetting, SettingsDeclaration, TextSetting } from "../../records/plugin-api/settings";
+import type { JsonValue } from "../../records/plugin-api/shapes";
 import type { StorageSession } from "../contracts/sessions";
-import type { SecretSetting, SettingsDeclaration, TextSetting } from "../plugin-api/records/settings";
-import type { JsonValue } from "../plugin-api/records/shapes";
 import { UNAVAILABLE } from "../services/secrets/secret-service";
 import { createSettingsForm } from "./settings-form";
 

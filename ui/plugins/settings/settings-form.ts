@@ -1,11 +1,11 @@
 import { messageOf } from "../../../shared/error-message";
 import { jsonEqual } from "../../../shared/json/values";
-import { buildElement } from "../../shell/kit/build-element";
-import { whenReleased } from "../../shell/kit/pressed";
+import { buildElement } from "../../kit/build-element";
+import { whenReleased } from "../../kit/pressed";
+import type { SettingsDeclaration } from "../../records/plugin-api/settings";
+import type { JsonValue } from "../../records/plugin-api/shapes";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
 import type { StorageSession } from "../contracts/sessions";
-import type { SettingsDeclaration } from "../plugin-api/records/settings";
-import type { JsonValue } from "../plugin-api/records/shapes";
 import { SecretRow, type SecretRowPorts } from "./secret-row";
 import { createSettingControl, type ValueSetting } from "./setting-control";
 

@@ -1,4 +1,4 @@
-import type { ConfirmDialogOptions } from "../../shell/kit/dialogs";
+import type { ConfirmDialogOptions } from "../../kit/dialogs";
 import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
 import type { PluginManagementController } from "./controller";
 

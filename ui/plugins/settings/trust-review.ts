@@ -1,6 +1,6 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createChangedLines } from "../../shell/kit/changed-lines";
-import { createIcon } from "../../shell/kit/icons";
+import { buildElement } from "../../kit/build-element";
+import { createChangedLines } from "../../kit/changed-lines";
+import { createIcon } from "../../kit/icons";
 import type { PackageReview, ReviewChange } from "./package-review";
 import { permissionText } from "./permission-texts";
 

@@ -1,9 +1,9 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createChangedLines } from "../../shell/kit/changed-lines";
+import { buildElement } from "../../kit/build-element";
+import { createChangedLines } from "../../kit/changed-lines";
+import type { LivePluginContent } from "../../records/plugin-api/live-content";
+import type { LiveRevisionSummary } from "../../records/plugin-api/live-records";
+import { liveText } from "../../records/plugin-api/live-text";
 import type { PluginCandidate } from "../contracts/inventory";
-import type { LivePluginContent } from "../plugin-api/records/live-content";
-import type { LiveRevisionSummary } from "../plugin-api/records/live-records";
-import { liveText } from "../plugin-api/records/live-text";
 import { permissionText } from "./permission-texts";
 import { formatVersionTime, type VersionActions } from "./revisions";
 import type { PluginsTabView } from "./tab-view";

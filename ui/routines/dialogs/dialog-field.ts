@@ -1,4 +1,4 @@
-import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
+import { buildElement, uniqueElementId } from "../../kit/build-element";
 
 /** A field of a habit's dialogs, with a line for what is wrong with it. */
 export interface DialogField {

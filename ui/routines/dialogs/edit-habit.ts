@@ -1,7 +1,7 @@
 import { jsonEqual } from "../../../shared/json/values";
+import type { HabitSchedule } from "../../records/routines/types";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { HabitViewModel } from "../habits/view-model";
-import type { HabitSchedule } from "../records/types";
 import { showHabitScheduleDialog, shownLifecycle } from "./schedule-dialog";
 
 type EditedHabit = Pick<HabitViewModel, "id" | "row" | "schedule" | "target" | "lifecycle">;

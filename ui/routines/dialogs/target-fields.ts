@@ -1,8 +1,8 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createSelect } from "../../shell/kit/controls";
+import { buildElement } from "../../kit/build-element";
+import { createSelect } from "../../kit/controls";
+import { normalizeHabitTarget } from "../../records/routines/habit-target";
+import type { HabitTarget, HabitTargetMode } from "../../records/routines/types";
 import { TARGET_MODE_LABELS } from "../habits/labels";
-import { normalizeHabitTarget } from "../records/habit-target";
-import type { HabitTarget, HabitTargetMode } from "../records/types";
 import { createDialogField, createInput, tellErrors } from "./dialog-field";
 
 export interface TargetFields {

@@ -1,7 +1,7 @@
+import { habitOccurrenceVersion } from "../../records/routines/constants";
+import { addDaysToDateKey, type DateKey } from "../../records/routines/date-keys";
+import type { HabitOccurrence } from "../../records/routines/types";
 import type { HabitRecent, NoteMeta } from "../../vault/index/records";
-import { habitOccurrenceVersion } from "../records/constants";
-import { addDaysToDateKey, type DateKey } from "../records/date-keys";
-import type { HabitOccurrence } from "../records/types";
 
 export interface DateRange {
   readonly from: DateKey;

@@ -1,10 +1,10 @@
 import { asPlainObject } from "../../../shared/json/values";
+import { type DateKey, validDateKey } from "../../records/routines/date-keys";
+import { habitTargetFromFields, normalizeHabitTarget } from "../../records/routines/habit-target";
+import { habitToday, systemTimeZone } from "../../records/routines/habit-today";
+import { isValidTimeZone } from "../../records/routines/time-zones";
+import type { HabitSchedule, HabitTargetMode } from "../../records/routines/types";
 import type { NoteMeta } from "../../vault/index/records";
-import { type DateKey, validDateKey } from "../records/date-keys";
-import { habitTargetFromFields, normalizeHabitTarget } from "../records/habit-target";
-import { habitToday, systemTimeZone } from "../records/habit-today";
-import { isValidTimeZone } from "../records/time-zones";
-import type { HabitSchedule, HabitTargetMode } from "../records/types";
 
 export const TARGET_MODE_LABELS: Readonly<Record<HabitTargetMode, string>> = {
   doneOnly: "Done only",

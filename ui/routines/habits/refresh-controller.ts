@@ -1,5 +1,5 @@
+import { habitTimeZone, habitToday, isHabitRecentStale, systemTimeZone } from "../../records/routines/habit-today";
 import type { NoteMeta } from "../../vault/index/records";
-import { habitTimeZone, habitToday, isHabitRecentStale, systemTimeZone } from "../records/habit-today";
 
 export interface HabitRefreshOptions {
   /** It is another day for one of the habits. */

@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { addDaysToDateKey, type DateKey, dateKeysInRange, weekFrom } from "../../records/routines/date-keys";
+import { dateInTimeZone } from "../../records/routines/time-zones";
 import { buildNoteMeta } from "../../vault/index/build-records";
-import { addDaysToDateKey, type DateKey, dateKeysInRange, weekFrom } from "../records/date-keys";
-import { dateInTimeZone } from "../records/time-zones";
 import { HabitViewModel, isHabitOpenToday } from "./view-model";
 
 const today = dateInTimeZone(Date.now(), "UTC")!;

@@ -1,15 +1,14 @@
-import type { HabitRecent, NoteMeta } from "../../vault/index/records";
-import { HABIT_GRID_WEEKS } from "../records/constants";
-import { addDaysToDateKey, type DateKey, dateKeysInRange, weekFrom } from "../records/date-keys";
+import { HABIT_GRID_WEEKS } from "../../records/routines/constants";
+import { addDaysToDateKey, type DateKey, dateKeysInRange, weekFrom } from "../../records/routines/date-keys";
 import {
   type HabitPeriodProgress,
   habitDayStatus,
   habitPeriodProgress,
   isHabitDueOn,
   isHabitPausedOn,
-} from "../records/habit-days";
-import { evaluateHabitOccurrence, habitTargetFromFields } from "../records/habit-target";
-import { habitTimeZone, habitToday } from "../records/habit-today";
+} from "../../records/routines/habit-days";
+import { evaluateHabitOccurrence, habitTargetFromFields } from "../../records/routines/habit-target";
+import { habitTimeZone, habitToday } from "../../records/routines/habit-today";
 import type {
   HabitDayStatus,
   HabitLifecycle,
@@ -17,7 +16,8 @@ import type {
   HabitOccurrencesByDate,
   HabitSchedule,
   HabitTarget,
-} from "../records/types";
+} from "../../records/routines/types";
+import type { HabitRecent, NoteMeta } from "../../vault/index/records";
 import { habitTargetLabel } from "./labels";
 
 export type HabitDayState =

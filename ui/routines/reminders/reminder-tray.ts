@@ -1,8 +1,8 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { rememberFocus } from "../../shell/kit/focus-place";
-import { openMenu } from "../../shell/kit/menu";
-import type { ToastOptions } from "../../shell/kit/toast";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { rememberFocus } from "../../kit/focus-place";
+import { openMenu } from "../../kit/menu";
+import type { ToastOptions } from "../../kit/toast";
 import { buildReminderNotificationPlan, createReminderPlanSender, type ReminderNotifier } from "./notification-plan";
 import {
   fromLocalDateTimeInput,

@@ -1,7 +1,7 @@
-import { localDateTimeText } from "../../search/records/date-display";
+import { remindAtKey, reminderTime } from "../../records/routines/task-reminder";
+import { isTaskOpen } from "../../records/routines/task-state";
+import { localDateTimeText } from "../../records/search/date-display";
 import type { NoteMeta } from "../../vault/index/records";
-import { remindAtKey, reminderTime } from "../records/task-reminder";
-import { isTaskOpen } from "../records/task-state";
 
 export { remindAtKey, reminderTime };
 

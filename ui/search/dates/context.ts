@@ -1,5 +1,5 @@
 import { Slot } from "../../../shared/slot";
-import type { SearchDateContext } from "../records/date-groups";
+import type { SearchDateContext } from "../../records/search/date-groups";
 
 export type WeekStart = SearchDateContext["weekStart"];
 

@@ -1,6 +1,6 @@
 import { calendarDayNumber, dateOfDayKey, dayKeyInZone, dayKeyOf, dayNumberOf } from "../../../shared/day-keys";
-import { weekdayOfNumber } from "../../routines/records/date-keys";
-import type { SearchDateContext } from "../records/date-groups";
+import { weekdayOfNumber } from "../../records/routines/date-keys";
+import type { SearchDateContext } from "../../records/search/date-groups";
 import { normalizeSearchDateContext } from "./context";
 import type { DateOperand, LocalInterval, SearchDateRange } from "./operand";
 import { parseDateOperand } from "./parse-operand";

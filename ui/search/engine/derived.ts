@@ -1,4 +1,5 @@
 import { Slices } from "../../../shared/slices";
+import type { SearchDateContext } from "../../records/search/date-groups";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { NoteMeta } from "../../vault/index/records";
@@ -15,7 +16,6 @@ import {
 } from "../matching/derived-columns";
 import { matchesFilters } from "../matching/match-filters";
 import { evaluateQueryNode, type NodeMatchContext, searchTodayDate } from "../matching/match-node";
-import type { SearchDateContext } from "../records/date-groups";
 import { derivedColumnId } from "../relations/columns";
 import type { FieldSource } from "../relations/note-fields";
 import type { Relations } from "../relations/relations";

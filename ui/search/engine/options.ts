@@ -1,9 +1,9 @@
+import type { SearchDateContext } from "../../records/search/date-groups";
+import type { FieldComparison } from "../../records/search/search-config";
 import type { WorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { SortRule } from "../filters/sort";
 import type { SearchIndexPort } from "../index-port";
 import type { ParsedSearchQuery } from "../language/query";
-import type { SearchDateContext } from "../records/date-groups";
-import type { FieldComparison } from "../records/search-config";
 import type { SearchFailure, SearchResultRow, SearchTotal } from "../result";
 
 export interface SearchOptions {

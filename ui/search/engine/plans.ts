@@ -1,9 +1,9 @@
+import type { SearchDateContext } from "../../records/search/date-groups";
 import { fileKeyOf } from "../../vault/index/path-rules";
 import type { SearchDateRange } from "../dates/operand";
 import { resolveOccursRange } from "../dates/resolve";
 import type { DateOverlapNode, LinkNode, ParsedSearchQuery, SearchQueryNode } from "../language/query";
 import { walkQueryNodes } from "../language/walk";
-import type { SearchDateContext } from "../records/date-groups";
 import type { SearchData } from "./state";
 
 const REVERSED = "The occurs: range is reversed. Its end must be on or after its start.";

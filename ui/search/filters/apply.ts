@@ -1,13 +1,13 @@
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { withoutHash } from "../../note/text/inline-tags";
-import { taskState } from "../../routines/records/task-state";
+import { taskState } from "../../records/routines/task-state";
+import type { SearchDateContext } from "../../records/search/date-groups";
+import type { FieldComparison } from "../../records/search/search-config";
 import { normalizeSearchDateContext } from "../dates/context";
 import { matchesDateOperand, matchesNumberOperand, matchesSearchDateOverlap, numberOf } from "../dates/match";
 import { resolveDateInterval, resolveSearchDateOverlapRange } from "../dates/resolve";
 import { displayText, isEmptyValue } from "../formulas/values";
-import type { SearchDateContext } from "../records/date-groups";
-import type { FieldComparison } from "../records/search-config";
 import { derivedColumnId } from "../relations/columns";
 import { DATE_OPERATORS, isRangeOperator, NO_VALUE_OPERATORS, NUMBER_OPERATORS, OCCURS_PERIODS } from "./fields";
 import {

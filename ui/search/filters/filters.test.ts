@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { PropertyDefinitions } from "../../note/properties/definition";
+import type { FieldComparison } from "../../records/search/search-config";
 import { normalizeSearchDateContext } from "../dates/context";
-import type { FieldComparison } from "../records/search-config";
 import { applyFilters } from "./apply";
 import { buildCustomFilterFields, filterFieldFor } from "./fields";
 import { buildUpcomingBuckets, groupRows, groupRowsByValue } from "./groups";

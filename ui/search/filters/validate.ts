@@ -1,8 +1,8 @@
+import type { SearchDateContext } from "../../records/search/date-groups";
+import type { FieldComparison } from "../../records/search/search-config";
 import { numberOf } from "../dates/match";
 import { validateDateOperand } from "../dates/parse-operand";
 import { resolveDateInterval, resolveSearchDateOverlapRange } from "../dates/resolve";
-import type { SearchDateContext } from "../records/date-groups";
-import type { FieldComparison } from "../records/search-config";
 import {
   DATE_OPERATORS,
   type FilterField,

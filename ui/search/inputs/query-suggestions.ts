@@ -1,7 +1,7 @@
 import { countOf } from "../../../shared/count-of";
+import { filterAutocompleteItems } from "../../kit/autocomplete-utils";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import type { TagCount } from "../../note/tags/records";
-import { filterAutocompleteItems } from "../../shell/kit/autocomplete-utils";
 import type { FoundNote } from "../engine/search-vault";
 import { fieldText, quoteQueryValue } from "../language/write";
 import type { SearchOperatorHint } from "./operator-hints";

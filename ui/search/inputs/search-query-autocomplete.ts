@@ -1,7 +1,7 @@
+import { buildElement } from "../../kit/build-element";
+import { keepTyping } from "../../kit/keep-typing";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { TagCount } from "../../note/tags/records";
-import { buildElement } from "../../shell/kit/build-element";
-import { keepTyping } from "../../shell/kit/keep-typing";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { listFolders, listReferenceCandidates, listTagCandidates } from "./candidates";
 import { getSearchOperatorHints } from "./operator-hints";

@@ -1,4 +1,4 @@
-import type { PromptInputController } from "../../shell/kit/dialogs";
+import type { PromptInputController } from "../../kit/dialogs";
 import { createSearchQueryAutocomplete } from "./search-query-autocomplete";
 import { createSearchQueryEditor, type QueryEditorControl } from "./search-query-editor";
 

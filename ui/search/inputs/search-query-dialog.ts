@@ -1,4 +1,4 @@
-import { showPromptDialog } from "../../shell/kit/dialogs";
+import { showPromptDialog } from "../../kit/dialogs";
 import { createSearchQueryControl } from "./search-query-control";
 import { toggleSearchSyntaxHelp } from "./syntax-help";
 

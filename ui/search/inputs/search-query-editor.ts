@@ -1,7 +1,7 @@
 import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
 import { EditorSelection, EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import { textKeymap } from "../../shell/kit/text-keymap";
+import { textKeymap } from "../../kit/text-keymap";
 import { referenceTokenField } from "./reference-tokens";
 import type { QueryInput } from "./search-query-autocomplete";
 import "./search-query-editor.css";

@@ -1,4 +1,4 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import "./syntax-help.css";
 
 type Example = readonly [query: string, meaning: string];

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
+import type { SearchDateContext } from "../../records/search/date-groups";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { VaultChange, VaultIndexChangeEvent } from "../../vault/index/changes";
 import { fileChangesOf } from "../../vault/index/file-changes";
@@ -7,7 +8,6 @@ import type { NoteMeta } from "../../vault/index/records";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../dates/context";
 import { getSearchSourceGeneration } from "../engine/search-vault";
 import { analyzeSearchQuery, type QueryAnalysis } from "../language/analyze";
-import type { SearchDateContext } from "../records/date-groups";
 import type { SearchResult, SearchResultRow } from "../result";
 import { type Arrangement, arrangementKeys } from "./arrangement";
 import {

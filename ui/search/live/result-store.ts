@@ -1,7 +1,7 @@
+import type { SearchDateContext } from "../../records/search/date-groups";
 import type { VaultChange } from "../../vault/index/changes";
 import type { NoteMeta } from "../../vault/index/records";
 import type { QueryDiagnostic } from "../language/query";
-import type { SearchDateContext } from "../records/date-groups";
 import type { SearchResult } from "../result";
 import { LIVE_PAGE_SIZE } from "./limits";
 import { createLiveQuery, type LiveQuery, type LiveQueryOptions, type LiveQueryRequest } from "./live-query";

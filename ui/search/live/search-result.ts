@@ -1,8 +1,8 @@
 import { isPlainObject, readNumber } from "../../../shared/json/values";
+import type { SearchDateContext } from "../../records/search/date-groups";
 import type { SearchReply } from "../engine/options";
 import { hasQueryError, parseSearchQuery } from "../language/parse";
 import type { ParsedSearchQuery, QueryDiagnostic } from "../language/query";
-import type { SearchDateContext } from "../records/date-groups";
 import type { SearchFailure, SearchResult, SearchResultRow } from "../result";
 
 const NO_ANSWER = "Search query could not be evaluated.";

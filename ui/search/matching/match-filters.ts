@@ -1,11 +1,11 @@
 import { isBuiltinNoteType, PRIORITIES } from "../../note/types/builtins";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { readYesNo } from "../../note/yes-no";
+import type { SearchDateContext } from "../../records/search/date-groups";
 import { changedAt } from "../../vault/index/changed-at";
 import { matchesDateOperand, matchesNumberOperand, numberOf } from "../dates/match";
 import { foldText } from "../fold-text";
 import type { LegacyFilter, LegacyQuery, QueryOperator } from "../language/query";
-import type { SearchDateContext } from "../records/date-groups";
 import type { SearchRecord } from "../result";
 import { customValue, fieldText } from "./fields";
 

@@ -1,10 +1,10 @@
 import { calendarDayNumber, dayKeyInZone, dayKeyOf } from "../../../shared/day-keys";
+import type { SearchDateContext } from "../../records/search/date-groups";
 import type { matchesSearchDateOverlap } from "../dates/match";
 import type { SearchDateRange } from "../dates/operand";
 import type { SearchPredicatePlan } from "../language/parse";
 import { projectLeafIntoFilters } from "../language/projection";
 import type { DateOverlapNode, LegacyFilter, LegacyQuery, PredicateNode, SearchQueryNode } from "../language/query";
-import type { SearchDateContext } from "../records/date-groups";
 import type { SearchRecord } from "../result";
 import { createFormulaRowView } from "./formula-row";
 import type { MatchOptions, matchesFilters } from "./match-filters";

@@ -1,7 +1,7 @@
+import { showToast } from "../../kit/toast";
 import { ensureJournalEntry } from "../../note-actions/journal/journal-entry";
+import { shellActions } from "../../records/workspace/shell-actions";
 import { getSettings } from "../../vault/settings/settings";
-import { showToast } from "../kit/toast";
-import { shellActions } from "../workspace-renderer/records/shell-actions";
 import { whenVaultOpens } from "../workspace-vault";
 import { AndroidCaptureIntake, unsavedMessage } from "./android-intake";
 

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { isPlainObject } from "../../../shared/json/values";
+import type { ToastOptions } from "../../kit/toast";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import {
   buildShareNote,
@@ -9,7 +10,6 @@ import {
 } from "../../viewers/capture/capture-notes";
 import { captureTimeText, cleanTitle } from "../../viewers/capture/capture-url";
 import { appendChecklistItems } from "../../viewers/capture/checklist";
-import type { ToastOptions } from "../kit/toast";
 import { type AndroidSharePlugin, type CaptureItem, getAndroidSharePlugin } from "./android-share";
 
 const METADATA_MS = 8000;

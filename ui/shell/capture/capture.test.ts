@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
 import { createTemplates } from "../../note-actions/templates";
+import { shellActions } from "../../records/workspace/shell-actions";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { updateSettings } from "../../vault/settings/settings";
 import { CommandTable } from "../commands";
 import { provideNoteCommands } from "../vault-note-commands";
-import { shellActions } from "../workspace-renderer/records/shell-actions";
 import { AndroidCaptureIntake, type CaptureIntakePorts } from "./android-intake";
 import {
   type AndroidSharePlugin,

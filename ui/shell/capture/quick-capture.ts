@@ -1,14 +1,14 @@
 import { copyTemplateBlocks, type NoteBlocksData } from "../../editor/kit/copy-blocks";
+import { markRecentlyCreatedNote, whenNewNoteSettles } from "../../kit/new-note-focus";
+import { showToast } from "../../kit/toast";
 import { headerOfTemplate } from "../../note-actions/create-note";
 import { defaultNoteFolder } from "../../note-actions/new-note-plan";
 import { createTemplates, type NoteTemplates } from "../../note-actions/templates";
+import { shellActions } from "../../records/workspace/shell-actions";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { getSettings } from "../../vault/settings/settings";
 import { captureTimeText } from "../../viewers/capture/capture-url";
-import { markRecentlyCreatedNote, whenNewNoteSettles } from "../kit/new-note-focus";
-import { showToast } from "../kit/toast";
 import { makeNote } from "../make-note";
-import { shellActions } from "../workspace-renderer/records/shell-actions";
 
 export interface QuickCaptureOptions {
   readonly data: NoteBlocksData & Pick<VaultDataLayer, "create" | "get">;

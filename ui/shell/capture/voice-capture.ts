@@ -1,4 +1,4 @@
-import { showToast } from "../kit/toast";
+import { showToast } from "../../kit/toast";
 import { createVoiceCaptureAdapter, getAndroidSharePlugin } from "./android-share";
 
 const adapter = createVoiceCaptureAdapter(getAndroidSharePlugin());

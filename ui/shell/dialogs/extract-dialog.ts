@@ -1,8 +1,8 @@
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { openModalFrame } from "../../kit/modal-shell";
 import { noteTitleKey } from "../../note/title-key";
 import { foldText } from "../../search/fold-text";
-import { buildElement } from "../kit/build-element";
-import { createButton } from "../kit/controls";
-import { openModalFrame } from "../kit/modal-shell";
 import { showQuickNoteDialog } from "./new-note-dialog";
 import type { QuickNoteOptions, QuickNoteResult } from "./new-note-request";
 import "./extract-dialog.css";

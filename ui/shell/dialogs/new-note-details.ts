@@ -1,12 +1,12 @@
 import { reportDateValidity } from "../../editor/properties/date-times";
 import { showRecurrenceDialog } from "../../editor/properties/repeat-dialog";
 import { summarizeRepeatRule } from "../../editor/properties/repeat-rule";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
 import { BUILTIN_PROPERTY_FIELDS, DEFAULT_PRIORITY } from "../../note/types/builtins";
-import { localDateKey } from "../../routines/records/completion-inputs";
-import { isDateKey } from "../../routines/records/date-keys";
-import { habitScheduleSummary } from "../../routines/records/habit-schedule-text";
-import { buildElement } from "../kit/build-element";
-import { createButton } from "../kit/controls";
+import { localDateKey } from "../../records/routines/completion-inputs";
+import { isDateKey } from "../../records/routines/date-keys";
+import { habitScheduleSummary } from "../../records/routines/habit-schedule-text";
 import type { HabitPlan, QuickNoteOptions, QuickNoteResult } from "./new-note-request";
 import { createRow, createSection } from "./new-note-rows";
 

@@ -3,7 +3,7 @@ import type { NoteTypeRegistrySnapshot } from "../../note/types/note-type";
 import type { NoteTypeRegistry } from "../../note/types/registry-contract";
 import type { NewNotePlan, QueryDefaults } from "../../note-actions/new-note-plan";
 import type { CreationTemplate } from "../../note-actions/templates";
-import type { HabitSchedule, HabitTarget } from "../../routines/records/types";
+import type { HabitSchedule, HabitTarget } from "../../records/routines/types";
 import type { FolderTreeNode } from "../../vault/index/listings";
 
 export interface TemplateRequest {

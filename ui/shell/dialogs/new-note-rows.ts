@@ -1,4 +1,4 @@
-import { buildElement } from "../kit/build-element";
+import { buildElement } from "../../kit/build-element";
 
 /** A group of rows under a name of its own. */
 export function createSection(label: string, rows: readonly HTMLElement[]) {

@@ -1,4 +1,4 @@
-import { buildElement } from "../kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import type { QuickNoteOptions, TemplateAnswer } from "./new-note-request";
 
 export interface TemplateResolutionState extends TemplateAnswer {

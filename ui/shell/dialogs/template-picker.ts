@@ -1,6 +1,6 @@
+import { buildElement } from "../../kit/build-element";
+import { openModalFrame } from "../../kit/modal-shell";
 import { foldText } from "../../search/fold-text";
-import { buildElement } from "../kit/build-element";
-import { openModalFrame } from "../kit/modal-shell";
 import "./template-picker.css";
 
 export interface TemplatePickerItem {

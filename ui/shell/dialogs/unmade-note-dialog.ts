@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../kit/build-element";
-import { copyTextAction } from "../kit/copy-text-action";
-import { showConfirmDialog } from "../kit/dialogs";
-import { showToast } from "../kit/toast";
+import { buildElement } from "../../kit/build-element";
+import { copyTextAction } from "../../kit/copy-text-action";
+import { showConfirmDialog } from "../../kit/dialogs";
+import { showToast } from "../../kit/toast";
 
 /**
  * Takes the words that are meant for a note which can't be made, and has the focus once this returns. Gives them to try

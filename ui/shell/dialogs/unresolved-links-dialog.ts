@@ -1,14 +1,14 @@
 import { messageOf } from "../../../shared/error-message";
 import { joinPath } from "../../../shared/fs/paths";
 import { compareNames } from "../../../shared/name-order";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { type MenuEntry, openMenu } from "../../kit/menu";
+import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
+import { showToast } from "../../kit/toast";
 import type { LinkedNoteMeta } from "../../note/links/records";
 import type { UnresolvedLinkGroup } from "../../note/links/unresolved-links";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { buildElement } from "../kit/build-element";
-import { createButton } from "../kit/controls";
-import { type MenuEntry, openMenu } from "../kit/menu";
-import { createModalShell, type ModalShellHandle } from "../kit/modal-shell";
-import { showToast } from "../kit/toast";
 import { showTemplatePickerDialog } from "./template-picker";
 import "./unresolved-links-dialog.css";
 

@@ -1,17 +1,17 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import { isPlainObject } from "../../../shared/json/values";
 import { minimalContentChange } from "../../editor/note-editor/minimal-change";
+import { copyTextAction } from "../../kit/copy-text-action";
+import { showToast } from "../../kit/toast";
 import { noteFileText } from "../../note/text/note-file";
+import { classifyAcquisitionError } from "../../note-session/classify-error";
+import type { NoteSessionLease } from "../../note-session/lease";
+import { mergeBodies } from "../../note-session/merge-bodies";
+import { acquireNoteSession } from "../../note-session/note-sessions";
+import { noteJsonName } from "../../records/history/version-name";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
-import { noteJsonName } from "../../vault/history/records/version-name";
 import { liveBodyText } from "../../vault/live/file-bytes";
-import { copyTextAction } from "../kit/copy-text-action";
-import { showToast } from "../kit/toast";
-import { classifyAcquisitionError } from "../note-session/classify-error";
-import type { NoteSessionLease } from "../note-session/lease";
-import { mergeBodies } from "../note-session/merge-bodies";
-import { acquireNoteSession } from "../note-session/note-sessions";
 import { openVaultData } from "../workspace-vault";
 
 /** Words are on the disk this long after they were typed, and what the disk takes. */

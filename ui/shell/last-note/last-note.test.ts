@@ -3,10 +3,10 @@ import { EditorView } from "@codemirror/view";
 import { beforeEach, expect, it, vi } from "vitest";
 import { createEditor } from "../../editor/note-editor/create-editor";
 import { createPaneFrame } from "../../editor/pane/pane-frame";
+import { createStartupTracker } from "../../kit/startup/startup-tracker";
 import { buildColumnsRegionText } from "../../note/structure/column-edits";
-import { createStartupTracker } from "../startup/startup-tracker";
-import type { WorkspaceLayout } from "../workspace-renderer/records/layout";
-import { newLeaf, newSplit, newTabGroup } from "../workspace-renderer/records/layout-tree";
+import type { WorkspaceLayout } from "../../records/workspace/layout";
+import { newLeaf, newSplit, newTabGroup } from "../../records/workspace/layout-tree";
 import { type LastNote, leafOfLastNote, readLastNote, writeLastNote } from "./last-note";
 import { LastNotePicture, readableSource } from "./last-note-picture";
 

@@ -1,7 +1,7 @@
 import { isPlainObject } from "../../../shared/json/values";
+import type { WorkspaceLayout } from "../../records/workspace/layout";
+import { findLeaf } from "../../records/workspace/layout-tree";
 import { LAST_NOTE_KEY_PREFIX, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
-import type { WorkspaceLayout } from "../workspace-renderer/records/layout";
-import { findLeaf } from "../workspace-renderer/records/layout-tree";
 
 /** The note that the person saw last, and how its page lay in the window. Lengths are pixels. */
 export interface LastNote {

@@ -1,9 +1,9 @@
 import type { IVaultFs } from "../../../shared/fs/types";
+import { startupProgress } from "../../kit/startup/startup-progress";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
 import { listStateRecords } from "../../vault/data-layer/writing/state-records";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../../vault/startup/device-keys";
-import { startupProgress } from "../startup/startup-progress";
 import { loadWorkspaceLayout } from "../workspace-renderer/layout-store";
 import { KeptWords, keptWordsPath, readKeptWords, writeKeptWords } from "./kept-words";
 import { leafOfLastNote, readLastNote } from "./last-note";

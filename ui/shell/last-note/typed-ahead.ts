@@ -2,7 +2,7 @@ import type { EditorView } from "@codemirror/view";
 import { documentText } from "../../editor/kit/structure/document-text";
 import { minimalContentChange } from "../../editor/note-editor/minimal-change";
 import { tableGridOf } from "../../editor/note-editor/tables/table-grid";
-import { mergeBodies } from "../note-session/merge-bodies";
+import { mergeBodies } from "../../note-session/merge-bodies";
 
 /** How long a key may be without the one that completes it. */
 const KEY_PATIENCE_MS = 3000;

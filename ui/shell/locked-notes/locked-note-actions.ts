@@ -1,11 +1,11 @@
 import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { showConfirmDialog } from "../../kit/dialogs";
+import { keepTyping } from "../../kit/keep-typing";
+import { showToast } from "../../kit/toast";
+import { announceNoteLock } from "../../note-session/lock-notices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
-import { showConfirmDialog } from "../kit/dialogs";
-import { keepTyping } from "../kit/keep-typing";
-import { showToast } from "../kit/toast";
-import { announceNoteLock } from "../note-session/lock-notices";
 import { getLockerBiometricUnlock, type LockerBiometricUnlock } from "./biometric-unlock";
 import { askChangePassword, askNewPassword, askPassword } from "./password-dialogs";
 

@@ -1,9 +1,9 @@
 import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { createIcon } from "../../kit/icons";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { buildElement } from "../kit/build-element";
-import { createButton } from "../kit/controls";
-import { createIcon } from "../kit/icons";
 import "./locked-notes.css";
 
 export interface LockedNoteViewOptions {

@@ -1,9 +1,9 @@
 import { commitTypedValues } from "../../editor/properties/focused-control";
+import { openWhenLoaded } from "../../kit/keep-typing";
+import { showToast } from "../../kit/toast";
+import { flushLockedNoteSessions } from "../../note-session/note-sessions";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { CommandTable } from "../commands";
-import { openWhenLoaded } from "../kit/keep-typing";
-import { showToast } from "../kit/toast";
-import { flushLockedNoteSessions } from "../note-session/note-sessions";
 import { openVaultData } from "../workspace-vault";
 import { getLockedNotesSettings } from "./locked-notes-settings";
 

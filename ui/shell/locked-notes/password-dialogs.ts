@@ -1,6 +1,6 @@
-import { buildElement } from "../kit/build-element";
-import { createField } from "../kit/controls";
-import { showConfirmDialog } from "../kit/dialogs";
+import { buildElement } from "../../kit/build-element";
+import { createField } from "../../kit/controls";
+import { showConfirmDialog } from "../../kit/dialogs";
 import "./locked-notes.css";
 
 const NO_RECOVERY = "There is no recovery key. If you forget this password, every locked note is lost for good.";

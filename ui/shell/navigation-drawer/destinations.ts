@@ -1,7 +1,7 @@
 import { isInFolder } from "../../../shared/fs/paths";
+import type { FileCollection, PlacementParent } from "../../records/navigation/placements";
 import { foldText } from "../../search/fold-text";
 import type { FolderTreeNode } from "../../vault/index/listings";
-import type { FileCollection, PlacementParent } from "./records/placements";
 
 /** An entry of the destination picker. */
 export interface Destination {

@@ -1,5 +1,7 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
+import type { FileCollection } from "../../records/navigation/placements";
+import { readVaultDragItems, VAULT_DRAG_TYPE, writeVaultDragPayload } from "../../records/navigation/vault-drag";
 import { allDestinations, filterDestinations, moreDestinationsHint } from "./destinations";
 import { compareFiles, FolderSorting, normalizeFolderSortConfig } from "./folder-sorting";
 import { normalizeNavBadge } from "./nav-badge";
@@ -7,8 +9,6 @@ import { applyNavigationLayout, moveNavigationItem, normalizeNavigationLayout } 
 import { deriveHabitBadge } from "./navigation-status";
 import { type FileItem, withEnding } from "./panel-items";
 import { classifyPanelSearch } from "./panel-search";
-import type { FileCollection } from "./records/placements";
-import { readVaultDragItems, VAULT_DRAG_TYPE, writeVaultDragPayload } from "./records/vault-drag";
 import { needsTreeRefresh } from "./tree-source";
 import { followFolder, viewFromStored, wasPinned } from "./view-state";
 

@@ -1,5 +1,5 @@
-import type { PlacementParent } from "./records/placements";
-import type { VaultDragItem } from "./records/vault-drag";
+import type { PlacementParent } from "../../records/navigation/placements";
+import type { VaultDragItem } from "../../records/navigation/vault-drag";
 
 /** What a drop does. "link" makes shortcuts; `copy` is held for it. */
 export function decideDropKind(

@@ -1,6 +1,6 @@
-import { canvasTargetKey } from "../../item-card/records/targets";
+import { canvasTargetKey } from "../../records/item-card/targets";
+import type { PageParams } from "../../records/workspace/layout";
 import { canvasCards, onCanvasCardsChange } from "../canvas-cards";
-import type { PageParams } from "../workspace-renderer/records/layout";
 import type { FileItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 

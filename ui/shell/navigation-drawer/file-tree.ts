@@ -1,7 +1,8 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { buildElement } from "../../kit/build-element";
+import type { PlacementParent } from "../../records/navigation/placements";
 import { folderForNew } from "../../vault/data-layer/workspace/workspace-policies";
 import type { DeviceStore } from "../../vault/startup/device-keys";
-import { buildElement } from "../kit/build-element";
 import { CanvasOutlines } from "./canvas-outline/canvas-outlines";
 import { FileMarks } from "./file-marks";
 import { FolderSorting } from "./folder-sorting";
@@ -11,7 +12,6 @@ import type { PanelVault } from "./panel-vault";
 import { isPlaced, type LinkItem, type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
 import { PlacementSource } from "./placement-source";
 import { placementsOf } from "./placement-vault";
-import type { PlacementParent } from "./records/placements";
 import { createRowElement, nameSlot, updateRowElement } from "./row-element";
 import type { ContainerItem, SearchScope } from "./search-scope";
 import { SharedFolders } from "./shared-folders";

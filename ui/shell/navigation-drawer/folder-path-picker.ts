@@ -1,8 +1,8 @@
 import { compareNames } from "../../../shared/name-order";
+import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
 import { foldText } from "../../search/fold-text";
 import type { FolderTreeNode } from "../../vault/index/listings";
-import { buildElement, uniqueElementId } from "../kit/build-element";
-import { createIcon } from "../kit/icons";
 import { folderLabel, folderPathsOf, hasEvery } from "./destinations";
 import { RecentFolders } from "./recent-folders";
 import "./folder-path-picker.css";

@@ -1,4 +1,4 @@
-import type { ShellActions } from "../workspace-renderer/records/shell-actions";
+import type { ShellActions } from "../../records/workspace/shell-actions";
 import type { FileTree } from "./file-tree";
 import type { PanelItem } from "./panel-items";
 

@@ -1,14 +1,14 @@
 import { Command, type IconNode } from "lucide";
+import { buildElement } from "../../kit/build-element";
+import { createIconButton } from "../../kit/controls";
+import { createIcon, type IconName, pluginIcon } from "../../kit/icons";
+import { joinTabStops } from "../../kit/joined-stops";
+import { openMenu } from "../../kit/menu";
+import { readStoredTheme, switchTheme, THEME_PRESETS } from "../../kit/theme-presets";
+import type { ShellActions } from "../../records/workspace/shell-actions";
+import type { WorkspaceState } from "../../records/workspace/workspace-state";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
-import { buildElement } from "../kit/build-element";
-import { createIconButton } from "../kit/controls";
-import { createIcon, type IconName, pluginIcon } from "../kit/icons";
-import { joinTabStops } from "../kit/joined-stops";
-import { openMenu } from "../kit/menu";
-import { readStoredTheme, switchTheme, THEME_PRESETS } from "../kit/theme-presets";
 import { mountMaintenanceBadge } from "../maintenance-badge";
-import type { ShellActions } from "../workspace-renderer/records/shell-actions";
-import type { WorkspaceState } from "../workspace-renderer/records/workspace-state";
 import { applyNavBadge, type NavBadge, sumNavBadges } from "./nav-badge";
 import {
   applyNavigationLayout,

@@ -1,6 +1,6 @@
 import { asPlainObject } from "../../../shared/json/values";
+import type { MenuEntry } from "../../kit/menu";
 import { fileKeyOf } from "../../vault/index/path-rules";
-import type { MenuEntry } from "../kit/menu";
 import type { FileTree } from "./file-tree";
 import { selectKeyOf } from "./panel-items";
 import type { PanelMenus } from "./panel-menus";

@@ -2,7 +2,7 @@ import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
-import { showToast, toastWhileSlow } from "../kit/toast";
+import { showToast, toastWhileSlow } from "../../kit/toast";
 import type { FileTree } from "./file-tree";
 import { confirmNameClashes, type FileWay, rememberNames } from "./name-clashes";
 import { type FolderItem, folderKey, moveKeyOf, type PanelItem, refOf } from "./panel-items";

@@ -1,9 +1,9 @@
 import { noteTitleProblem } from "../../../shared/fs/note-title";
 import { splitPath } from "../../../shared/fs/paths";
+import { buildElement } from "../../kit/build-element";
+import { showConfirmDialog } from "../../kit/dialogs";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { baseNameOf, pathOfFileKey } from "../../vault/index/path-rules";
-import { buildElement } from "../kit/build-element";
-import { showConfirmDialog } from "../kit/dialogs";
 
 export type ClashVault = Pick<
   VaultDataLayer,

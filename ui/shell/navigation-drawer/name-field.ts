@@ -1,4 +1,4 @@
-import { buildElement } from "../kit/build-element";
+import { buildElement } from "../../kit/build-element";
 
 /** Takes a name. Whoever went on to something else, in place of pressing Enter, is not to be called back for it. */
 export type NameCommit = (name: string, wentOn: boolean) => void;

@@ -1,4 +1,4 @@
-import { buildElement } from "../kit/build-element";
+import { buildElement } from "../../kit/build-element";
 
 /** A number on an icon of the sidebar. */
 export interface NavBadge {

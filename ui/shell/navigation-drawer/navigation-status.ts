@@ -1,7 +1,7 @@
 import { compareNames } from "../../../shared/name-order";
+import { readFlashcardDueTime } from "../../records/routines/flashcard-schedule";
+import { type TaskState, taskState } from "../../records/routines/task-state";
 import { HabitViewModel, isHabitOpenToday } from "../../routines/habits/view-model";
-import { readFlashcardDueTime } from "../../routines/records/flashcard-schedule";
-import { type TaskState, taskState } from "../../routines/records/task-state";
 import { normalizeSearchDateContext } from "../../search/dates/context";
 import type { NoteMeta } from "../../vault/index/records";
 import type { NavBadge } from "./nav-badge";

@@ -1,9 +1,9 @@
 import { messageOf } from "../../../shared/error-message";
+import { showPromptDialog } from "../../kit/dialogs";
+import type { MenuAction } from "../../kit/menu";
+import { showToast } from "../../kit/toast";
+import type { ShellActions } from "../../records/workspace/shell-actions";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
-import { showPromptDialog } from "../kit/dialogs";
-import type { MenuAction } from "../kit/menu";
-import { showToast } from "../kit/toast";
-import type { ShellActions } from "../workspace-renderer/records/shell-actions";
 
 export interface NewSurfacePorts {
   readonly shell: ShellActions;

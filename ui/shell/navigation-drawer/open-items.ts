@@ -1,9 +1,9 @@
 import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
+import type { PageParams, PageRequest } from "../../records/workspace/layout";
+import type { OpenTarget } from "../../records/workspace/page-context";
 import { assetPageRoute } from "../asset-page-route";
 import { itemIdOf } from "../page-navigation";
 import { resolveOpenTarget } from "../workspace-renderer/open-targets";
-import type { PageParams, PageRequest } from "../workspace-renderer/records/layout";
-import type { OpenTarget } from "../workspace-renderer/records/page-context";
 import { workspaceVault } from "../workspace-vault";
 import { type PanelItem, selectKeyOf } from "./panel-items";
 

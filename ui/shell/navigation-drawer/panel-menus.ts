@@ -2,19 +2,19 @@ import { FolderSync, ShieldCheck, ShieldOff } from "lucide";
 import { countOf } from "../../../shared/count-of";
 import { noteTaskConversionLabel } from "../../editor/pane/note-task-conversion";
 import { listTrustedFolders } from "../../editor/surfaces/folder-trust";
+import type { MenuEntry } from "../../kit/menu";
+import { openMenu } from "../../kit/menu";
+import type { PopoverAnchor } from "../../kit/popover";
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../note-actions/file-reveal";
 import { isMergeableNote } from "../../note-actions/mergeable-notes";
+import type { PlacementParent } from "../../records/navigation/placements";
 import { isEmailFile } from "../../viewers/email/message";
-import type { MenuEntry } from "../kit/menu";
-import { openMenu } from "../kit/menu";
-import type { PopoverAnchor } from "../kit/popover";
 import { itemFavourites } from "./favourites/item-favourites";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
 import { type FileItem, type FolderItem, hasOtherFileName, type PanelItem } from "./panel-items";
 import { isLink, type LinkItem, targetOf } from "./placed-items";
 import type { PlacementActions } from "./placement-actions";
-import type { PlacementParent } from "./records/placements";
 import type { ContainerItem } from "./search-scope";
 
 export interface PanelMenuPorts {

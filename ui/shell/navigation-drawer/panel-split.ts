@@ -1,6 +1,6 @@
 import { clamp } from "../../../shared/clamp";
+import { buildElement } from "../../kit/build-element";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
-import { buildElement } from "../kit/build-element";
 
 const KEY = "favourites-file-browser-split";
 const VARIABLE = "--favourites-file-browser-height";

@@ -1,5 +1,5 @@
+import { buildElement } from "../../kit/build-element";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
-import { buildElement } from "../kit/build-element";
 
 const WIDTH_KEY = "file-panel-width";
 const KEY_STEP = 16;

@@ -1,9 +1,9 @@
 import { expect, it } from "vitest";
+import type { FileLink, PlacementParent, PlacementTarget } from "../../records/navigation/placements";
+import type { VaultDragItem } from "../../records/navigation/vault-drag";
 import { decideDropKind } from "./drop-rules";
 import { FolderSorting } from "./folder-sorting";
 import { PlacedItems } from "./placed-items";
-import type { FileLink, PlacementParent, PlacementTarget } from "./records/placements";
-import type { VaultDragItem } from "./records/vault-drag";
 import { computeSearchScope, namesMatcher } from "./search-scope";
 import { TestPanelVault } from "./test-panel-vault";
 import { treeRows } from "./tree-rows";

@@ -1,8 +1,13 @@
-import type { SavedViewRecord } from "../../search/records/saved-views";
-
+import type {
+  FileCollection,
+  FileLink,
+  FilePlacements,
+  PlacementParent,
+  PlacementTarget,
+} from "../../records/navigation/placements";
+import type { SavedViewRecord } from "../../records/search/saved-views";
 import { byName } from "./folder-sorting";
 import { type FileItem, folderKey } from "./panel-items";
-import type { FileCollection, FileLink, FilePlacements, PlacementParent, PlacementTarget } from "./records/placements";
 import type { VaultTree } from "./vault-tree";
 
 export interface CollectionItem {

@@ -1,11 +1,12 @@
 import { messageOf } from "../../../shared/error-message";
+import { showConfirmDialog, showPromptDialog } from "../../kit/dialogs";
+import { openWhenLoaded } from "../../kit/keep-typing";
+import { type MenuEntry, openMenu } from "../../kit/menu";
+import type { PopoverAnchor } from "../../kit/popover";
+import { showToast } from "../../kit/toast";
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../note-actions/file-reveal";
-import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
-import { openWhenLoaded } from "../kit/keep-typing";
-import { type MenuEntry, openMenu } from "../kit/menu";
-import type { PopoverAnchor } from "../kit/popover";
-import { showToast } from "../kit/toast";
-import type { ShellActions } from "../workspace-renderer/records/shell-actions";
+import type { PlacementParent, PlacementTarget } from "../../records/navigation/placements";
+import type { ShellActions } from "../../records/workspace/shell-actions";
 import type { FileTree } from "./file-tree";
 import { newSurfaceEntries } from "./new-surfaces";
 import type { PanelActions } from "./panel-actions";
@@ -13,7 +14,6 @@ import type { FileItem } from "./panel-items";
 import { type CollectionItem, type LinkItem, type PlacedItem, type SavedViewItem, targetOf } from "./placed-items";
 import type { PlacementPickerOptions } from "./placement-picker";
 import type { PlacementVault } from "./placement-vault";
-import type { PlacementParent, PlacementTarget } from "./records/placements";
 
 export interface PlacementActionPorts {
   readonly tree: FileTree;
@@ -171,7 +171,7 @@ export class PlacementActions {
 
   private async newView(parent: PlacementParent): Promise<void> {
     await this.attempt("create Saved View", async () => {
-      const dialog = import("../../search/view/create-saved-view");
+      const dialog = import("../../results/create-saved-view");
       const view = await openWhenLoaded(dialog, ({ showCreateSavedViewDialog }) =>
         showCreateSavedViewDialog({ parent, editQuery: true }),
       );

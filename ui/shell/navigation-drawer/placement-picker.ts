@@ -1,13 +1,13 @@
+import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { createFolderPickerDialog } from "../../kit/folder-picker";
+import { createIcon } from "../../kit/icons";
+import { keepTyping } from "../../kit/keep-typing";
+import { openModalFrame } from "../../kit/modal-shell";
+import type { FileCollection, PlacementParent } from "../../records/navigation/placements";
 import type { FolderTreeNode } from "../../vault/index/listings";
-import { buildElement, uniqueElementId } from "../kit/build-element";
-import { createButton } from "../kit/controls";
-import { createFolderPickerDialog } from "../kit/folder-picker";
-import { createIcon } from "../kit/icons";
-import { keepTyping } from "../kit/keep-typing";
-import { openModalFrame } from "../kit/modal-shell";
 import { allDestinations, type Destination, filterDestinations, moreDestinationsHint } from "./destinations";
 import { RecentFolders } from "./recent-folders";
-import type { FileCollection, PlacementParent } from "./records/placements";
 import "./placement-picker.css";
 
 export interface PlacementPickerOptions {

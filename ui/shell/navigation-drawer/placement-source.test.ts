@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import { SAVED_VIEWS_PATH } from "../../search/records/constants";
+import { SAVED_VIEWS_PATH } from "../../records/search/constants";
 import { openTestVault } from "../../vault/data-layer/test-vault";
 import { PlacementSource } from "./placement-source";
 import { VaultTree } from "./vault-tree";

@@ -1,10 +1,10 @@
-import { SAVED_VIEWS_PATH } from "../../search/records/constants";
-import type { SavedViewRecord } from "../../search/records/saved-views";
+import type { FilePlacements } from "../../records/navigation/placements";
+import { SAVED_VIEWS_PATH } from "../../records/search/constants";
+import type { SavedViewRecord } from "../../records/search/saved-views";
 import { PLACEMENTS_PATH } from "../../vault/data-layer/vault-files";
 import { tellOfUnusableFile } from "../unusable-file-notice";
 import { PlacedItems } from "./placed-items";
 import type { PlacementVault } from "./placement-vault";
-import type { FilePlacements } from "./records/placements";
 import type { VaultTree } from "./vault-tree";
 
 /** Changes within this time are read once. */

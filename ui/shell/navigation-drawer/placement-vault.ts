@@ -1,5 +1,10 @@
-import type { SavedViewRecord } from "../../search/records/saved-views";
-import type { FileCollection, FilePlacements, PlacementParent, PlacementTarget } from "./records/placements";
+import type {
+  FileCollection,
+  FilePlacements,
+  PlacementParent,
+  PlacementTarget,
+} from "../../records/navigation/placements";
+import type { SavedViewRecord } from "../../records/search/saved-views";
 
 /** What the panel uses of the vault for things that are filed without being moved. */
 export interface PlacementVault {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished, vi } from "vitest";
+import { workspaceState } from "../../records/workspace/workspace-state";
 import type { RecentItems } from "../workspace-renderer/recent-items";
-import { workspaceState } from "../workspace-renderer/records/workspace-state";
 import { RecentPanel, recentDayHeading, relativeOpenTime } from "./recent-panel";
 
 const MINUTE = 60_000;

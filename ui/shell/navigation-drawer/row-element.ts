@@ -1,9 +1,9 @@
 import { ArrowUpRight, Crosshair, type IconNode } from "lucide";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { createListOptionMarker } from "../../editor/properties/list-option";
+import { buildElement } from "../../kit/build-element";
+import { createIcon, type IconName } from "../../kit/icons";
 import { itemTypePresentation, type PresentableItem } from "../../note/types/presentation";
-import { buildElement } from "../kit/build-element";
-import { createIcon, type IconName } from "../kit/icons";
 import { type TargetLook, updateOutlineElement, updateOutlineToggle } from "./canvas-outline/outline-element";
 import type { FileMark } from "./file-marks";
 import { type FileItem, hasOtherFileName, type PanelItem } from "./panel-items";

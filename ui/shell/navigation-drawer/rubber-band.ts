@@ -1,4 +1,4 @@
-import { buildElement } from "../kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import type { FileTree } from "./file-tree";
 import { isSelectable } from "./tree-rows";
 

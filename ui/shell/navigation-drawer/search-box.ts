@@ -1,6 +1,6 @@
+import { buildElement } from "../../kit/build-element";
+import { createIconButton } from "../../kit/controls";
 import { createSearchQueryAutocomplete } from "../../search/inputs/search-query-autocomplete";
-import { buildElement } from "../kit/build-element";
-import { createIconButton } from "../kit/controls";
 import type { SearchStatus } from "./panel-search";
 
 export interface SearchBoxPorts {

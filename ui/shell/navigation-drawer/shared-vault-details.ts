@@ -1,5 +1,5 @@
+import { buildElement } from "../../kit/build-element";
 import { getGlobalSyncHandle } from "../../sync/sync-handle";
-import { buildElement } from "../kit/build-element";
 
 /** Says below the name of a vault that it is somebody else's, and what one may do there. Hidden for one's own. */
 export function createSharedVaultDetails(): HTMLElement {

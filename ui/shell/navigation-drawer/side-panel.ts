@@ -1,8 +1,8 @@
+import { buildElement } from "../../kit/build-element";
+import { createIconButton } from "../../kit/controls";
+import { canTakeFocus, focusableElements } from "../../kit/focus";
+import { joinTabStops } from "../../kit/joined-stops";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
-import { buildElement } from "../kit/build-element";
-import { createIconButton } from "../kit/controls";
-import { canTakeFocus, focusableElements } from "../kit/focus";
-import { joinTabStops } from "../kit/joined-stops";
 import "./side-panel.css";
 
 /** In a narrower window a docked list would leave too little of the text. */

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished, vi } from "vitest";
+import { VAULT_DRAG_TYPE, type VaultDragItem } from "../../records/navigation/vault-drag";
 import { FileTree } from "./file-tree";
-import { VAULT_DRAG_TYPE, type VaultDragItem } from "./records/vault-drag";
 import { TestPanelVault } from "./test-panel-vault";
 import { listenToDrags, startFilePanelDrag, type TreeDragPorts } from "./tree-drag";
 

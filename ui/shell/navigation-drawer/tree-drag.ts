@@ -1,3 +1,10 @@
+import type { PlacementParent, PlacementTarget } from "../../records/navigation/placements";
+import {
+  hasVaultDragPayload,
+  readVaultDragItems,
+  type VaultDragItem,
+  writeVaultDragPayload,
+} from "../../records/navigation/vault-drag";
 import { decideDropKind } from "./drop-rules";
 import type { FileTree } from "./file-tree";
 import { movableInto } from "./moves";
@@ -6,13 +13,6 @@ import { itemRefFromSelectKey, type PanelItem, refOf } from "./panel-items";
 import { isPlaced, type PlacedItem } from "./placed-items";
 import type { PlacementActions } from "./placement-actions";
 import type { PlacementVault } from "./placement-vault";
-import type { PlacementParent, PlacementTarget } from "./records/placements";
-import {
-  hasVaultDragPayload,
-  readVaultDragItems,
-  type VaultDragItem,
-  writeVaultDragPayload,
-} from "./records/vault-drag";
 import type { ContainerItem } from "./search-scope";
 import { isContainer } from "./tree-rows";
 

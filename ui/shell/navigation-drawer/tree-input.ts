@@ -1,6 +1,6 @@
 import { splitPath } from "../../../shared/fs/paths";
-import { commandKey } from "../kit/command-key";
-import { showToast } from "../kit/toast";
+import { commandKey } from "../../kit/command-key";
+import { showToast } from "../../kit/toast";
 import { isCanvas } from "./canvas-outline/outline-items";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";

@@ -1,13 +1,13 @@
 import { messageOf } from "../../../shared/error-message";
 import { asPlainObject } from "../../../shared/json/values";
+import { type PromptInputController, showPromptDialog } from "../../kit/dialogs";
+import { openWhenLoaded } from "../../kit/keep-typing";
+import { showToast } from "../../kit/toast";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { listOptionPresentation, listOptionStyleMaps, listOptionsOf } from "../../note/properties/list-options";
 import { currentPropertyDefinitions, propertyFieldContext } from "../../note/properties/services";
 import { customValue } from "../../search/matching/fields";
 import type { NoteMeta } from "../../vault/index/records";
-import { type PromptInputController, showPromptDialog } from "../kit/dialogs";
-import { openWhenLoaded } from "../kit/keep-typing";
-import { showToast } from "../kit/toast";
 import { openVaultData } from "../workspace-vault";
 
 /** The list property whose icons the tree shows. */

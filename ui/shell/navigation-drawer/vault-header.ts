@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../kit/build-element";
-import { createIconButton } from "../kit/controls";
-import { openMenu } from "../kit/menu";
-import { showToast } from "../kit/toast";
+import { buildElement } from "../../kit/build-element";
+import { createIconButton } from "../../kit/controls";
+import { openMenu } from "../../kit/menu";
+import { showToast } from "../../kit/toast";
 import type { RecentVaults } from "../vault-folder";
 import type { PanelVault } from "./panel-vault";
 import { switchVault } from "./switch-vault";

@@ -1,8 +1,8 @@
 import { isInFolder, splitPath } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
+import type { PlacementParent } from "../../records/navigation/placements";
 import { validFolder } from "./folder-sorting";
 import type { NavigatorSnapshot } from "./navigator/state";
-import type { PlacementParent } from "./records/placements";
 
 /** What a view of the tree remembers. */
 export interface FilePanelViewState {

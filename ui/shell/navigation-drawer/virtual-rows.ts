@@ -1,4 +1,4 @@
-import { buildElement } from "../kit/build-element";
+import { buildElement } from "../../kit/build-element";
 
 export interface VirtualRow {
   /** Stays the same for as long as the row means the same thing. */

@@ -1,5 +1,5 @@
-import { buildElement } from "../kit/build-element";
-import { createIconButton } from "../kit/controls";
+import { buildElement } from "../../kit/build-element";
+import { createIconButton } from "../../kit/controls";
 
 export interface ZoomCrumb {
   readonly name: string;

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import { createStartupTracker } from "../startup/startup-tracker";
+import { createStartupTracker } from "../../kit/startup/startup-tracker";
 import { newNoteAheadIsWritten, showNewNoteAhead, type TypedNote } from "./new-note-ahead";
 
 function askDuringStart() {

@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../kit/build-element";
-import type { StartupTracker } from "../startup/startup-tracker";
+import { buildElement } from "../../kit/build-element";
+import type { StartupTracker } from "../../kit/startup/startup-tracker";
 import "./new-note-ahead.css";
 
 export interface TypedNote {

@@ -1,13 +1,13 @@
 import { SLASH_COMMANDS } from "../../editor/kit/editor-command-catalog";
+import { isPluginPage } from "../../records/workspace/core-pages";
+import type { ShellActions } from "../../records/workspace/shell-actions";
+import type { WorkspaceState } from "../../records/workspace/workspace-state";
 import type { ActiveNoteTarget } from "../active-note-target";
 import type { CommandTable } from "../commands";
 import { newSurfaceEntries } from "../navigation-drawer/new-surfaces";
 import { availableSettingsTabs } from "../settings/settings-tabs";
 import { formatCombo, type KeyCombo } from "../shortcuts/combos";
 import type { ShortcutRegistry } from "../shortcuts/shortcut-registry";
-import { isPluginPage } from "../workspace-renderer/records/core-pages";
-import type { ShellActions } from "../workspace-renderer/records/shell-actions";
-import type { WorkspaceState } from "../workspace-renderer/records/workspace-state";
 import type { QuickOpenEntry } from "./entries";
 
 export interface CommandEntryPorts {

@@ -1,6 +1,6 @@
+import type { PageParams } from "../../records/workspace/layout";
 import { foldText } from "../../search/fold-text";
 import { baseNameOf } from "../../vault/index/path-rules";
-import type { PageParams } from "../workspace-renderer/records/layout";
 
 /** One row of Quick Open. */
 export interface QuickOpenEntry {

@@ -1,9 +1,9 @@
 import { messageOf } from "../../../shared/error-message";
+import { buildElement } from "../../kit/build-element";
+import { rememberFocus } from "../../kit/focus-place";
+import { createIcon } from "../../kit/icons";
+import { openKeyLayer } from "../../kit/key-layers";
 import { foldText } from "../../search/fold-text";
-import { buildElement } from "../kit/build-element";
-import { rememberFocus } from "../kit/focus-place";
-import { createIcon } from "../kit/icons";
-import { openKeyLayer } from "../kit/key-layers";
 import {
   isSameEntry,
   isSearchQuery,

@@ -1,5 +1,5 @@
+import type { RecentItem } from "../../records/workspace/recent-items";
 import type { ItemRecord } from "../workspace-renderer/ports";
-import type { RecentItem } from "../workspace-renderer/records/recent-items";
 import type { QuickOpenEntry } from "./entries";
 
 /** What was opened last, as rows. Notes that are gone are left out. */

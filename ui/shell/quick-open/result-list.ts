@@ -1,6 +1,6 @@
+import { buildElement } from "../../kit/build-element";
+import { markedText } from "../../kit/marked-text";
 import { noteTypePresentation } from "../../note/types/presentation";
-import { buildElement } from "../kit/build-element";
-import { markedText } from "../kit/marked-text";
 import type { QuickOpenEntry, QuickOpenRows } from "./entries";
 
 /** In pixels; `quick-open.css` gives the rows the same heights. */

@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
+import { showToast } from "../../kit/toast";
 import { showFileInFilePanel, showFolderInFilePanel } from "../../note-actions/file-reveal";
 import { getActiveNoteTarget } from "../active-note-target";
 import { builtAssetPageRoute } from "../asset-page-route";
-import { showToast } from "../kit/toast";
 import { favouritesStore } from "../navigation-drawer/favourites/favourites-store";
 import { openNoteOfVault } from "../navigation-drawer/favourites/open-favourite";
 import { restoreSessionFavourite } from "../navigation-drawer/favourites/sessions";

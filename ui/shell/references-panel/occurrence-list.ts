@@ -1,6 +1,6 @@
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
 import type { ReferenceOccurrence, ReferenceRow } from "../../vault/references/records";
-import { buildElement } from "../kit/build-element";
-import { createButton } from "../kit/controls";
 import { sourceKeyOf } from "./open-reference-source";
 import type { RowHost } from "./row-host";
 import { renderSnippet } from "./snippet";

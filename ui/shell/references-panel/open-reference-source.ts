@@ -1,8 +1,8 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
+import { workspaceActions } from "../../records/workspace/page-context";
 import { fileKeyOf } from "../../vault/index/path-rules";
 import type { FileKey } from "../../vault/index/records";
 import type { ReferenceRow } from "../../vault/references/records";
-import { workspaceActions } from "../workspace-renderer/records/page-context";
 
 /** The Markdown file in which a reference stands, or which stands for what holds it. */
 export function sourceKeyOf({ noteId, ownerPath }: ReferenceRow["source"]): FileKey | null {

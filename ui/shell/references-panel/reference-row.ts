@@ -1,6 +1,6 @@
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
 import type { ReferenceRow } from "../../vault/references/records";
-import { buildElement } from "../kit/build-element";
-import { createButton } from "../kit/controls";
 import { CanvasDetailText } from "./canvas-detail-text";
 import { OccurrenceList } from "./occurrence-list";
 import type { RowHost } from "./row-host";

@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { workspaceActions } from "../../records/workspace/page-context";
 import type {
   ReferenceOccurrence,
   ReferenceQueryResult,
   ReferenceQueryRow,
   ReferenceStatus,
 } from "../../vault/references/records";
-import { workspaceActions } from "../workspace-renderer/records/page-context";
 import { openReferenceSource } from "./open-reference-source";
 import type { ReferencesPanelPorts } from "./ports";
 import { createFileReferencesPanel, type FileReferencesPanelOptions } from "./references-panel";

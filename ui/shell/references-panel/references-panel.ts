@@ -1,8 +1,8 @@
 import { countOf } from "../../../shared/count-of";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
 import { ReferenceDetailSession } from "../../vault/references/detail-session";
 import type { ReferenceQueryResult, ReferenceQueryRow, ReferenceTarget } from "../../vault/references/records";
-import { buildElement } from "../kit/build-element";
-import { createButton } from "../kit/controls";
 import type { OpenReference, ReferencesPanelPorts } from "./ports";
 import { PreviewLoads } from "./preview-loads";
 import { ReferenceRowView } from "./reference-row";

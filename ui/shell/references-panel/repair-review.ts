@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { showConfirmDialog } from "../../kit/dialogs";
 import type { ReferenceRecoveryRecord } from "../../vault/references/recovery-record";
-import { buildElement } from "../kit/build-element";
-import { createButton } from "../kit/controls";
-import { showConfirmDialog } from "../kit/dialogs";
 import type { ReferencesPanelPorts } from "./ports";
 
 const MOVES_SHOWN = 10;

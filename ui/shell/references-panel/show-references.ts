@@ -1,6 +1,6 @@
-import { buildElement } from "../kit/build-element";
-import { showConfirmDialog } from "../kit/dialogs";
-import { createIcon } from "../kit/icons";
+import { buildElement } from "../../kit/build-element";
+import { showConfirmDialog } from "../../kit/dialogs";
+import { createIcon } from "../../kit/icons";
 import { openReferenceSource } from "./open-reference-source";
 import type { ReferencesPanelPorts } from "./ports";
 import { createFileReferencesPanel, type FileReferencesPanelOptions } from "./references-panel";

@@ -1,6 +1,6 @@
 import Sortable from "sortablejs";
-import { buildElement } from "../kit/build-element";
-import { joinTabStops } from "../kit/joined-stops";
+import { buildElement } from "../../kit/build-element";
+import { joinTabStops } from "../../kit/joined-stops";
 import "./settings.css";
 
 export interface ChipListOptions {

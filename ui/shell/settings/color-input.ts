@@ -1,5 +1,5 @@
 import { enhanceColorInput } from "../../editor/properties/color-picker";
-import { buildElement } from "../kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import type { Writer } from "./controls";
 import "./settings.css";
 

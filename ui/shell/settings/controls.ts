@@ -1,5 +1,5 @@
-import { buildElement, uniqueElementId } from "../kit/build-element";
-import { createButton, createSelect } from "../kit/controls";
+import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { createButton, createSelect } from "../../kit/controls";
 import { lastingKeyOf, openVaultData } from "../workspace-vault";
 import "./settings.css";
 

@@ -1,5 +1,5 @@
-import { buildElement } from "../kit/build-element";
-import { createIcon } from "../kit/icons";
+import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
 import { folderPathsOf } from "../navigation-drawer/destinations";
 import { openVaultData } from "../workspace-vault";
 import type { Writer } from "./controls";

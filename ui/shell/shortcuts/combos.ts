@@ -1,4 +1,4 @@
-import { latinLetterOf } from "../kit/command-key";
+import { latinLetterOf } from "../../kit/command-key";
 
 /** A key combination as it is stored: modifiers in a fixed order, then the key, joined by "+", as in "Mod+Shift+F". */
 export type KeyCombo = string;

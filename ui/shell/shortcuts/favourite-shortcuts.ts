@@ -1,4 +1,4 @@
-import type { ToastOptions } from "../kit/toast";
+import type { ToastOptions } from "../../kit/toast";
 import { isShortcutCombo, type KeyCombo } from "./combos";
 import type { ChangedShortcut, ShortcutDialogOptions } from "./shortcut-dialog";
 import type { ShortcutRegistry } from "./shortcut-registry";

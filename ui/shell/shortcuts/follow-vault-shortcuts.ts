@@ -1,8 +1,8 @@
+import { showToast } from "../../kit/toast";
 import type { DataLayerInternals, VaultDataLayer } from "../../vault/data-layer/internals";
 import { SHORTCUTS_PATH } from "../../vault/data-layer/vault-files";
 import { type ShortcutDocument, vaultShortcutOverrideStore } from "../../vault/settings/shortcut-overrides";
 import type { DeviceStore } from "../../vault/startup/device-keys";
-import { showToast } from "../kit/toast";
 import { tellOfUnusableFile } from "../unusable-file-notice";
 import { keepOverridesOnDevice, ShortcutOverrideStore } from "./shortcut-override-store";
 import type { ShortcutRegistry } from "./shortcut-registry";

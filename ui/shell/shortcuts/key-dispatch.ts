@@ -1,4 +1,4 @@
-import { hasOpenKeyLayer } from "../kit/key-layers";
+import { hasOpenKeyLayer } from "../../kit/key-layers";
 import { shortcutComboFromEvent } from "./combos";
 import type { ShortcutRegistry } from "./shortcut-registry";
 

@@ -1,6 +1,6 @@
-import { buildElement } from "../kit/build-element";
-import { createButton } from "../kit/controls";
-import { openModalFrame } from "../kit/modal-shell";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { openModalFrame } from "../../kit/modal-shell";
 import { formatCombo, type KeyCombo, shortcutComboFromEvent } from "./combos";
 import { checkShortcutAssignment, type ShortcutEntry, type ShortcutRegistry } from "./shortcut-registry";
 import "./shortcut-dialog.css";

@@ -1,6 +1,6 @@
 import type { UpdateState, UpdatesBridge } from "../../../shared/bridge/updates";
 import { messageOf } from "../../../shared/error-message";
-import { showToast as showShellToast, type ToastOptions } from "../kit/toast";
+import { showToast as showShellToast, type ToastOptions } from "../../kit/toast";
 
 /** Versions that the person put off, until the window is opened again. */
 const deferred = new Set<string>();

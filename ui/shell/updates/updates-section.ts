@@ -1,7 +1,7 @@
 import type { AppInfo } from "../../../shared/bridge/app-info";
 import type { UpdateState, UpdatesBridge } from "../../../shared/bridge/updates";
-import { buildElement } from "../kit/build-element";
-import { createButton } from "../kit/controls";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
 import {
   createSettingsRow,
   createSettingsSection,

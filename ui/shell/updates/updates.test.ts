@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
 import type { UpdateState, UpdatesBridge } from "../../../shared/bridge/updates";
-import type { ToastOptions } from "../kit/toast";
+import type { ToastOptions } from "../../kit/toast";
 import { bindUpdateToasts } from "./update-toasts";
 import { renderUpdatesSection } from "./updates-section";
 

@@ -1,12 +1,12 @@
-import type { PageParams } from "./records/layout";
-import type { LeafMountRecord } from "./records/leaf-mount";
+import type { PageParams } from "../../records/workspace/layout";
+import type { LeafMountRecord } from "../../records/workspace/leaf-mount";
 import type {
   AnchorRect,
   FloatingPaneHandle,
   HoverFloatOptions,
   PageContext,
   PageSubject,
-} from "./records/page-context";
+} from "../../records/workspace/page-context";
 import type { Workspace } from "./workspace-contract";
 
 /** What differs between a page in a tab and a page in a floating pane. */

@@ -1,5 +1,5 @@
 import { checkJsonBounds } from "../../../shared/json/bounds";
-import { VIEW_STATE_BOUNDS } from "./records/layout-storage";
+import { VIEW_STATE_BOUNDS } from "../../records/workspace/layout-storage";
 
 /** What a plug-in's file viewer gives back when it is mounted. */
 export interface FileViewerInstance {

@@ -1,6 +1,6 @@
 import { clamp } from "../../../shared/clamp";
-import type { PaneRect } from "./records/layout";
-import type { AnchorRect } from "./records/page-context";
+import type { PaneRect } from "../../records/workspace/layout";
+import type { AnchorRect } from "../../records/workspace/page-context";
 
 export interface Size {
   readonly width: number;

@@ -1,9 +1,9 @@
-import { buildElement } from "../kit/build-element";
-import { createIconButton } from "../kit/controls";
-import { createIcon } from "../kit/icons";
+import { buildElement } from "../../kit/build-element";
+import { createIconButton } from "../../kit/controls";
+import { createIcon } from "../../kit/icons";
+import type { FloatingPaneRecord, PaneRect } from "../../records/workspace/layout";
+import type { FloatingPaneHandle } from "../../records/workspace/page-context";
 import { clampRect, maximizedRect, resizeRect, type Size } from "./float-geometry";
-import type { FloatingPaneRecord, PaneRect } from "./records/layout";
-import type { FloatingPaneHandle } from "./records/page-context";
 import { capturePointer } from "./split-resize";
 import { setAttribute } from "./tab-view";
 

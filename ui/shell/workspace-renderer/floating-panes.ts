@@ -1,3 +1,9 @@
+import type { PageEntry } from "../../records/workspace/core-pages";
+import { workspaceItemIdentity } from "../../records/workspace/item-identity";
+import type { FloatingPaneRecord, PageParams, PaneRect, WorkspaceLayout } from "../../records/workspace/layout";
+import { newLayoutId, patchFloat } from "../../records/workspace/layout-tree";
+import type { LeafMountRecord } from "../../records/workspace/leaf-mount";
+import type { AnchorRect, HoverFloatOptions } from "../../records/workspace/page-context";
 import { defaultFloatRect, hoverRect, maximizedRect } from "./float-geometry";
 import { FloatingPane, viewportSize } from "./floating-pane";
 import { resolveHoverTarget } from "./hover-target";
@@ -5,12 +11,6 @@ import { type OpenRoute, redirectRequest } from "./open-targets";
 import { dispatchToPage } from "./page-delivery";
 import { createMountRecord, type PageMounter } from "./page-mounting";
 import type { WorkspacePorts } from "./ports";
-import type { PageEntry } from "./records/core-pages";
-import { workspaceItemIdentity } from "./records/item-identity";
-import type { FloatingPaneRecord, PageParams, PaneRect, WorkspaceLayout } from "./records/layout";
-import { newLayoutId, patchFloat } from "./records/layout-tree";
-import type { LeafMountRecord } from "./records/leaf-mount";
-import type { AnchorRect, HoverFloatOptions } from "./records/page-context";
 import { tabLook } from "./tab-look";
 
 /** How long a preview waits for the pointer to come back or to come in. */

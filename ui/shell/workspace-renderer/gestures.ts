@@ -1,5 +1,5 @@
-import type { LayoutTabGroup, SplitDirection } from "./records/layout";
-import type { SplitPosition } from "./records/layout-operations";
+import type { LayoutTabGroup, SplitDirection } from "../../records/workspace/layout";
+import type { SplitPosition } from "../../records/workspace/layout-operations";
 
 /** What a person does to the drawn workspace. The workspace answers with a new layout. */
 export interface WorkspaceGestures {

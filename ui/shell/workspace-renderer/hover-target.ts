@@ -1,6 +1,6 @@
+import type { HoverFloatOptions } from "../../records/workspace/page-context";
 import { itemRecord, type OpenRoute, resolveOpenTarget } from "./open-targets";
 import type { WorkspacePorts } from "./ports";
-import type { HoverFloatOptions } from "./records/page-context";
 
 /** Finds what a hover preview shows: the file or note it names, else what its title leads to. */
 export async function resolveHoverTarget(

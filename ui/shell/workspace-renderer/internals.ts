@@ -1,7 +1,7 @@
+import type { PageEntry } from "../../records/workspace/core-pages";
+import type { PageParams, WorkspaceLayout } from "../../records/workspace/layout";
+import type { LeafMountRecord } from "../../records/workspace/leaf-mount";
 import type { WorkspacePorts } from "./ports";
-import type { PageEntry } from "./records/core-pages";
-import type { PageParams, WorkspaceLayout } from "./records/layout";
-import type { LeafMountRecord } from "./records/leaf-mount";
 
 /** What the families of workspace operations share: the layout, the mounted pages, and the ways to change them. */
 export interface WorkspaceInternals {

@@ -1,8 +1,8 @@
 import { asPlainObject } from "../../../shared/json/values";
+import type { WorkspaceLayout } from "../../records/workspace/layout";
+import { parseWorkspaceLayout } from "../../records/workspace/layout-storage";
+import { defaultLayout } from "../../records/workspace/layout-tree";
 import type { WorkspacePorts } from "./ports";
-import type { WorkspaceLayout } from "./records/layout";
-import { parseWorkspaceLayout } from "./records/layout-storage";
-import { defaultLayout } from "./records/layout-tree";
 
 const KEY_PREFIX = "quimbel:workspace:";
 /** All vaults shared one layout under this key once. */

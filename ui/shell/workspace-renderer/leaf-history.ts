@@ -1,9 +1,9 @@
+import type { PageParams } from "../../records/workspace/layout";
+import { findLeaf, patchLeaf, withActiveLeaf } from "../../records/workspace/layout-tree";
+import type { LeafMountRecord, NavEntry } from "../../records/workspace/leaf-mount";
 import type { WorkspaceInternals } from "./internals";
 import { dispatchToPage, goToLeafPage } from "./page-delivery";
 import { returnToPlace } from "./page-place";
-import type { PageParams } from "./records/layout";
-import { findLeaf, patchLeaf, withActiveLeaf } from "./records/layout-tree";
-import type { LeafMountRecord, NavEntry } from "./records/leaf-mount";
 
 /** What a pane shows now: its place in the history, which may be further than what it was opened with. */
 export function currentEntry(record: LeafMountRecord): NavEntry | undefined {

@@ -1,9 +1,9 @@
 import { messageOf } from "../../../shared/error-message";
-import { goOnWhenReady } from "../kit/keep-typing";
-import { showToast } from "../kit/toast";
+import { goOnWhenReady } from "../../kit/keep-typing";
+import { showToast } from "../../kit/toast";
+import { renamedItem, tabItemOf } from "../../records/workspace/item-identity";
+import type { PageParams } from "../../records/workspace/layout";
 import type { WorkspaceVault } from "./ports";
-import { renamedItem, tabItemOf } from "./records/item-identity";
-import type { PageParams } from "./records/layout";
 
 /**
  * Opens a page once its file is ready to be edited: one that another program wrote gets an id first, and what is typed

@@ -1,6 +1,6 @@
+import type { AnchorRect, HoverFloatOptions, OpenTarget } from "../../records/workspace/page-context";
 import { resolveOpenTarget } from "./open-targets";
 import type { WorkspacePorts } from "./ports";
-import type { AnchorRect, HoverFloatOptions, OpenTarget } from "./records/page-context";
 import type { Workspace } from "./workspace-contract";
 
 interface Requests {

@@ -1,11 +1,7 @@
-import type { WorkspaceInternals } from "./internals";
-import { currentEntry, pushLeafHistoryEntry } from "./leaf-history";
-import { redirectRequest } from "./open-targets";
-import { deliverNavigateWhenMounted, goToLeafPage } from "./page-delivery";
-import { workspaceItemIdentity } from "./records/item-identity";
-import type { LayoutLeaf, PageParams } from "./records/layout";
-import { findTabGroupToRight } from "./records/layout-geometry";
-import { splitGroupWithLeaf } from "./records/layout-operations";
+import { workspaceItemIdentity } from "../../records/workspace/item-identity";
+import type { LayoutLeaf, PageParams } from "../../records/workspace/layout";
+import { findTabGroupToRight } from "../../records/workspace/layout-geometry";
+import { splitGroupWithLeaf } from "../../records/workspace/layout-operations";
 import {
   findLeaf,
   findNode,
@@ -16,8 +12,12 @@ import {
   newLeaf,
   patchLeaf,
   withActiveLeaf,
-} from "./records/layout-tree";
-import type { OpenOptions } from "./records/page-context";
+} from "../../records/workspace/layout-tree";
+import type { OpenOptions } from "../../records/workspace/page-context";
+import type { WorkspaceInternals } from "./internals";
+import { currentEntry, pushLeafHistoryEntry } from "./leaf-history";
+import { redirectRequest } from "./open-targets";
+import { deliverNavigateWhenMounted, goToLeafPage } from "./page-delivery";
 
 /** Brings a tab to the front. A maximised region that would hide it ends. */
 export function activateLeaf(w: WorkspaceInternals, leafId: string): void {

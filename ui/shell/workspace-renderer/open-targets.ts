@@ -1,7 +1,7 @@
 import { fileNameOf } from "../../../shared/fs/paths";
+import type { PageParams, PageRequest } from "../../records/workspace/layout";
+import type { OpenTarget } from "../../records/workspace/page-context";
 import type { ItemRecord, WorkspacePorts, WorkspaceVault } from "./ports";
-import type { PageParams, PageRequest } from "./records/layout";
-import type { OpenTarget } from "./records/page-context";
 import { findItem } from "./tab-look";
 
 /** Where to show something, and what to call it. */

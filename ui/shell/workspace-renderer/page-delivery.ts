@@ -1,12 +1,12 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
-import { isTypingKept, keepTyping } from "../kit/keep-typing";
-import { hasOpenKeyLayer } from "../kit/key-layers";
-import { takeFirstKeys } from "../startup/first-keys";
+import { isTypingKept, keepTyping } from "../../kit/keep-typing";
+import { hasOpenKeyLayer } from "../../kit/key-layers";
+import { takeFirstKeys } from "../../kit/startup/first-keys";
+import type { PageParams } from "../../records/workspace/layout";
+import { findLeaf } from "../../records/workspace/layout-tree";
+import type { LeafMountRecord } from "../../records/workspace/leaf-mount";
+import { workspaceState } from "../../records/workspace/workspace-state";
 import type { WorkspaceInternals } from "./internals";
-import type { PageParams } from "./records/layout";
-import { findLeaf } from "./records/layout-tree";
-import type { LeafMountRecord } from "./records/leaf-mount";
-import { workspaceState } from "./records/workspace-state";
 
 /** Hands new parameters to the page that a pane already shows. */
 export function dispatchToPage(record: LeafMountRecord, params: PageParams): void {

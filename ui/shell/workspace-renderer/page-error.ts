@@ -1,6 +1,6 @@
-import { buildElement } from "../kit/build-element";
-import { createButton } from "../kit/controls";
-import { createIcon } from "../kit/icons";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { createIcon } from "../../kit/icons";
 
 export interface PageErrorActions {
   onDismiss(): void;

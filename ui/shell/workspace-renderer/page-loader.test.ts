@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
+import { CORE_PAGES } from "../../records/workspace/core-pages";
 import { combineAbortSignals, wrapFileViewerInstance } from "./file-viewer-glue";
 import { builtPages, collectManifestCss, largeImports, readManifest } from "./page-loader";
-import { CORE_PAGES } from "./records/core-pages";
 
 const manifest = readManifest({
   "../core-pages/notes/index.ts": {

@@ -1,7 +1,7 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { inSlices } from "../../../shared/slices";
-import type { CorePageEntry } from "./records/core-pages";
-import type { PageModule } from "./records/page-context";
+import type { CorePageEntry } from "../../records/workspace/core-pages";
+import type { PageModule } from "../../records/workspace/page-context";
 
 /** What the build says of one output file. */
 export interface ManifestEntry {

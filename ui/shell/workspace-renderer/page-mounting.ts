@@ -1,8 +1,8 @@
+import { isPluginPage, type PageEntry } from "../../records/workspace/core-pages";
+import type { PageParams } from "../../records/workspace/layout";
+import type { LeafMountRecord } from "../../records/workspace/leaf-mount";
+import type { PageContext, PageInstance, PageModule } from "../../records/workspace/page-context";
 import { PlaceFollower } from "./page-place";
-import { isPluginPage, type PageEntry } from "./records/core-pages";
-import type { PageParams } from "./records/layout";
-import type { LeafMountRecord } from "./records/leaf-mount";
-import type { PageContext, PageInstance, PageModule } from "./records/page-context";
 
 export interface PageMountPorts {
   loadPage(page: PageEntry): Promise<PageModule>;

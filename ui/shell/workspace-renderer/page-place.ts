@@ -1,6 +1,6 @@
-import { canTakeFocus } from "../kit/focus";
-import { hasOpenKeyLayer } from "../kit/key-layers";
-import type { ElementMark, PagePlace } from "./records/page-place";
+import { canTakeFocus } from "../../kit/focus";
+import { hasOpenKeyLayer } from "../../kit/key-layers";
+import type { ElementMark, PagePlace } from "../../records/workspace/page-place";
 
 /** Follows where somebody is in a pane, whatever page it shows. */
 export class PlaceFollower {

@@ -1,7 +1,7 @@
-import type { PageEntry, PluginPageEntry } from "./records/core-pages";
-import type { PageParams, PageRequest } from "./records/layout";
-import type { PathMove } from "./records/navigation-paths";
-import type { PageContext, PageModule, PageSubject } from "./records/page-context";
+import type { PageEntry, PluginPageEntry } from "../../records/workspace/core-pages";
+import type { PageParams, PageRequest } from "../../records/workspace/layout";
+import type { PathMove } from "../../records/workspace/navigation-paths";
+import type { PageContext, PageModule, PageSubject } from "../../records/workspace/page-context";
 
 /** Strings kept on this device, such as `localStorage`. Reading and writing may throw. */
 export interface DeviceStore {

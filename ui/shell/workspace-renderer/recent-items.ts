@@ -1,7 +1,6 @@
 import { splitPath } from "../../../shared/fs/paths";
-import type { DeviceStore, ItemRecord } from "./ports";
-import type { PageParams } from "./records/layout";
-import type { PathMove } from "./records/navigation-paths";
+import type { PageParams } from "../../records/workspace/layout";
+import type { PathMove } from "../../records/workspace/navigation-paths";
 import {
   moveRecentItems,
   normalizeRecentItem,
@@ -9,7 +8,8 @@ import {
   recentItemKey,
   recentItemParams,
   renameRecentItems,
-} from "./records/recent-items";
+} from "../../records/workspace/recent-items";
+import type { DeviceStore, ItemRecord } from "./ports";
 
 /** How many visits are remembered. */
 const MAX_RECENT_ITEMS = 100;

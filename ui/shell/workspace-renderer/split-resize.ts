@@ -1,5 +1,5 @@
-import { buildElement } from "../kit/build-element";
-import type { SplitDirection } from "./records/layout";
+import { buildElement } from "../../kit/build-element";
+import type { SplitDirection } from "../../records/workspace/layout";
 
 /** No drag makes a pane smaller than this. */
 const MIN_PANE_PX = 200;

@@ -1,9 +1,9 @@
-import { buildElement } from "../kit/build-element";
-import { createIcon } from "../kit/icons";
+import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
+import type { LayoutTabGroup } from "../../records/workspace/layout";
+import { visibleLeaf } from "../../records/workspace/layout-tree";
 import type { MaximizeButton } from "./gestures";
 import { placeElements, removeStale } from "./place-elements";
-import type { LayoutTabGroup } from "./records/layout";
-import { visibleLeaf } from "./records/layout-tree";
 import type { TabLook } from "./tab-look";
 import { TabOverflow } from "./tab-overflow";
 import { setAttribute, TabView, type TabViewPorts } from "./tab-view";

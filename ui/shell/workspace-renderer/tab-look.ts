@@ -1,10 +1,10 @@
 import { ChartNoAxesGantt, LayoutTemplate } from "lucide";
+import { createIcon, type IconName, pluginIcon } from "../../kit/icons";
 import { itemTypePresentation } from "../../note/types/presentation";
-import { createIcon, type IconName, pluginIcon } from "../kit/icons";
+import { isPluginPage, type PageEntry } from "../../records/workspace/core-pages";
+import { tabItemOf } from "../../records/workspace/item-identity";
+import type { LayoutLeaf, PageParams } from "../../records/workspace/layout";
 import type { ItemRecord, WorkspaceVault } from "./ports";
-import { isPluginPage, type PageEntry } from "./records/core-pages";
-import { tabItemOf } from "./records/item-identity";
-import type { LayoutLeaf, PageParams } from "./records/layout";
 
 /** How a tab looks. Two looks with the same `iconKey` have the same icon. */
 export interface TabLook {

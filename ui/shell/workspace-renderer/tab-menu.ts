@@ -1,9 +1,9 @@
 import { PanelBottom } from "lucide";
-import { type MenuEntry, openMenu } from "../kit/menu";
+import { type MenuEntry, openMenu } from "../../kit/menu";
+import type { TabItem } from "../../records/workspace/item-identity";
+import type { LayoutLeaf, LayoutTabGroup } from "../../records/workspace/layout";
+import type { MaximizedRegionInfo } from "../../records/workspace/layout-operations";
 import type { Favourites } from "./ports";
-import type { TabItem } from "./records/item-identity";
-import type { LayoutLeaf, LayoutTabGroup } from "./records/layout";
-import type { MaximizedRegionInfo } from "./records/layout-operations";
 import type { Workspace } from "./workspace-contract";
 
 export interface TabMenuSubject {

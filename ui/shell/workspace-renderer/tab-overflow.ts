@@ -1,6 +1,6 @@
-import { buildElement } from "../kit/build-element";
-import { createIcon } from "../kit/icons";
-import { openPopover, type PopoverHandle } from "../kit/popover";
+import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
+import { openPopover, type PopoverHandle } from "../../kit/popover";
 
 /** Offsets closer than this are the same place: browsers round them. */
 const THRESHOLD_PX = 2;

@@ -1,6 +1,6 @@
-import { buildElement } from "../kit/build-element";
-import { createIcon } from "../kit/icons";
-import { openPopover, type PopoverHandle } from "../kit/popover";
+import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
+import { openPopover, type PopoverHandle } from "../../kit/popover";
 
 /** A pointer that only passes over the tabs opens nothing. */
 const SHOW_AFTER_MS = 500;

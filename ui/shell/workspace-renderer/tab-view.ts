@@ -1,7 +1,7 @@
-import { buildElement } from "../kit/build-element";
-import { createIcon } from "../kit/icons";
+import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
+import type { LayoutLeaf } from "../../records/workspace/layout";
 import type { WorkspaceGestures } from "./gestures";
-import type { LayoutLeaf } from "./records/layout";
 import type { TabDrag } from "./tab-drag";
 import type { TabLook } from "./tab-look";
 import type { TabPathPopover } from "./tab-path-popover";

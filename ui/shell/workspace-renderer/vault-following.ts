@@ -1,9 +1,14 @@
+import { renamedItem } from "../../records/workspace/item-identity";
+import type { PageParams } from "../../records/workspace/layout";
+import {
+  type ParamRewrite,
+  type PathMove,
+  rewriteNavigation,
+  rewriteParamPaths,
+} from "../../records/workspace/navigation-paths";
 import type { WorkspaceInternals } from "./internals";
 import { applyLeafHistoryEntry, currentEntry } from "./leaf-history";
 import { dispatchToPage } from "./page-delivery";
-import { renamedItem } from "./records/item-identity";
-import type { PageParams } from "./records/layout";
-import { type ParamRewrite, type PathMove, rewriteNavigation, rewriteParamPaths } from "./records/navigation-paths";
 
 /** Follows the open vault, and each that is opened after it. The answer ends that. */
 export function subscribeWorkspaceToVault(w: WorkspaceInternals, scheduleRender: () => void): () => void {

@@ -1,5 +1,5 @@
-import type { PageParams, SplitDirection, WorkspaceLayout } from "./records/layout";
-import type { AnchorRect, HoverFloatOptions, OpenOptions, OpenTarget } from "./records/page-context";
+import type { PageParams, SplitDirection, WorkspaceLayout } from "../../records/workspace/layout";
+import type { AnchorRect, HoverFloatOptions, OpenOptions, OpenTarget } from "../../records/workspace/page-context";
 
 /** The running workspace, as the shell and the pages use it. */
 export interface Workspace {

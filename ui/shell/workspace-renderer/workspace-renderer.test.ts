@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { isTypingKept } from "../kit/keep-typing";
+import { isTypingKept } from "../../kit/keep-typing";
+import { CORE_PAGES } from "../../records/workspace/core-pages";
+import { leavesOf } from "../../records/workspace/layout-tree";
+import type { PathMove } from "../../records/workspace/navigation-paths";
+import type { PageContext, PageInstance, PageModule } from "../../records/workspace/page-context";
+import { shellActions } from "../../records/workspace/shell-actions";
+import { workspaceState } from "../../records/workspace/workspace-state";
 import type { ItemRecord, WorkspacePorts } from "./ports";
-import { CORE_PAGES } from "./records/core-pages";
-import { leavesOf } from "./records/layout-tree";
-import type { PathMove } from "./records/navigation-paths";
-import type { PageContext, PageInstance, PageModule } from "./records/page-context";
-import { shellActions } from "./records/shell-actions";
-import { workspaceState } from "./records/workspace-state";
 import type { Workspace } from "./workspace-contract";
 import { initWorkspaceRenderer } from "./workspace-renderer";
 

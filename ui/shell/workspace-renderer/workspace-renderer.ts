@@ -1,4 +1,41 @@
-import { buildElement } from "../kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import { isPluginPage, type PageEntry } from "../../records/workspace/core-pages";
+import { tabItemOf, workspaceItemIdentity } from "../../records/workspace/item-identity";
+import type { LayoutTabGroup, PageParams, SplitDirection, WorkspaceLayout } from "../../records/workspace/layout";
+import {
+  type MaximizedRegionInfo,
+  maximizedRegionInfo,
+  mergeGroupInto,
+  moveGroupToSplit,
+  moveLeafToGroup,
+  moveLeafToNewSplit,
+  reconcileMaximizedNode,
+  removeLeavesFromLayout,
+  splitGroupWithLeaf,
+  toggleMaximizedGroup,
+} from "../../records/workspace/layout-operations";
+import { parseWorkspaceLayout } from "../../records/workspace/layout-storage";
+import {
+  findLeaf,
+  findTabGroup,
+  groupOfLeaf,
+  leavesOf,
+  newLeaf,
+  patchFloat,
+  patchLeaf,
+  tabGroupsOf,
+  visibleLeaf,
+} from "../../records/workspace/layout-tree";
+import type { LeafMountRecord } from "../../records/workspace/leaf-mount";
+import {
+  type AnchorRect,
+  type HoverFloatOptions,
+  type OpenOptions,
+  type OpenTarget,
+  workspaceActions,
+} from "../../records/workspace/page-context";
+import { shellActions } from "../../records/workspace/shell-actions";
+import { workspaceState } from "../../records/workspace/workspace-state";
 import { createPageContext, type PaneHost } from "./create-page-context";
 import { FloatingPanes } from "./floating-panes";
 import type { MaximizeButton, PaneTarget, TabTarget, WorkspaceGestures } from "./gestures";
@@ -21,43 +58,6 @@ import { deliverNavigateWhenMounted, enterFirstPage, focusLeafPage, goToLeafPage
 import { createPageError, createPluginViewError } from "./page-error";
 import { createMountRecord, PageMounter } from "./page-mounting";
 import type { WorkspacePorts } from "./ports";
-import { isPluginPage, type PageEntry } from "./records/core-pages";
-import { tabItemOf, workspaceItemIdentity } from "./records/item-identity";
-import type { LayoutTabGroup, PageParams, SplitDirection, WorkspaceLayout } from "./records/layout";
-import {
-  type MaximizedRegionInfo,
-  maximizedRegionInfo,
-  mergeGroupInto,
-  moveGroupToSplit,
-  moveLeafToGroup,
-  moveLeafToNewSplit,
-  reconcileMaximizedNode,
-  removeLeavesFromLayout,
-  splitGroupWithLeaf,
-  toggleMaximizedGroup,
-} from "./records/layout-operations";
-import { parseWorkspaceLayout } from "./records/layout-storage";
-import {
-  findLeaf,
-  findTabGroup,
-  groupOfLeaf,
-  leavesOf,
-  newLeaf,
-  patchFloat,
-  patchLeaf,
-  tabGroupsOf,
-  visibleLeaf,
-} from "./records/layout-tree";
-import type { LeafMountRecord } from "./records/leaf-mount";
-import {
-  type AnchorRect,
-  type HoverFloatOptions,
-  type OpenOptions,
-  type OpenTarget,
-  workspaceActions,
-} from "./records/page-context";
-import { shellActions } from "./records/shell-actions";
-import { workspaceState } from "./records/workspace-state";
 import { TabDrag } from "./tab-drag";
 import type { TabGroupState } from "./tab-group-view";
 import { findItem, tabLook } from "./tab-look";

@@ -1,8 +1,8 @@
-import { buildElement } from "../kit/build-element";
+import { buildElement } from "../../kit/build-element";
+import type { LayoutRegion, LayoutSplit, LayoutTabGroup, WorkspaceLayout } from "../../records/workspace/layout";
+import { maximizedSplitPath } from "../../records/workspace/layout-operations";
+import { weightOf } from "../../records/workspace/layout-tree";
 import { placeElements, removeStale } from "./place-elements";
-import type { LayoutRegion, LayoutSplit, LayoutTabGroup, WorkspaceLayout } from "./records/layout";
-import { maximizedSplitPath } from "./records/layout-operations";
-import { weightOf } from "./records/layout-tree";
 import { createDivider, writeWeight } from "./split-resize";
 import { type TabGroupState, TabGroupView, type TabGroupViewPorts } from "./tab-group-view";
 

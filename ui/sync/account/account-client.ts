@@ -10,8 +10,8 @@ import type {
   VaultSummary,
 } from "../../../shared/account/calls";
 import { normalizeEmail, readResetLink } from "../../../shared/account/credentials";
-import type { DerivePasswordKey } from "../../vault/locked/records/password-derivation";
-import type { AuthSession } from "../records/auth-session";
+import type { DerivePasswordKey } from "../../records/locked-notes/password-derivation";
+import type { AuthSession } from "../../records/sync/auth-session";
 import { AccountError, isAccountError } from "./account-error";
 import { CalendarApiClient } from "./calendar-client";
 import type { HttpRequester } from "./http-requester";

@@ -1,7 +1,7 @@
 import { filledTextUpTo, holding, isWhole } from "../../../shared/account/checks";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import type { SecretStore } from "../../platform/secrets/secret-store";
-import type { AuthSession, AuthSessionStore } from "../records/auth-session";
+import type { AuthSession, AuthSessionStore } from "../../records/sync/auth-session";
 import type { AccountApiClient } from "./account-client";
 import { AccountError, isAccountError } from "./account-error";
 import { REFRESH_LOCK, REFRESH_MARGIN_MS, SESSION_ENTRY, SESSION_LOCK } from "./constants";

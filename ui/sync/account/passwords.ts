@@ -5,7 +5,7 @@ import {
   passwordProof,
   passwordSalt,
 } from "../../../shared/account/credentials";
-import type { DerivePasswordKey } from "../../vault/locked/records/password-derivation";
+import type { DerivePasswordKey } from "../../records/locked-notes/password-derivation";
 import { AccountError } from "./account-error";
 
 /** What the server gets in place of a password. */

@@ -9,9 +9,9 @@ import {
   type DerivePasswordKey,
   isEnoughPasswordWork,
   PASSWORD_SALT_BYTES,
-} from "../../vault/locked/records/password-derivation";
-import { openEnvelope, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
-import type { AuthSessionStore } from "../records/auth-session";
+} from "../../records/locked-notes/password-derivation";
+import { openEnvelope, sealEnvelope } from "../../records/locked-notes/sealed-envelope";
+import type { AuthSessionStore } from "../../records/sync/auth-session";
 import type { AccountApiClient } from "./account-client";
 import { AccountError, type AccountErrorName, isAccountError } from "./account-error";
 import { VAULT_KEY_ENTRY } from "./constants";

@@ -1,6 +1,6 @@
 import { sha256Hex } from "../../../shared/json/digest";
-import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../records/apply";
-import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../records/manifest";
+import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
+import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../../records/sync/manifest";
 import { isNewer } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
 import { freePathBeside } from "./free-path";

@@ -1,6 +1,6 @@
-import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../records/apply";
-import { sectionsOf } from "../records/conflict";
-import type { ManifestEntry, ServerHead } from "../records/manifest";
+import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
+import { sectionsOf } from "../../records/sync/conflict";
+import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
 import { isNewer } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";

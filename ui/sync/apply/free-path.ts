@@ -1,7 +1,7 @@
 import { fileNameOf, joinPath, splitPath } from "../../../shared/fs/paths";
-import type { ManifestStore } from "../records/manifest";
-import { foldCase } from "../records/path-kinds";
-import type { SyncedFiles } from "../records/synced-vault";
+import type { ManifestStore } from "../../records/sync/manifest";
+import { foldCase } from "../../records/sync/path-kinds";
+import type { SyncedFiles } from "../../records/sync/synced-vault";
 
 /** Files beside a note end in two parts, by which they belong to it. */
 const ENDING = /^(.+?)((?:\.(?:canvas|blocks|ink|links|outline)\.json|\.sync-conflict\.md|\.[^.]+)?)$/is;

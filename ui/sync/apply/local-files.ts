@@ -7,10 +7,10 @@ import {
 } from "../../../shared/fs/errors";
 import { toHandOver } from "../../../shared/fs/hand-over";
 import { folderOf } from "../../../shared/fs/paths";
+import type { RemoteApplyContext } from "../../records/sync/apply";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import type { SharedBodyAccess, SyncedPathChange } from "../../records/sync/synced-vault";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
-import type { RemoteApplyContext } from "../records/apply";
-import type { ManifestEntry } from "../records/manifest";
-import type { SharedBodyAccess, SyncedPathChange } from "../records/synced-vault";
 import { removeIfEmpty } from "../safety/empty-folders";
 import { ContentHashes } from "./content-hashes";
 import { noteIdIn } from "./note-identity";

@@ -2,8 +2,8 @@ import { isMissingEntryError } from "../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
-import type { IncomingRevision, RemoteApplyContext } from "../records/apply";
-import type { ManifestEntry } from "../records/manifest";
+import type { IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
+import type { ManifestEntry } from "../../records/sync/manifest";
 
 /** The id in a note's header; null for files that are no notes, and for notes of other programs. */
 export function noteIdIn(path: string, bytes: Uint8Array): string | null {

@@ -3,9 +3,9 @@ import { isMarkdownPath } from "../../../shared/fs/paths";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { patchNoteFile } from "../../note/text/note-file";
+import type { ApplyResult, RemoteApplyContext } from "../../records/sync/apply";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import { checkNoteAdmission } from "../../vault/fs/admission";
-import type { ApplyResult, RemoteApplyContext } from "../records/apply";
-import type { ManifestEntry } from "../records/manifest";
 import { isOutdated, LocalFiles } from "./local-files";
 import { noteIdIn } from "./note-identity";
 

@@ -1,5 +1,5 @@
-import { STATE_KEYS } from "../records/constants";
-import type { SyncStateStore } from "../records/state-store";
+import { STATE_KEYS } from "../../records/sync/constants";
+import type { SyncStateStore } from "../../records/sync/state-store";
 import { isHiddenNote } from "./private-note";
 
 /** By then, whoever still wrote there has found the note's new place, or begun another one. */

@@ -1,9 +1,9 @@
 import { toBase64 } from "../../../shared/base64";
 import { countOf } from "../../../shared/count-of";
-import type { SyncConflictRecord } from "../records/conflict";
-import { REPORT_ID_LINE, REPORT_SECTION_START } from "../records/conflict";
-import type { ConflictEvidenceSide } from "../records/conflict-inspection";
-import { syncedFileKind } from "../records/path-kinds";
+import type { SyncConflictRecord } from "../../records/sync/conflict";
+import { REPORT_ID_LINE, REPORT_SECTION_START } from "../../records/sync/conflict";
+import type { ConflictEvidenceSide } from "../../records/sync/conflict-inspection";
+import { syncedFileKind } from "../../records/sync/path-kinds";
 import type { ConflictVersions } from "./evidence";
 import { inspectConflictEvidence } from "./inspection";
 import { describeInspectionEntry, summarizeInspection } from "./inspection-text";

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
-import { MAX_REPORTED_BYTES } from "../records/constants";
+import { MAX_REPORTED_BYTES } from "../../records/sync/constants";
 import { evidenceForReport } from "./evidence";
 
 it("leaves out of a report what would keep it from reaching the other devices", () => {

@@ -4,10 +4,10 @@ import type {
   EVIDENCE_SIDES,
   EvidenceAvailability,
   EvidenceSide,
-} from "../records/conflict";
-import type { ConflictEvidenceSide } from "../records/conflict-inspection";
-import { MAX_EVIDENCE_BYTES, MAX_EVIDENCE_BYTES_TOGETHER, MAX_REPORTED_BYTES } from "../records/constants";
-import type { RevisionStore } from "../records/revision-store";
+} from "../../records/sync/conflict";
+import type { ConflictEvidenceSide } from "../../records/sync/conflict-inspection";
+import { MAX_EVIDENCE_BYTES, MAX_EVIDENCE_BYTES_TOGETHER, MAX_REPORTED_BYTES } from "../../records/sync/constants";
+import type { RevisionStore } from "../../records/sync/revision-store";
 
 export type ConflictVersions = Readonly<Record<EvidenceSide, ConflictEvidenceSide>>;
 

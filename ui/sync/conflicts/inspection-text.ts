@@ -3,7 +3,7 @@ import {
   type ConflictInspection,
   type ConflictInspectionEntry,
   type OpaqueReason,
-} from "../records/conflict-inspection";
+} from "../../records/sync/conflict-inspection";
 
 const OPAQUE: Readonly<Record<OpaqueReason, string>> = {
   "evidence-unavailable": "One of the versions is not kept on this device.",

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import { NOTE_CARD_NODE } from "../../vault/canvas/records/constants";
-import type { ConflictEvidenceSide } from "../records/conflict-inspection";
+import { NOTE_CARD_NODE } from "../../records/canvas/constants";
+import type { ConflictEvidenceSide } from "../../records/sync/conflict-inspection";
 import { inspectConflictEvidence } from "./inspection";
 import { describeInspectionEntry, summarizeInspection } from "./inspection-text";
 

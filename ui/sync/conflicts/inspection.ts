@@ -1,11 +1,9 @@
 import { compareText, isPlainObject, jsonEqual } from "../../../shared/json/values";
-import { parseInkDocument } from "../../ink/records/ink-document";
 import { ownValue } from "../../note/properties/plain-data";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import { identityMapOf } from "../../search/records/identity-order";
-import { type CanvasChange, classifyCanvasThreeWay } from "../../vault/canvas/records/three-way-classify";
-import { readJson } from "../merge/json-merge";
-import { splitNote } from "../merge/note-frontmatter";
+import { type CanvasChange, classifyCanvasThreeWay } from "../../records/canvas/three-way-classify";
+import { parseInkDocument } from "../../records/ink/ink-document";
+import { identityMapOf } from "../../records/search/identity-order";
 import type {
   CanvasChangeCategory,
   ConflictChange,
@@ -13,8 +11,10 @@ import type {
   ConflictInspection,
   ConflictInspectionEntry,
   OpaqueReason,
-} from "../records/conflict-inspection";
-import { type SyncedFileKind, syncedFileKind } from "../records/path-kinds";
+} from "../../records/sync/conflict-inspection";
+import { type SyncedFileKind, syncedFileKind } from "../../records/sync/path-kinds";
+import { readJson } from "../merge/json-merge";
+import { splitNote } from "../merge/note-frontmatter";
 import { differingPlaces } from "./compare-texts";
 import type { ConflictVersions } from "./evidence";
 

@@ -1,10 +1,10 @@
 import { PathIdentityError } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import type { RemoteApplyContext } from "../records/apply";
-import { type SyncConflictKind, type SyncConflictRecord, sectionsOf } from "../records/conflict";
-import type { ConflictEvidenceSide } from "../records/conflict-inspection";
-import type { SyncedFiles } from "../records/synced-vault";
+import type { RemoteApplyContext } from "../../records/sync/apply";
+import { type SyncConflictKind, type SyncConflictRecord, sectionsOf } from "../../records/sync/conflict";
+import type { ConflictEvidenceSide } from "../../records/sync/conflict-inspection";
+import type { SyncedFiles } from "../../records/sync/synced-vault";
 import { conflictIdOf, transitionConflictState } from "../safety/conflict-state";
 import { idLineOf, reportHeader, reportSection } from "./conflict-report";
 import { type ConflictVersions, evidenceForReport, keepEvidence } from "./evidence";

@@ -2,9 +2,9 @@ import { isFileChangedError, isMissingEntryError } from "../../../shared/fs/erro
 import { folderOf } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import type { RemoteApplyContext } from "../records/apply";
-import { REPORT_ID_LINE, REPORT_SECTION_START } from "../records/conflict";
-import type { SyncedVault } from "../records/synced-vault";
+import type { RemoteApplyContext } from "../../records/sync/apply";
+import { REPORT_ID_LINE, REPORT_SECTION_START } from "../../records/sync/conflict";
+import type { SyncedVault } from "../../records/sync/synced-vault";
 import { removeIfEmpty } from "../safety/empty-folders";
 import { idLineOf } from "./conflict-report";
 

@@ -1,4 +1,4 @@
-import { CONFLICT_REPORT_SUFFIX } from "../records/path-kinds";
+import { CONFLICT_REPORT_SUFFIX } from "../../records/sync/path-kinds";
 
 /** Where the report about a file's conflicts lies: beside it. A report is its own. */
 export function conflictReportPath(path: string): string {

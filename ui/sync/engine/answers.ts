@@ -3,9 +3,9 @@ import type {
   FileRevisionConflict,
   FileRevisionRenameAck,
 } from "../../../shared/account/vault-frames";
+import type { AcceptedVersion, ManifestEntry, SyncRecordsChange } from "../../records/sync/manifest";
+import type { FileOutboxEntry, OutgoingMove, OutgoingPut } from "../../records/sync/outbox";
 import { removeSections } from "../conflicts/report-file";
-import type { AcceptedVersion, ManifestEntry, SyncRecordsChange } from "../records/manifest";
-import type { FileOutboxEntry, OutgoingMove, OutgoingPut } from "../records/outbox";
 import type { OutboxAnswer } from "../safety/file-outbox";
 import { newManifestEntry } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";

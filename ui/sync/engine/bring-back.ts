@@ -1,4 +1,4 @@
-import { MAX_IN_FLIGHT } from "../records/constants";
+import { MAX_IN_FLIGHT } from "../../records/sync/constants";
 import type { EngineInternals } from "./internals";
 import { Lanes } from "./lanes";
 import { LineLostError } from "./questions";

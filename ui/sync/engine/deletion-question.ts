@@ -1,5 +1,5 @@
-import { FEW_DELETIONS } from "../records/constants";
-import type { AskForDeletions } from "../records/deletions";
+import { FEW_DELETIONS } from "../../records/sync/constants";
+import type { AskForDeletions } from "../../records/sync/deletions";
 
 export interface DeletionQuestionPorts {
   /** Missing where nobody can be asked. */

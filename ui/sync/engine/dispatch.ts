@@ -1,6 +1,6 @@
-import { LONGEST_READ_BYTES, MAX_SEALED, SHORT_BYTES } from "../records/constants";
-import type { ManifestEntry } from "../records/manifest";
-import { isRefusedForGood } from "../records/outbox";
+import { LONGEST_READ_BYTES, MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import { isRefusedForGood } from "../../records/sync/outbox";
 import type { SealedContent } from "../safety/payload";
 import { giveName } from "./give-name";
 import { nextHandover } from "./handover";

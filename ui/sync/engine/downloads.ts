@@ -1,4 +1,4 @@
-import { MAX_DOWNLOADS } from "../records/constants";
+import { MAX_DOWNLOADS } from "../../records/sync/constants";
 import type { SealedBytes } from "../safety/payload";
 import { Lanes } from "./lanes";
 

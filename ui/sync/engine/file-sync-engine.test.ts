@@ -4,7 +4,7 @@ import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { alreadyExistsError } from "../../../shared/fs/errors";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
-import { ANSWER_TIMEOUT_MS, STATE_KEYS } from "../records/constants";
+import { ANSWER_TIMEOUT_MS, STATE_KEYS } from "../../records/sync/constants";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { VaultWire } from "../safety/vault-wire";
 import { createVaultEngine } from "./file-sync-engine";

@@ -1,8 +1,8 @@
 import { Slices } from "../../../shared/slices";
+import { MOVE_WINDOW_MS } from "../../records/sync/constants";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { isHiddenNote, isPublished } from "../apply/private-note";
-import { MOVE_WINDOW_MS } from "../records/constants";
-import type { ManifestEntry } from "../records/manifest";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";
 import { refusalOfPath } from "./remote-path";

@@ -1,5 +1,5 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
-import type { IncomingRevision } from "../records/apply";
+import type { IncomingRevision } from "../../records/sync/apply";
 import type { SuppressionReason } from "../safety/set-aside";
 
 /** What came of opening a revision. */

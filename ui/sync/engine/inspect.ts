@@ -1,8 +1,8 @@
 import { hashOf } from "../../../shared/json/digest";
-import type { SyncConflictRecord } from "../records/conflict";
-import { reviewTokenOf } from "../records/conflict-resolution";
-import type { ConflictReview, ReviewedVersion } from "../records/conflict-review";
-import type { ManifestEntry } from "../records/manifest";
+import type { SyncConflictRecord } from "../../records/sync/conflict";
+import { reviewTokenOf } from "../../records/sync/conflict-resolution";
+import type { ConflictReview, ReviewedVersion } from "../../records/sync/conflict-review";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import type { EngineInternals } from "./internals";
 import { conflictAt, fetchIncoming, keptVersion } from "./resolve";
 

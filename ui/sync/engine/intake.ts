@@ -1,11 +1,11 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import { isDiskFullError } from "../../../shared/fs/errors";
+import type { AgreedBefore, ApplyResult, IncomingRevision } from "../../records/sync/apply";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import { areAlike, syncedFileKind } from "../../records/sync/path-kinds";
+import { DISK_FULL } from "../../records/sync/sync-status";
 import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
-import type { AgreedBefore, ApplyResult, IncomingRevision } from "../records/apply";
-import type { ManifestEntry } from "../records/manifest";
-import { areAlike, syncedFileKind } from "../records/path-kinds";
-import { DISK_FULL } from "../records/sync-status";
 import { addressesOf } from "../safety/file-outbox";
 import { isElsewhere } from "./handover";
 import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";

@@ -1,10 +1,10 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
+import type { RemoteApplyContext, SyncedBefore } from "../../records/sync/apply";
+import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deletions";
+import type { HandwritingMerger } from "../../records/sync/merge-outcome";
+import type { SyncStateStore } from "../../records/sync/state-store";
+import type { SyncedVault } from "../../records/sync/synced-vault";
 import type { PrivatePlaces } from "../apply/private-places";
-import type { RemoteApplyContext, SyncedBefore } from "../records/apply";
-import type { AskForDeletions, AskForLeftovers } from "../records/deletions";
-import type { HandwritingMerger } from "../records/merge-outcome";
-import type { SyncStateStore } from "../records/state-store";
-import type { SyncedVault } from "../records/synced-vault";
 import type { FileOutbox } from "../safety/file-outbox";
 import type { StoredManifest } from "../safety/manifest-store";
 import type { UnfinishedReports } from "../safety/unfinished-reports";

@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
-import type { AskForLeftovers } from "../records/deletions";
+import type { AskForLeftovers } from "../../records/sync/deletions";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 
 const note = (id: string, text: string) => `---\nid: ${id}\n---\n${text}\n`;

@@ -1,8 +1,8 @@
+import type { IncomingRevision } from "../../records/sync/apply";
+import { MAX_IN_FLIGHT } from "../../records/sync/constants";
+import type { FilePayloadMeta } from "../../records/sync/file-payload";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import { noteIdIn } from "../apply/note-identity";
-import type { IncomingRevision } from "../records/apply";
-import { MAX_IN_FLIGHT } from "../records/constants";
-import type { FilePayloadMeta } from "../records/file-payload";
-import type { ManifestEntry } from "../records/manifest";
 import type { EngineInternals } from "./internals";
 import { toBeDeleted } from "./older-copy";
 import { LineLostError } from "./questions";

@@ -1,7 +1,7 @@
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { type FileRevisionLineage, isFileRevisionLineage } from "../../../shared/account/vault-frames";
-import type { IncomingRevision, RevisionAncestor } from "../records/apply";
-import type { ManifestStore } from "../records/manifest";
+import type { IncomingRevision, RevisionAncestor } from "../../records/sync/apply";
+import type { ManifestStore } from "../../records/sync/manifest";
 import { isNewer } from "../safety/manifest-entry";
 import { openLineage } from "../safety/payload";
 import type { Questions } from "./questions";

@@ -1,7 +1,7 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
-import type { ManifestEntry } from "../records/manifest";
-import { syncedFileKind } from "../records/path-kinds";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import { syncedFileKind } from "../../records/sync/path-kinds";
 import { hashLongContent } from "../safety/long-content";
 import type { SealedContent } from "../safety/payload";
 import { Lanes } from "./lanes";

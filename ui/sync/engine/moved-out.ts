@@ -1,8 +1,8 @@
+import type { AgreedBefore, IncomingRevision, NoteMovedOut } from "../../records/sync/apply";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import { isOutdated, LocalFiles } from "../apply/local-files";
 import { hasPrivateNoteAt } from "../apply/private-note";
 import { mergeSyncedFile } from "../merge/merge-synced-file";
-import type { AgreedBefore, IncomingRevision, NoteMovedOut } from "../records/apply";
-import type { ManifestEntry } from "../records/manifest";
 import { isDirty, isNewer } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import type { WaitingRevision } from "./incoming-queue";

@@ -1,8 +1,8 @@
-import type { ServerAddressing } from "../records/apply";
-import { STATE_KEYS } from "../records/constants";
-import type { AskForLeftovers } from "../records/deletions";
-import type { ManifestEntry, ManifestStore } from "../records/manifest";
-import type { SyncStateStore } from "../records/state-store";
+import type { ServerAddressing } from "../../records/sync/apply";
+import { STATE_KEYS } from "../../records/sync/constants";
+import type { AskForLeftovers } from "../../records/sync/deletions";
+import type { ManifestEntry, ManifestStore } from "../../records/sync/manifest";
+import type { SyncStateStore } from "../../records/sync/state-store";
 import { isLeftover } from "../safety/manifest-entry";
 
 export interface OlderCopyPorts {

@@ -1,5 +1,5 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
-import type { FilePayloadMeta } from "../records/file-payload";
+import type { FilePayloadMeta } from "../../records/sync/file-payload";
 import { BlobRefusedError } from "../safety/blobs";
 import { FilePayloadError, type SealedBytes } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";

@@ -1,5 +1,5 @@
+import type { ManifestEntry } from "../../records/sync/manifest";
 import { freePathBeside } from "../apply/free-path";
-import type { ManifestEntry } from "../records/manifest";
 import { addressesOf } from "../safety/file-outbox";
 import { isInPlace } from "../safety/manifest-entry";
 import type { SuppressionReason } from "../safety/set-aside";

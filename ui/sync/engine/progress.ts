@@ -1,8 +1,8 @@
 import { compareText } from "../../../shared/json/values";
-import { MAX_SEALED } from "../records/constants";
-import type { ManifestEntry } from "../records/manifest";
-import type { FileOutboxEntry, OutboxBlockedReason } from "../records/outbox";
-import type { ShareHealth, SyncConflictSummary } from "../records/sync-status";
+import { MAX_SEALED } from "../../records/sync/constants";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import type { FileOutboxEntry, OutboxBlockedReason } from "../../records/sync/outbox";
+import type { ShareHealth, SyncConflictSummary } from "../../records/sync/sync-status";
 import type { SuppressedPathRecord } from "../safety/set-aside";
 import type { EngineInternals } from "./internals";
 import type { SyncRemote } from "./remote";

@@ -5,7 +5,7 @@ import {
   type VaultClientFrame,
   type VaultServerFrame,
 } from "../../../shared/account/vault-frames";
-import { ANSWER_TIMEOUT_MS } from "../records/constants";
+import { ANSWER_TIMEOUT_MS } from "../../records/sync/constants";
 
 /** The line broke, or nobody answered. */
 export class LineLostError extends Error {

@@ -1,7 +1,7 @@
 import type { FileRevision, VaultServerFrame } from "../../../shared/account/vault-frames";
-import type { IncomingRevision, NoteMovedOut, RevisionAncestor, ServerAddressing } from "../records/apply";
-import type { Compression, FilePayloadMeta } from "../records/file-payload";
-import type { FileTraits } from "../records/share-routes";
+import type { IncomingRevision, NoteMovedOut, RevisionAncestor, ServerAddressing } from "../../records/sync/apply";
+import type { Compression, FilePayloadMeta } from "../../records/sync/file-payload";
+import type { FileTraits } from "../../records/sync/share-routes";
 import type { OutboxWire } from "../safety/file-outbox";
 import type {
   DecodedFilePayload,

@@ -1,7 +1,7 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import { parseLockedNoteFile } from "../../vault/locked/records/locked-note-file";
-import type { ManifestEntry } from "../records/manifest";
+import { parseLockedNoteFile } from "../../records/locked-notes/locked-note-file";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import type { EngineInternals } from "./internals";
 
 /**

@@ -1,16 +1,16 @@
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import { Arrival, type Choice } from "../apply/arrival";
-import { sectionsIn } from "../conflicts/report-file";
-import type { ApplyResult, IncomingRevision } from "../records/apply";
-import { type SyncConflictRecord, sectionsOf } from "../records/conflict";
+import type { ApplyResult, IncomingRevision } from "../../records/sync/apply";
+import { type SyncConflictRecord, sectionsOf } from "../../records/sync/conflict";
 import {
   CONFLICT_RESOLUTIONS,
   type ConflictResolution,
   type ConflictResolutionRequest,
   type ConflictResolutionResult,
-} from "../records/conflict-resolution";
-import type { ManifestEntry } from "../records/manifest";
-import { syncedFileKind } from "../records/path-kinds";
+} from "../../records/sync/conflict-resolution";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import { syncedFileKind } from "../../records/sync/path-kinds";
+import { Arrival, type Choice } from "../apply/arrival";
+import { sectionsIn } from "../conflicts/report-file";
 import type { EngineInternals } from "./internals";
 import { placeOf } from "./progress";
 

@@ -1,9 +1,9 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
-import { MAX_SETTLED_SECTIONS } from "../records/constants";
-import type { ManifestEntry } from "../records/manifest";
-import type { OutgoingMove, OutgoingPut } from "../records/outbox";
-import { syncedFileKind } from "../records/path-kinds";
+import { MAX_SETTLED_SECTIONS } from "../../records/sync/constants";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import type { OutgoingMove, OutgoingPut } from "../../records/sync/outbox";
+import { syncedFileKind } from "../../records/sync/path-kinds";
 import type { SealedBytes, SealedContent } from "../safety/payload";
 import { acceptedContent } from "./accepted-content";
 import type { EngineInternals } from "./internals";

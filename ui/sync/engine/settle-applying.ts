@@ -1,4 +1,4 @@
-import type { ManifestEntry } from "../records/manifest";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import type { EngineInternals } from "./internals";
 import { lookAtFile } from "./observe";
 

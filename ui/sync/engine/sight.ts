@@ -1,4 +1,4 @@
-import type { ManifestEntry } from "../records/manifest";
+import type { ManifestEntry } from "../../records/sync/manifest";
 
 /** A file as it was just seen. */
 export interface Sight extends Pick<ManifestEntry, "contentHash" | "size" | "mtime" | "noteId"> {

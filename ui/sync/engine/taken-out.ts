@@ -1,4 +1,4 @@
-import type { ManifestEntry } from "../records/manifest";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import type { EngineInternals } from "./internals";
 
 /** Whether somebody has just moved a file out of a folder here that is shared by now, and the server doesn't know yet. */

@@ -1,6 +1,6 @@
+import { sectionsOf } from "../../records/sync/conflict";
+import type { SyncRecordsChange } from "../../records/sync/manifest";
 import { removeSections } from "../conflicts/report-file";
-import { sectionsOf } from "../records/conflict";
-import type { SyncRecordsChange } from "../records/manifest";
 import type { EngineInternals } from "./internals";
 import type { Work } from "./work";
 

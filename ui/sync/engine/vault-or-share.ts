@@ -1,11 +1,11 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
+import type { AgreedBefore, IncomingRevision } from "../../records/sync/apply";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
-import type { AgreedBefore, IncomingRevision } from "../records/apply";
-import type { ManifestEntry } from "../records/manifest";
 import { isElsewhere } from "./handover";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";

@@ -1,8 +1,8 @@
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
-import { MAX_SEALED, SHORT_BYTES } from "../records/constants";
-import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../records/manifest";
-import { areAlike } from "../records/path-kinds";
+import { MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
+import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../../records/sync/manifest";
+import { areAlike } from "../../records/sync/path-kinds";
 import { isDirty, isLeftover } from "../safety/manifest-entry";
 
 /** Which files have something to send or to settle, without a look at all of them. */

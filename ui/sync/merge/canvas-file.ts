@@ -1,8 +1,8 @@
 import { jsonEqual } from "../../../shared/json/values";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import { encodeCanvasFile } from "../../vault/canvas/records/canvas-file";
-import { type CanvasMergeResult, mergeCanvasThreeWay } from "../../vault/canvas/records/three-way-merge";
-import type { MergeBackup, MergeOutcome, MergeRequest } from "../records/merge-outcome";
+import { encodeCanvasFile } from "../../records/canvas/canvas-file";
+import { type CanvasMergeResult, mergeCanvasThreeWay } from "../../records/canvas/three-way-merge";
+import type { MergeBackup, MergeOutcome, MergeRequest } from "../../records/sync/merge-outcome";
 import { readJson } from "./json-merge";
 
 const LOST_TO_DELETION = "Canvas deletion won over geometry-only changes; preserve the exact losing branch";

@@ -1,7 +1,7 @@
 import { sha256Hex } from "../../../shared/json/digest";
 import { compareText } from "../../../shared/json/values";
-import { CLASH_MARKER_TEXT, writeClashMarker } from "../../editor/records/clash-blocks";
 import { closesFence, type Fence, isInFence, openFence, openItemFence } from "../../note/text/fences";
+import { CLASH_MARKER_TEXT, writeClashMarker } from "../../records/editor/clash-blocks";
 import type { TextPart } from "./reconcile-text";
 
 export interface ClashAuthors {

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
-import { REPORT_ID_LINE, REPORT_SECTION_START } from "../records/conflict";
-import type { HandwritingMerger } from "../records/merge-outcome";
-import type { RemoteChangeRequest } from "../records/remote-change";
+import { REPORT_ID_LINE, REPORT_SECTION_START } from "../../records/sync/conflict";
+import type { HandwritingMerger } from "../../records/sync/merge-outcome";
+import type { RemoteChangeRequest } from "../../records/sync/remote-change";
 import { mergeCanvasFile } from "./canvas-file";
 import { classifyRemoteChange } from "./classify-remote-change";
 

@@ -1,8 +1,8 @@
+import type { HandwritingMerger, MergeOutcome } from "../../records/sync/merge-outcome";
+import { hasColourKeys, syncedFileKind } from "../../records/sync/path-kinds";
+import type { RemoteChangeDecision, RemoteChangeRequest } from "../../records/sync/remote-change";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { preserveColourKeysOnMerge } from "../../vault/settings/colour-keys";
-import type { HandwritingMerger, MergeOutcome } from "../records/merge-outcome";
-import { hasColourKeys, syncedFileKind } from "../records/path-kinds";
-import type { RemoteChangeDecision, RemoteChangeRequest } from "../records/remote-change";
 import { mergeConflictReports } from "./conflict-reports";
 import { mergeSyncedFile } from "./merge-synced-file";
 

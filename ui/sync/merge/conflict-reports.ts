@@ -1,6 +1,6 @@
 import { compareText } from "../../../shared/json/values";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import { REPORT_ID_LINE, REPORT_SECTION_START } from "../records/conflict";
+import { REPORT_ID_LINE, REPORT_SECTION_START } from "../../records/sync/conflict";
 
 /**
  * Brings the reports of several devices about one file together. Each section has its id: one that either side added

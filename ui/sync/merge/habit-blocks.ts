@@ -1,5 +1,5 @@
-import { HABIT_LOG_INFO } from "../../routines/records/constants";
-import { mergeHabitLogs } from "../../routines/records/habit-log-merge";
+import { HABIT_LOG_INFO } from "../../records/routines/constants";
+import { mergeHabitLogs } from "../../records/routines/habit-log-merge";
 
 /** A block of code: offsets of the whole block and of the text between its fences. */
 export interface FencedCodeBlock {

@@ -4,8 +4,8 @@ import { normalizeListOption } from "../../note/properties/list-options";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import { arrayItemIdentity, identityMapOf, mergeIdentityOrder } from "../../search/records/identity-order";
-import type { MergeOutcome, MergeRequest } from "../records/merge-outcome";
+import { arrayItemIdentity, identityMapOf, mergeIdentityOrder } from "../../records/search/identity-order";
+import type { MergeOutcome, MergeRequest } from "../../records/sync/merge-outcome";
 
 /** An absent value means that the member or element goes. */
 export type JsonMerge =

@@ -2,7 +2,7 @@ import { canonicalJson } from "../../../shared/json/canonical-json";
 import { compareText, isPlainObject, jsonEqual, type PlainObject } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import type { MergeOutcome, MergeRequest } from "../records/merge-outcome";
+import type { MergeOutcome, MergeRequest } from "../../records/sync/merge-outcome";
 import { encodeJson, readJson } from "./json-merge";
 
 /** Brings two versions of a document of links together, link by link. Every device settles each one in the same way. */

@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import { sampleEvent } from "../../../shared/calendar/sample-event";
-import { projectCalendarEventNote } from "../../calendar/records/event-note";
-import { parseClashBlocks } from "../../editor/records/clash-blocks";
-import type { HandwritingMerger } from "../records/merge-outcome";
+import { projectCalendarEventNote } from "../../records/calendar/event-note";
+import { parseClashBlocks } from "../../records/editor/clash-blocks";
+import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import { mergeSyncedFile } from "./merge-synced-file";
 
 const noInk: HandwritingMerger = {

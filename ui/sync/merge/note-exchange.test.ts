@@ -1,6 +1,6 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
-import { parseClashBlocks } from "../../editor/records/clash-blocks";
+import { parseClashBlocks } from "../../records/editor/clash-blocks";
 import { mergeNoteText } from "./note-text";
 
 interface Step {

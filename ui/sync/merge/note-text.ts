@@ -1,18 +1,18 @@
 import { compareText } from "../../../shared/json/values";
+import { readColumnMarker } from "../../note/structure/column-format";
+import { serializeFrontmatter } from "../../note/text/frontmatter-writer";
+import { usualLineEnd, withLineEnds } from "../../note/text/line-ends";
 import {
   type AnyCalendarFrontmatter,
   calendarUserFrontmatter,
   serializeCalendarFrontmatter,
-} from "../../calendar/records/event-frontmatter";
+} from "../../records/calendar/event-frontmatter";
 import {
   MANAGED_BODY_PLACEHOLDER,
   splitManagedCalendarBody,
   withTypedLinesBelow,
-} from "../../calendar/records/managed-body";
-import { mergeCalendarEventNote } from "../../calendar/records/merge-event-notes";
-import { readColumnMarker } from "../../note/structure/column-format";
-import { serializeFrontmatter } from "../../note/text/frontmatter-writer";
-import { usualLineEnd, withLineEnds } from "../../note/text/line-ends";
+} from "../../records/calendar/managed-body";
+import { mergeCalendarEventNote } from "../../records/calendar/merge-event-notes";
 import { type ClashAuthors, writeClashBlocks } from "./clash-blocks";
 import { premergeHabitCompletionBlocks } from "./habit-blocks";
 import { commonJson } from "./json-merge";

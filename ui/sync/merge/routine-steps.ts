@@ -2,7 +2,7 @@ import { compareText, jsonEqual } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { noteTypeOf } from "../../note/types/type-names";
-import { readStoredMap } from "../../routines/records/read-values";
+import { readStoredMap } from "../../records/routines/read-values";
 
 const FLASHCARD_FIELDS =
   "due dueAt state stability difficulty scheduledDays learningSteps reps lapses lastReview lastReviewAt".split(" ");

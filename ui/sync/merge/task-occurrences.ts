@@ -1,7 +1,7 @@
 import { asPlainObject, compareText, isPlainObject, jsonEqual } from "../../../shared/json/values";
 import { recordFrom } from "../../note/properties/plain-data";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import type { MergeOutcome, MergeRequest } from "../records/merge-outcome";
+import type { MergeOutcome, MergeRequest } from "../../records/sync/merge-outcome";
 import { encodeJson, mergeJsonDocument, readJson } from "./json-merge";
 
 /** Brings together what several devices did of the vault's repeating tasks, occurrence by occurrence. */

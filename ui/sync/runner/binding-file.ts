@@ -2,14 +2,14 @@ import { readServerAddress } from "../../../shared/account/server-address";
 import { encodeText } from "../../../shared/encode-text";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
-import { SYNC_BINDING_PATH } from "../records/binding-path";
+import { SYNC_BINDING_PATH } from "../../records/sync/binding-path";
 import {
   type ParsedSyncBinding,
   type PersonalSyncBinding,
   parseSyncBinding,
   type SharedWorkspaceBinding,
   type SyncBinding,
-} from "../records/sync-binding";
+} from "../../records/sync/sync-binding";
 
 /** Why a folder can't hold a shared workspace. */
 export type SharedFolderRefusal =

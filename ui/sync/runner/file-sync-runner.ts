@@ -1,11 +1,11 @@
 import { messageOf } from "../../../shared/error-message";
 import type { StorageAvailability, VaultWatchEvent } from "../../../shared/fs/types";
+import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deletions";
+import type { HandwritingMerger } from "../../records/sync/merge-outcome";
+import type { SharedTrash } from "../../records/sync/shared-trash";
+import { notStarted, READING_PHASE, type SyncStartup, type SyncStatus } from "../../records/sync/sync-status";
 import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import type { EngineProgress } from "../engine/progress";
-import type { AskForDeletions, AskForLeftovers } from "../records/deletions";
-import type { HandwritingMerger } from "../records/merge-outcome";
-import type { SharedTrash } from "../records/shared-trash";
-import { notStarted, READING_PHASE, type SyncStartup, type SyncStatus } from "../records/sync-status";
 import { Batch } from "./batch";
 import { FolderRecords } from "./folder-records";
 import { createSyncedVault } from "./open-vault";

@@ -3,7 +3,7 @@ import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { WriteQueues } from "../../../shared/write-queues";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
-import type { SyncStateStore } from "../records/state-store";
+import type { SyncStateStore } from "../../records/sync/state-store";
 
 /** Changes with the records. A copy of the folder keeps the one that it was made with, and so does a backup. */
 export const FOLDER_MARK_PATH = `${VAULT_CONFIG_FOLDER}/state/sync-mark`;

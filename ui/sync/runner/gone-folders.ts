@@ -1,5 +1,5 @@
-import type { AskForDeletions } from "../records/deletions";
-import type { SyncedVault } from "../records/synced-vault";
+import type { AskForDeletions } from "../../records/sync/deletions";
+import type { SyncedVault } from "../../records/sync/synced-vault";
 import type { OwnedShareRecords } from "../share/owned-state";
 import { isStopping, type OwnerShareEntry } from "../share/owner-shares";
 

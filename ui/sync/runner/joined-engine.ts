@@ -1,6 +1,6 @@
+import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
+import type { ConflictReview } from "../../records/sync/conflict-review";
 import type { EngineProgress } from "../engine/progress";
-import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
-import type { ConflictReview } from "../records/conflict-review";
 import { joinProgress } from "../share/join-progress";
 import type { RunningEngine, RunningShares } from "./sync-source";
 

@@ -1,4 +1,4 @@
-import { type DeletedFile, type SharedTrash, SharedTrashError } from "../records/shared-trash";
+import { type DeletedFile, type SharedTrash, SharedTrashError } from "../../records/sync/shared-trash";
 
 /** What was deleted from all folders that the owner of a vault shares. */
 export class JoinedTrash implements SharedTrash {

@@ -1,4 +1,4 @@
-import type { SyncStateStore } from "../records/state-store";
+import type { SyncStateStore } from "../../records/sync/state-store";
 
 /** Where this device notes which folders' records are its own. */
 const SCOPE = "local-state-ids";

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { BenchServer, exchanged } from "../../../test/bench/vault/synced-device";
+import type { SyncedVault } from "../../records/sync/synced-vault";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
-import type { SyncedVault } from "../records/synced-vault";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { createSyncedVault } from "./open-vault";
 

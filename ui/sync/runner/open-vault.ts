@@ -1,7 +1,7 @@
 import type { IVaultFs } from "../../../shared/fs/types";
+import type { SyncedVault } from "../../records/sync/synced-vault";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { notePath } from "../../vault/index/path-rules";
-import type { SyncedVault } from "../records/synced-vault";
 
 /** The open vault of this window, as the engine and the shares work on it. */
 export function createSyncedVault(fs: IVaultFs, data: VaultDataLayer): SyncedVault {

@@ -1,9 +1,9 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { isInFolder } from "../../../shared/fs/paths";
 import { ownValue } from "../../note/properties/plain-data";
+import type { ShareHealth } from "../../records/sync/sync-status";
 import { pathAfterMoves } from "../../vault/references/repair-plan";
 import { AccountError, isAccountError } from "../account/account-error";
-import type { ShareHealth } from "../records/sync-status";
 import { BlobRefusedError } from "../safety/blobs";
 import { type RotationResult, ShareKeyRotationCoordinator } from "../share/key-rotation";
 import { orWithhold } from "../share/or-withhold";

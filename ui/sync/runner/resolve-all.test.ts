@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
+import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import { resolveAllConflicts, summarizeConflictResolutions } from "./resolve-all";
 
 it("ends many conflicts, tries once more what may work then, and says what became of them", async () => {

@@ -1,5 +1,5 @@
 import { compareText } from "../../../shared/json/values";
-import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
+import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { SyncReview } from "./sync-runner";
 
 /** Ends many conflicts, one after the other. What failed for a reason that may pass is tried once more. */

@@ -1,7 +1,7 @@
 import { holding, isPositive, isText, isWhole, optional } from "../../../shared/account/checks";
 import type { FileRewriteAdvisory } from "../../../shared/account/vault-frames";
-import type { SyncStateStore } from "../records/state-store";
-import type { SyncRewriteWarning } from "../records/sync-status";
+import type { SyncStateStore } from "../../records/sync/state-store";
+import type { SyncRewriteWarning } from "../../records/sync/sync-status";
 
 /** What the server noticed is no news any more after a day. */
 const LIFETIME_MS = 24 * 60 * 60 * 1000;

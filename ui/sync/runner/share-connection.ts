@@ -1,8 +1,8 @@
 import { isShareServerMessage } from "../../../shared/account/share-frames";
 import type { ShareKeyState } from "../../../shared/account/share-records";
 import { isErrorNamed } from "../../../shared/fs/errors";
+import type { ShareHealth } from "../../records/sync/sync-status";
 import { BlobTransfer } from "../account/blob-transfer";
-import type { ShareHealth } from "../records/sync-status";
 import { createShareFileCodec } from "../share/file-codec";
 import { ShareEndpoint, type ShareEndpointOptions } from "../share/share-endpoint";
 import type { ShareKeys } from "../share/workspace-metadata";

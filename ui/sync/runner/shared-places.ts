@@ -1,9 +1,9 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
 import { folderOf, isInFolder } from "../../../shared/fs/paths";
+import type { SyncStateStore } from "../../records/sync/state-store";
+import type { SyncedPathChange, SyncedVault } from "../../records/sync/synced-vault";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { noteIdIn } from "../apply/note-identity";
-import type { SyncStateStore } from "../records/state-store";
-import type { SyncedPathChange, SyncedVault } from "../records/synced-vault";
 import { removeIfEmpty } from "../safety/empty-folders";
 import type { OwnerShareDocument } from "../share/owner-shares";
 

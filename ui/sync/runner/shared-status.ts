@@ -1,8 +1,8 @@
+import type { SharedWorkspaceMetadata } from "../../records/sync/shared-workspace";
+import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
+import type { SharedWorkspaceState, WorkspaceSyncStatus } from "../../records/sync/sync-handle";
 import type { WorkspaceContext, WorkspacePolicy } from "../../vault/data-layer/workspace/workspace-context";
 import { createSharedWorkspacePolicy } from "../../vault/data-layer/workspace/workspace-policies";
-import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
-import type { SharedWorkspaceBinding } from "../records/sync-binding";
-import type { SharedWorkspaceState, WorkspaceSyncStatus } from "../records/sync-handle";
 
 export type SharedStatus = Extract<WorkspaceSyncStatus, { readonly kind: "shared-workspace" }>;
 

@@ -1,13 +1,13 @@
 import { expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { MemoryStateStore } from "../../platform/test-state-store";
+import type { AuthSession } from "../../records/sync/auth-session";
+import { SYNC_BINDING_PATH } from "../../records/sync/binding-path";
+import type { SyncStatus } from "../../records/sync/sync-status";
 import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
 import { SYNC_META_KEY } from "../../vault/startup/device-keys";
 import type { VaultStorageConfig } from "../../vault/startup/storage-config";
 import { AccountError } from "../account/account-error";
-import type { AuthSession } from "../records/auth-session";
-import { SYNC_BINDING_PATH } from "../records/binding-path";
-import type { SyncStatus } from "../records/sync-status";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { FOLDER_MARK_PATH } from "./folder-records";
 import { purgeStateScope } from "./local-state-ids";

@@ -1,6 +1,18 @@
 import { messageOf } from "../../../shared/error-message";
 import type { SecretStore } from "../../platform/secrets/secret-store";
 import type { IStateStore } from "../../platform/state-store";
+import type { AuthSessionStore } from "../../records/sync/auth-session";
+import type { SharedTrash } from "../../records/sync/shared-trash";
+import type { SharedWorkspaceMetadata } from "../../records/sync/shared-workspace";
+import type { SyncStateStore } from "../../records/sync/state-store";
+import type {
+  PersonalSyncBinding,
+  SharedWorkspaceBinding,
+  SyncBinding,
+  SyncBindingErrorCode,
+} from "../../records/sync/sync-binding";
+import type { SharedWorkspaceState, SyncHandle, WorkspaceSyncStatus } from "../../records/sync/sync-handle";
+import { notStarted, type SyncStatus } from "../../records/sync/sync-status";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
 import type { VaultStorageConfig } from "../../vault/startup/storage-config";
@@ -8,18 +20,6 @@ import type { AccountApiClient } from "../account/account-client";
 import { isAccountError } from "../account/account-error";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import type { SocketConnector } from "../account/socket-connector";
-import type { AuthSessionStore } from "../records/auth-session";
-import type { SharedTrash } from "../records/shared-trash";
-import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
-import type { SyncStateStore } from "../records/state-store";
-import type {
-  PersonalSyncBinding,
-  SharedWorkspaceBinding,
-  SyncBinding,
-  SyncBindingErrorCode,
-} from "../records/sync-binding";
-import type { SharedWorkspaceState, SyncHandle, WorkspaceSyncStatus } from "../records/sync-handle";
-import { notStarted, type SyncStatus } from "../records/sync-status";
 import { carryShareStateToGeneration } from "../share/carry-state";
 import { RecipientSharingError } from "../share/recipient-sharing-error";
 import { readSharedWorkspaceMetadata, saveSharedWorkspaceMetadata } from "../share/workspace-metadata";

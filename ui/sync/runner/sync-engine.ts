@@ -1,12 +1,12 @@
 import type { FileSyncSubscribe, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
+import type { SyncedBefore } from "../../records/sync/apply";
+import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deletions";
+import type { SyncEndpoint } from "../../records/sync/endpoint";
+import type { HandwritingMerger } from "../../records/sync/merge-outcome";
+import type { FileTraits, ShareRouteTable } from "../../records/sync/share-routes";
+import type { SyncStateStore } from "../../records/sync/state-store";
+import type { SyncedVault } from "../../records/sync/synced-vault";
 import type { EngineProgress } from "../engine/progress";
-import type { SyncedBefore } from "../records/apply";
-import type { AskForDeletions, AskForLeftovers } from "../records/deletions";
-import type { SyncEndpoint } from "../records/endpoint";
-import type { HandwritingMerger } from "../records/merge-outcome";
-import type { FileTraits, ShareRouteTable } from "../records/share-routes";
-import type { SyncStateStore } from "../records/state-store";
-import type { SyncedVault } from "../records/synced-vault";
 import type { SyncReview } from "./sync-runner";
 
 /** What a runner gives the engine of one vault. */

@@ -1,17 +1,17 @@
 import type { SecretStore } from "../../platform/secrets/secret-store";
+import type { AuthSessionStore } from "../../records/sync/auth-session";
+import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
+import type { ConflictReview } from "../../records/sync/conflict-review";
+import type { SharedTrash } from "../../records/sync/shared-trash";
+import type { SharedWorkspaceMetadata } from "../../records/sync/shared-workspace";
+import type { SyncStateStore } from "../../records/sync/state-store";
+import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
+import type { SyncStatus } from "../../records/sync/sync-status";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
 import type { VaultStorageConfig } from "../../vault/startup/storage-config";
 import type { AccountApiClient } from "../account/account-client";
 import type { SocketConnector } from "../account/socket-connector";
-import type { AuthSessionStore } from "../records/auth-session";
-import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
-import type { ConflictReview } from "../records/conflict-review";
-import type { SharedTrash } from "../records/shared-trash";
-import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
-import type { SyncStateStore } from "../records/state-store";
-import type { SharedWorkspaceBinding } from "../records/sync-binding";
-import type { SyncStatus } from "../records/sync-status";
 
 /** Folders of somebody else, as they lie in a folder of this device. */
 export interface JoinedWorkspace {

@@ -1,14 +1,14 @@
+import type { SyncedBefore } from "../../records/sync/apply";
+import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deletions";
+import type { SyncEndpoint } from "../../records/sync/endpoint";
+import type { HandwritingMerger } from "../../records/sync/merge-outcome";
+import type { FileTraits, ShareRouteTable } from "../../records/sync/share-routes";
+import type { SharedTrash } from "../../records/sync/shared-trash";
+import type { SyncStateStore } from "../../records/sync/state-store";
+import type { ShareHealth } from "../../records/sync/sync-status";
+import type { SyncedVault } from "../../records/sync/synced-vault";
 import type { SharePresenceProvider } from "../../vault/data-layer/operations/sharing";
 import type { EngineProgress } from "../engine/progress";
-import type { SyncedBefore } from "../records/apply";
-import type { AskForDeletions, AskForLeftovers } from "../records/deletions";
-import type { SyncEndpoint } from "../records/endpoint";
-import type { HandwritingMerger } from "../records/merge-outcome";
-import type { FileTraits, ShareRouteTable } from "../records/share-routes";
-import type { SharedTrash } from "../records/shared-trash";
-import type { SyncStateStore } from "../records/state-store";
-import type { ShareHealth } from "../records/sync-status";
-import type { SyncedVault } from "../records/synced-vault";
 import type { LineState, ServerLine } from "./server-line";
 import type { SyncReview } from "./sync-runner";
 

@@ -1,6 +1,6 @@
-import type { DerivePasswordKey } from "../../vault/locked/records/password-derivation";
+import type { DerivePasswordKey } from "../../records/locked-notes/password-derivation";
+import type { SyncBinding } from "../../records/sync/sync-binding";
 import { changeVaultPassphrase, createVaultKey, redeemPairingCode, unlockVaultKey } from "../account/vault-keys";
-import type { SyncBinding } from "../records/sync-binding";
 import { readSyncBinding } from "./binding-file";
 import type { SyncController } from "./sync-controller";
 

@@ -1,5 +1,5 @@
 import type { SecretStore } from "../../platform/secrets/secret-store";
-import { openEnvelope, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
+import { openEnvelope, sealEnvelope } from "../../records/locked-notes/sealed-envelope";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 
 type Work = (key: Uint8Array) => Promise<Uint8Array>;

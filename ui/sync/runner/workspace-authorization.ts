@@ -2,12 +2,12 @@ import type { ShareWorkspaceControl } from "../../../shared/account/share-record
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { SecretStore } from "../../platform/secrets/secret-store";
+import type { AuthSessionStore } from "../../records/sync/auth-session";
+import type { SharedWorkspaceMetadata } from "../../records/sync/shared-workspace";
+import type { SyncStateStore } from "../../records/sync/state-store";
+import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
+import type { SharedWorkspaceState } from "../../records/sync/sync-handle";
 import type { ShareApiClient } from "../account/share-client";
-import type { AuthSessionStore } from "../records/auth-session";
-import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
-import type { SyncStateStore } from "../records/state-store";
-import type { SharedWorkspaceBinding } from "../records/sync-binding";
-import type { SharedWorkspaceState } from "../records/sync-handle";
 import { ShareGenerationKeyStore } from "../share/generation-keys";
 import {
   buildSharedWorkspaceMetadata,

@@ -1,4 +1,4 @@
-import { SYNC_BINDING_PATH } from "../records/binding-path";
+import { SYNC_BINDING_PATH } from "../../records/sync/binding-path";
 import { RecipientSharingError } from "../share/recipient-sharing-error";
 import {
   buildSharedWorkspaceMetadata,

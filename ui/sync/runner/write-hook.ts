@@ -1,5 +1,5 @@
+import type { SyncStatus } from "../../records/sync/sync-status";
 import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
-import type { SyncStatus } from "../records/sync-status";
 import type { SyncRunner } from "./sync-runner";
 
 type InkConflictView = Pick<SyncWriteHook, "hasInkConflict" | "inkConflictsKnown" | "onInkConflictChange">;

@@ -2,7 +2,7 @@ import type { BlobErrorCode } from "../../../shared/account/codes";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { hashOfVaultBlob, vaultBlobRef } from "../../../shared/account/revision-names";
 import { hashOf } from "../../../shared/json/digest";
-import { syncedFileKind } from "../records/path-kinds";
+import { syncedFileKind } from "../../records/sync/path-kinds";
 import { hashLongContent } from "./long-content";
 import type { SealedBytes } from "./payload";
 

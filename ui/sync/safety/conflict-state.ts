@@ -10,7 +10,7 @@ import {
   orNull,
 } from "../../../shared/account/checks";
 import { sha256Hex } from "../../../shared/json/digest";
-import { CONFLICT_ID_PATTERN } from "../../vault/history/records/conflict-report";
+import { CONFLICT_ID_PATTERN } from "../../records/history/conflict-report";
 import {
   type ConflictEvidenceRefs,
   EVIDENCE_PROBLEMS,
@@ -19,9 +19,9 @@ import {
   type EvidenceSide,
   SYNC_CONFLICT_KINDS,
   type SyncConflictRecord,
-} from "../records/conflict";
-import { MAX_REVISION_ID_LENGTH } from "../records/constants";
-import { isCompression } from "../records/file-payload";
+} from "../../records/sync/conflict";
+import { MAX_REVISION_ID_LENGTH } from "../../records/sync/constants";
+import { isCompression } from "../../records/sync/file-payload";
 
 /** Names a conflict after the two versions that it is between. Null stands for no file. */
 export function conflictIdOf(localHash: string | null, incomingHash: string | null): string {

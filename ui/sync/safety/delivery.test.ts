@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import type { FileRevisionAck, FileRevisionPut } from "../../../shared/account/vault-frames";
-import { ANSWER_TIMEOUT_MS, FULL_ACCOUNT_RETRY_MS, MAX_IN_FLIGHT, SEND_TIMEOUT_MS } from "../records/constants";
-import type { FileOutboxEntry, OutgoingPut } from "../records/outbox";
+import { ANSWER_TIMEOUT_MS, FULL_ACCOUNT_RETRY_MS, MAX_IN_FLIGHT, SEND_TIMEOUT_MS } from "../../records/sync/constants";
+import type { FileOutboxEntry, OutgoingPut } from "../../records/sync/outbox";
 import { type DeliveryEntry, EndpointDelivery } from "./delivery";
 import { EndpointDeliveryWindow } from "./delivery-window";
 import { FileOutbox } from "./file-outbox";

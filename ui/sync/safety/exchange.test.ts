@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { createTestCore, createTestVault, TEST_VAULT_KEY as KEY, type TestDevice } from "../../../server/test-core";
 import type { FileRevision, VaultClientFrame, VaultServerFrame } from "../../../shared/account/vault-frames";
-import type { FileOutboxEntry } from "../records/outbox";
+import type { FileOutboxEntry } from "../../records/sync/outbox";
 import { FileOutbox, type OutboxAnswer } from "./file-outbox";
 import { StoredManifest } from "./manifest-store";
 import { MemorySyncStateStore } from "./memory-state-store";

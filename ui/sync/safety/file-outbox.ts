@@ -5,7 +5,6 @@ import type {
   FileRevisionRenameAck,
   PutError,
 } from "../../../shared/account/vault-frames";
-import { metrics } from "../../vault/fs/metrics";
 import {
   ANSWER_TIMEOUT_MS,
   FULL_ACCOUNT_RETRY_MS,
@@ -15,9 +14,15 @@ import {
   RETRY_DELAY,
   SEND_TIMEOUT_MS,
   SHORT_BYTES,
-} from "../records/constants";
-import type { ManifestStore } from "../records/manifest";
-import { type FileOutboxEntry, isRefusedForGood, type OutboxBlockedReason, type OutgoingPut } from "../records/outbox";
+} from "../../records/sync/constants";
+import type { ManifestStore } from "../../records/sync/manifest";
+import {
+  type FileOutboxEntry,
+  isRefusedForGood,
+  type OutboxBlockedReason,
+  type OutgoingPut,
+} from "../../records/sync/outbox";
+import { metrics } from "../../vault/fs/metrics";
 import { BlobRefusedError } from "./blobs";
 import { EndpointDelivery, type SettleOutcome, WireCapacityError } from "./delivery";
 import type { SealedBytes } from "./payload";

@@ -1,5 +1,5 @@
-import type { ManifestEntry, ServerHead, SyncRecordsChange } from "../records/manifest";
-import type { FileOutboxEntry } from "../records/outbox";
+import type { ManifestEntry, ServerHead, SyncRecordsChange } from "../../records/sync/manifest";
+import type { FileOutboxEntry } from "../../records/sync/outbox";
 
 /** Changes of different files and places. It makes no difference whether they are written together. */
 export class JointChange implements SyncRecordsChange {

@@ -1,6 +1,6 @@
 import { hashOf } from "../../../shared/json/digest";
 import type { TaskContext } from "../../import/worker-task";
-import type { FilePayloadMeta } from "../records/file-payload";
+import type { FilePayloadMeta } from "../../records/sync/file-payload";
 import { type ContentToSeal, openContent, type SealedContent, sealContent } from "./payload";
 
 /** What is done with the content of a video. */

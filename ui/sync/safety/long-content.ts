@@ -1,8 +1,8 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
 import { runTask } from "../../import/worker-task";
-import type { SealOptions } from "../../vault/locked/records/sealed-envelope";
-import type { FilePayloadPlace } from "../records/file-payload";
+import type { SealOptions } from "../../records/locked-notes/sealed-envelope";
+import type { FilePayloadPlace } from "../../records/sync/file-payload";
 import { type ContentToOpen, hashOfBlob, type LongContentTask, openBlob } from "./long-content-tasks";
 import {
   type ContentToSeal,

@@ -12,9 +12,14 @@ import {
   orNull,
 } from "../../../shared/account/checks";
 import { clockOfRevision } from "../../../shared/account/revision-names";
-import { isCompression } from "../records/file-payload";
-import type { ManifestEntry, ServerHead } from "../records/manifest";
-import { type FileOutboxEntry, OUTBOX_BLOCKED_REASONS, type OutgoingMove, type OutgoingPut } from "../records/outbox";
+import { isCompression } from "../../records/sync/file-payload";
+import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
+import {
+  type FileOutboxEntry,
+  OUTBOX_BLOCKED_REASONS,
+  type OutgoingMove,
+  type OutgoingPut,
+} from "../../records/sync/outbox";
 import { isSyncConflictRecord } from "./conflict-state";
 
 /** A file of which nothing is known but its number. */

@@ -1,10 +1,16 @@
 import { compareText } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
 import { IdBuckets } from "../../note/id-buckets";
-import { STATE_KEYS } from "../records/constants";
-import type { ManifestEntry, ManifestStore, ManifestSummary, ServerHead, SyncRecordsChange } from "../records/manifest";
-import { type FileOutboxEntry, isRefusedForGood } from "../records/outbox";
-import type { SyncStateStore } from "../records/state-store";
+import { STATE_KEYS } from "../../records/sync/constants";
+import type {
+  ManifestEntry,
+  ManifestStore,
+  ManifestSummary,
+  ServerHead,
+  SyncRecordsChange,
+} from "../../records/sync/manifest";
+import { type FileOutboxEntry, isRefusedForGood } from "../../records/sync/outbox";
+import type { SyncStateStore } from "../../records/sync/state-store";
 import { JointChange } from "./joint-change";
 import { isDirty, isManifestEntry, isNewer, isOutboxEntry, isServerHead, lastHashOf } from "./manifest-entry";
 

@@ -1,5 +1,5 @@
 import { compareText } from "../../../shared/json/values";
-import type { SyncStateStore } from "../records/state-store";
+import type { SyncStateStore } from "../../records/sync/state-store";
 
 /** The state of syncs for a run that leaves nothing behind: tests, and devices that are only played. */
 export class MemorySyncStateStore implements SyncStateStore {

@@ -4,15 +4,15 @@ import { fromBase64, toBase64 } from "../../../shared/base64";
 import { encodeText } from "../../../shared/encode-text";
 import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import { isPlainObject } from "../../../shared/json/values";
-import { openEnvelope, type SealOptions, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
-import { MAX_SETTLED_SECTIONS } from "../records/constants";
+import { openEnvelope, type SealOptions, sealEnvelope } from "../../records/locked-notes/sealed-envelope";
+import { MAX_SETTLED_SECTIONS } from "../../records/sync/constants";
 import {
   type FilePayloadMeta,
   type FilePayloadPlace,
   isCompression,
   updated,
   updatesIn,
-} from "../records/file-payload";
+} from "../../records/sync/file-payload";
 import { applyUpdate, encodeUpdate, MAX_UPDATED_BYTES } from "./content-update";
 import { gunzipWithLimit, gzipBytes, gzipStreamsAvailable } from "./gzip";
 

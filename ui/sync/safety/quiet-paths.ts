@@ -1,4 +1,4 @@
-import { SETTLE_MAX_MS, SETTLE_MIN_MS } from "../records/constants";
+import { SETTLE_MAX_MS, SETTLE_MIN_MS } from "../../records/sync/constants";
 
 export interface QuietPathsOptions {
   /** Gets the paths that have rested, all at once. */

@@ -1,10 +1,10 @@
 import { IDBFactory, IDBKeyRange, IDBObjectStore } from "fake-indexeddb";
 import { beforeAll, expect, it, vi } from "vitest";
 import { revisionId } from "../../../shared/account/revision-names";
-import { STATE_KEYS } from "../records/constants";
-import type { ManifestEntry } from "../records/manifest";
-import type { OutgoingPut } from "../records/outbox";
-import type { SyncStateStore } from "../records/state-store";
+import { STATE_KEYS } from "../../records/sync/constants";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import type { OutgoingPut } from "../../records/sync/outbox";
+import type { SyncStateStore } from "../../records/sync/state-store";
 import { conflictIdOf, transitionConflictState } from "./conflict-state";
 import { isDirty, isNewer, newManifestEntry } from "./manifest-entry";
 import { StoredManifest } from "./manifest-store";

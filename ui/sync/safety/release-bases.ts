@@ -1,4 +1,4 @@
-import type { RemoteApplyContext } from "../records/apply";
+import type { RemoteApplyContext } from "../../records/sync/apply";
 
 /** Lets go of the versions of a file that neither its entry, its conflict nor what it sends needs any more. */
 export async function releaseBases(

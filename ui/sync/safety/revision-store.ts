@@ -2,10 +2,10 @@ import { holding, isSha256, isText, isWhole, listOf, oneOf, optional, orNull } f
 import { hashOf, sha256Hex } from "../../../shared/json/digest";
 import { SHORT_SLICE_MS, Slices } from "../../../shared/slices";
 import { WriteQueues } from "../../../shared/write-queues";
-import { STATE_KEYS } from "../records/constants";
-import type { MergeAncestor } from "../records/remote-change";
-import type { RevisionStore } from "../records/revision-store";
-import type { SyncStateStore } from "../records/state-store";
+import { STATE_KEYS } from "../../records/sync/constants";
+import type { MergeAncestor } from "../../records/sync/remote-change";
+import type { RevisionStore } from "../../records/sync/revision-store";
+import type { SyncStateStore } from "../../records/sync/state-store";
 import { openBase, sealBase } from "./sealed-base";
 
 interface BaseInfo {

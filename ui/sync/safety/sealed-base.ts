@@ -1,5 +1,5 @@
 import { encodeText } from "../../../shared/encode-text";
-import { openEnvelope, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
+import { openEnvelope, sealEnvelope } from "../../records/locked-notes/sealed-envelope";
 
 /** Copying more than that at once would hold up the window. */
 const PART_BYTES = 4 * 1024 * 1024;

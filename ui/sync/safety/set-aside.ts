@@ -1,7 +1,7 @@
 import { holding, isText, optional } from "../../../shared/account/checks";
 import { compareNames } from "../../../shared/name-order";
-import { STATE_KEYS } from "../records/constants";
-import type { SyncStateStore } from "../records/state-store";
+import { STATE_KEYS } from "../../records/sync/constants";
+import type { SyncStateStore } from "../../records/sync/state-store";
 
 export const SUPPRESSION_REASONS = [
   /** Left out on this device. */

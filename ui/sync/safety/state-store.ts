@@ -1,7 +1,7 @@
 import { DeviceDatabase } from "../../platform/device-database";
+import { STATE_PAGE_BYTES, SYNC_STATE_DATABASE, SYNC_STATE_STORE } from "../../records/sync/constants";
+import type { SyncStateStore } from "../../records/sync/state-store";
 import { metrics } from "../../vault/fs/metrics";
-import { STATE_PAGE_BYTES, SYNC_STATE_DATABASE, SYNC_STATE_STORE } from "../records/constants";
-import type { SyncStateStore } from "../records/state-store";
 
 interface Question {
   readonly key: string[];

@@ -1,6 +1,6 @@
 import { isText } from "../../../shared/account/checks";
-import { STATE_KEYS } from "../records/constants";
-import type { SyncStateStore } from "../records/state-store";
+import { STATE_KEYS } from "../../records/sync/constants";
+import type { SyncStateStore } from "../../records/sync/state-store";
 
 /**
  * Sections of conflict reports that are being written. If their conflict isn't recorded in the end, because this device

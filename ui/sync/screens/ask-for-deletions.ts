@@ -1,6 +1,6 @@
 import { splitPath } from "../../../shared/fs/paths";
-import { showConfirmDialog } from "../../shell/kit/dialogs";
-import type { AskForDeletions, AskForLeftovers } from "../records/deletions";
+import { showConfirmDialog } from "../../kit/dialogs";
+import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deletions";
 
 /** Stands between a folder that was emptied by mistake and all other devices. */
 export const askForDeletions: AskForDeletions = async (count, sharedFolder) => {

@@ -1,11 +1,11 @@
 import { isEmail } from "../../../shared/account/checks";
 import { normalizeEmail, PASSWORD_LENGTH, readResetLink } from "../../../shared/account/credentials";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton, createField } from "../../shell/kit/controls";
-import { createModalShell, type ModalShellHandle } from "../../shell/kit/modal-shell";
+import { buildElement } from "../../kit/build-element";
+import { createButton, createField } from "../../kit/controls";
+import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
+import type { AuthSession, AuthSessionStore } from "../../records/sync/auth-session";
 import type { AccountApiClient } from "../account/account-client";
 import { AccountError, type AccountErrorName, isAccountError } from "../account/account-error";
-import type { AuthSession, AuthSessionStore } from "../records/auth-session";
 import { createDialogForm, createEmailInput, createPasswordField, type DialogForm } from "./dialog-form";
 import "./dialogs.css";
 

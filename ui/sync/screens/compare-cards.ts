@@ -1,8 +1,8 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { isPlainObject, jsonEqual, type PlainObject } from "../../../shared/json/values";
-import { normalizeItemCardTarget } from "../../item-card/records/targets";
-import { contentOf, layoutOf } from "../../vault/canvas/records/node-layout";
-import { parseCanvas } from "../../vault/canvas/records/three-way-read";
+import { contentOf, layoutOf } from "../../records/canvas/node-layout";
+import { parseCanvas } from "../../records/canvas/three-way-read";
+import { normalizeItemCardTarget } from "../../records/item-card/targets";
 
 /** A card that only one version has, or that holds something else in each. Null where there is none. */
 export interface CardDifference {

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { createModalShell } from "../../shell/kit/modal-shell";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { createModalShell } from "../../kit/modal-shell";
 import "./dialogs.css";
 
 export interface ConfirmModalOptions {

@@ -1,11 +1,15 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { createModalShell } from "../../shell/kit/modal-shell";
-import { showToast } from "../../shell/kit/toast";
-import type { ConflictResolution, ConflictResolutionResult, EditedVersion } from "../records/conflict-resolution";
-import type { ConflictReview } from "../records/conflict-review";
-import type { SyncConflictSummary } from "../records/sync-status";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { createModalShell } from "../../kit/modal-shell";
+import { showToast } from "../../kit/toast";
+import type {
+  ConflictResolution,
+  ConflictResolutionResult,
+  EditedVersion,
+} from "../../records/sync/conflict-resolution";
+import type { ConflictReview } from "../../records/sync/conflict-review";
+import type { SyncConflictSummary } from "../../records/sync/sync-status";
 import type { SyncController } from "../runner/sync-controller";
 import { compareVersions } from "./conflict-versions";
 import { EditedNote } from "./edited-note";

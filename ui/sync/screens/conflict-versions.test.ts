@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
-import type { ReviewedVersion } from "../records/conflict-review";
+import type { ReviewedVersion } from "../../records/sync/conflict-review";
 import { compareVersions } from "./conflict-versions";
 
 const version = (text: string): ReviewedVersion => ({

@@ -1,18 +1,18 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { harmlessPicture } from "../../../shared/pictures/harmless-picture";
+import { buildElement } from "../../kit/build-element";
+import { formatSize } from "../../kit/format-size";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { formatHistoryTime } from "../../note-actions/history-text";
-import { LIVE_BUNDLE_FILE } from "../../plugins/plugin-api/records/constants";
-import { storedLiveText } from "../../plugins/plugin-api/records/live-text";
-import { buildElement } from "../../shell/kit/build-element";
-import { formatSize } from "../../shell/kit/format-size";
+import { isLockedNoteHeader } from "../../records/locked-notes/locked-note-file";
+import { LIVE_BUNDLE_FILE } from "../../records/plugin-api/constants";
+import { storedLiveText } from "../../records/plugin-api/live-text";
+import type { ReviewedVersion } from "../../records/sync/conflict-review";
+import { syncedFileKind } from "../../records/sync/path-kinds";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
-import { isLockedNoteHeader } from "../../vault/locked/records/locked-note-file";
 import { looksBinary } from "../../viewers/decode-text";
 import { compareTexts, MAX_SHOWN, markEdits, type TextPiece } from "../conflicts/compare-texts";
-import type { ReviewedVersion } from "../records/conflict-review";
-import { syncedFileKind } from "../records/path-kinds";
 import { compareCards } from "./compare-cards";
 import { hint } from "./view-parts";
 
@@ -120,7 +120,7 @@ const PAGE_WIDTH = 420;
 
 async function showPages(sides: readonly Side[]): Promise<readonly HTMLElement[]> {
   const [{ parseInkDocumentInSlices }, { drawComparedPage }] = await Promise.all([
-    import("../../ink/records/ink-document"),
+    import("../../records/ink/ink-document"),
     import("../../ink/previews/page-picture"),
   ]);
   const sheets = await Promise.all(

@@ -1,7 +1,7 @@
 import { compareText } from "../../../shared/json/values";
 import { exportTextFile } from "../../import/file-export";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
 import { getSyncDiagnostics } from "../sync-diagnostics";
 import { getSyncPerformanceCounters } from "../sync-measurements";
 

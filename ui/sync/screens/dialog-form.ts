@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement, type ElementChild, uniqueElementId } from "../../shell/kit/build-element";
-import { createButton, createField } from "../../shell/kit/controls";
-import { wrapPasswordInput } from "../../shell/kit/password-input";
+import { buildElement, type ElementChild, uniqueElementId } from "../../kit/build-element";
+import { createButton, createField } from "../../kit/controls";
+import { wrapPasswordInput } from "../../kit/password-input";
 
 export interface DialogFormOptions {
   /** Names the form's elements for tests. */

@@ -1,9 +1,9 @@
 import { hashOf } from "../../../shared/json/digest";
+import { buildElement } from "../../kit/build-element";
+import { createField } from "../../kit/controls";
 import { keepLineEnds } from "../../note/text/line-ends";
-import { buildElement } from "../../shell/kit/build-element";
-import { createField } from "../../shell/kit/controls";
-import type { EditedVersion } from "../records/conflict-resolution";
-import type { ReviewedVersion } from "../records/conflict-review";
+import type { EditedVersion } from "../../records/sync/conflict-resolution";
+import type { ReviewedVersion } from "../../records/sync/conflict-review";
 import { textOf } from "./conflict-versions";
 
 /** One field holds the whole note, and would be slow with more. */

@@ -1,6 +1,6 @@
-import { showConfirmDialog } from "../../shell/kit/dialogs";
-import { showToast } from "../../shell/kit/toast";
-import type { SyncConflictSummary } from "../records/sync-status";
+import { showConfirmDialog } from "../../kit/dialogs";
+import { showToast } from "../../kit/toast";
+import type { SyncConflictSummary } from "../../records/sync/sync-status";
 import { resolveAllConflicts, summarizeConflictResolutions } from "../runner/resolve-all";
 import type { SyncController } from "../runner/sync-controller";
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
-import { keepFocusInPlace } from "../../shell/kit/focus-place";
-import type { SyncStatus } from "../records/sync-status";
+import { keepFocusInPlace } from "../../kit/focus-place";
+import type { SyncStatus } from "../../records/sync/sync-status";
 import { heldFiles } from "./held-files";
 import type { SyncViewContext } from "./view-context";
 

@@ -5,11 +5,11 @@ import {
   suggestPortableName,
   validateVaultRelativePath,
 } from "../../../shared/fs/paths";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { showPromptDialog } from "../../shell/kit/dialogs";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { showPromptDialog } from "../../kit/dialogs";
+import { DISK_FULL, type SyncStatus } from "../../records/sync/sync-status";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { DISK_FULL, type SyncStatus } from "../records/sync-status";
 import type { SyncController } from "../runner/sync-controller";
 import { openConflictReviewModal } from "./conflict-review";
 import { keepAllIncoming } from "./held-conflicts";

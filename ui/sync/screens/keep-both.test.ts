@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
+import type { ReviewedVersion } from "../../records/sync/conflict-review";
 import { openTestVault } from "../../vault/data-layer/test-vault";
-import type { ReviewedVersion } from "../records/conflict-review";
 import { canKeepBoth, saveOtherVersion } from "./keep-both";
 
 const version = (text: string): ReviewedVersion => ({

@@ -1,14 +1,14 @@
 import { fileNameOf, folderOf, isInFolder } from "../../../shared/fs/paths";
-import { allocateInkDuplicateIds } from "../../ink/records/duplicate-sheet";
-import { parseInkDocumentInSlices } from "../../ink/records/ink-document";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import { patchNoteFile } from "../../note/text/note-file";
+import { allocateInkDuplicateIds } from "../../records/ink/duplicate-sheet";
+import { parseInkDocumentInSlices } from "../../records/ink/ink-document";
+import { isLockedNoteHeader } from "../../records/locked-notes/locked-note-file";
+import type { ConflictReview, ReviewedVersion } from "../../records/sync/conflict-review";
+import { syncedFileKind } from "../../records/sync/path-kinds";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { parseNoteFile } from "../../vault/data-layer/notes/note-files";
 import { saveBeside } from "../../vault/fs/save-beside";
-import { isLockedNoteHeader } from "../../vault/locked/records/locked-note-file";
-import type { ConflictReview, ReviewedVersion } from "../records/conflict-review";
-import { syncedFileKind } from "../records/path-kinds";
 
 type ActiveReview = Extract<ConflictReview, { state: "active" }>;
 type Files = Pick<VaultDataLayer, "statFile" | "writeFileNew" | "readInk" | "prepareInkDuplicate" | "createInk">;

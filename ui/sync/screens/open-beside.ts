@@ -1,5 +1,5 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
-import { workspaceActions } from "../../shell/workspace-renderer/records/page-context";
+import { workspaceActions } from "../../records/workspace/page-context";
 import { sidecarKindOf } from "../../vault/fs/classification";
 import { fileKeyOf } from "../../vault/index/path-rules";
 

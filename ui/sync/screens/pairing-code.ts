@@ -1,8 +1,8 @@
 import { LIFETIMES } from "../../../shared/account/limits";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { copyTextToClipboard } from "../../shell/kit/copy-text";
-import { createModalShell } from "../../shell/kit/modal-shell";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { copyTextToClipboard } from "../../kit/copy-text";
+import { createModalShell } from "../../kit/modal-shell";
 import "./dialogs.css";
 
 /** Shows a code that is typed on another device. */

@@ -1,8 +1,8 @@
 import { MIN_PASSPHRASE_LENGTH } from "../../../shared/account/credentials";
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton, createField } from "../../shell/kit/controls";
-import { createModalShell } from "../../shell/kit/modal-shell";
+import { buildElement } from "../../kit/build-element";
+import { createButton, createField } from "../../kit/controls";
+import { createModalShell } from "../../kit/modal-shell";
 import { createDialogForm, createPasswordField, type PasswordField } from "./dialog-form";
 import "./dialogs.css";
 

@@ -1,4 +1,4 @@
-import type { SyncHandle } from "../records/sync-handle";
+import type { SyncHandle } from "../../records/sync/sync-handle";
 import type { DeviceAccount } from "../sync-entry";
 
 /** Whatever fails on the way: this device is signed out afterwards. */

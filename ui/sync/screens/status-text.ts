@@ -1,5 +1,5 @@
-import type { SyncBindingErrorCode } from "../records/sync-binding";
-import type { SyncStatus } from "../records/sync-status";
+import type { SyncBindingErrorCode } from "../../records/sync/sync-binding";
+import type { SyncStatus } from "../../records/sync/sync-status";
 import { describeSyncStartProgress } from "../start-progress";
 import { hasHeldFiles, hasShareToSettle, isOutOfRoom, isReadingFiles, syncStatusProgress } from "../sync-status";
 

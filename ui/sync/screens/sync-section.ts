@@ -1,12 +1,12 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { whenReleased } from "../../shell/kit/pressed";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { whenReleased } from "../../kit/pressed";
+import type { AuthSession } from "../../records/sync/auth-session";
 import { createSettingsSection } from "../../shell/settings/controls";
 import type { OwnAccount } from "../account/account-client";
 import { isAccountError } from "../account/account-error";
 import { getDefaultServerUrl } from "../account/server-choice";
-import type { AuthSession } from "../records/auth-session";
 import { isVaultGone } from "../sync-status";
 import { openAuthModal } from "./auth-modal";
 import { connectedView } from "./connected-view";

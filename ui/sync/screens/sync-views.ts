@@ -1,8 +1,8 @@
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import type { SyncBindingErrorCode } from "../../records/sync/sync-binding";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
 import { chooseServer, getDefaultServerUrl, getGivenServer, type ServerChoice } from "../account/server-choice";
-import type { SyncBindingErrorCode } from "../records/sync-binding";
 import { openJoinModal } from "./passphrase-modal";
 import { describeBindingError } from "./status-text";
 import { openVaultPicker } from "./vault-picker";

@@ -1,4 +1,4 @@
-import { createButton } from "../../shell/kit/controls";
+import { createButton } from "../../kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
 import { describeSyncStatus } from "./status-text";
 import { chooseVault } from "./sync-views";

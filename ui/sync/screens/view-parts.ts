@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement, type ElementChild } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
+import { buildElement, type ElementChild } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
 import { createSettingsRow, createSettingsStatus } from "../../shell/settings/controls";
 import { showConfirmModal } from "./confirm-modal";
 import { signOut } from "./sign-out";

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import type { WorkspaceSyncStatus } from "../records/sync-handle";
+import type { WorkspaceSyncStatus } from "../../records/sync/sync-handle";
 import { showWorkspaceNotice } from "./workspace-notices";
 
 it("says that somebody has lost access to a shared folder only until they are let in again", async () => {

@@ -1,10 +1,10 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { createModalShell, type ModalShellHandle } from "../../shell/kit/modal-shell";
-import { showToast, type ToastAction } from "../../shell/kit/toast";
-import { shellActions } from "../../shell/workspace-renderer/records/shell-actions";
-import type { WorkspaceSyncStatus } from "../records/sync-handle";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
+import { showToast, type ToastAction } from "../../kit/toast";
+import type { WorkspaceSyncStatus } from "../../records/sync/sync-handle";
+import { shellActions } from "../../records/workspace/shell-actions";
 import { describeBindingError } from "./status-text";
 import "./dialogs.css";
 

@@ -1,8 +1,8 @@
 import type { SharingKeyState } from "../../../shared/account/calls";
 import type { SharingKeyBundle } from "../../../shared/account/share-records";
+import type { AuthSessionStore } from "../../records/sync/auth-session";
 import type { AccountApiClient } from "../account/account-client";
 import { isAccountError } from "../account/account-error";
-import type { AuthSessionStore } from "../records/auth-session";
 import type { DeviceSharingKeys } from "./device-sharing-keys";
 import { SharingKeyHandle } from "./key-envelopes";
 import { RecipientSharingError } from "./recipient-sharing-error";

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
+import { STATE_KEYS } from "../../records/sync/constants";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
-import { STATE_KEYS } from "../records/constants";
-import type { ManifestEntry } from "../records/manifest";
 import { newManifestEntry } from "../safety/manifest-entry";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { carryRoot } from "./carry-state";

@@ -1,9 +1,9 @@
+import { STATE_KEYS } from "../../records/sync/constants";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import type { SharedWorkspaceMetadata } from "../../records/sync/shared-workspace";
+import type { SyncStateStore } from "../../records/sync/state-store";
+import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
-import { STATE_KEYS } from "../records/constants";
-import type { ManifestEntry } from "../records/manifest";
-import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
-import type { SyncStateStore } from "../records/state-store";
-import type { SharedWorkspaceBinding } from "../records/sync-binding";
 import { isManifestEntry } from "../safety/manifest-entry";
 import { workspaceStateScope } from "./state-scopes";
 

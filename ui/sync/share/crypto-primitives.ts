@@ -1,5 +1,5 @@
+import type { DerivePasswordKey } from "../../records/locked-notes/password-derivation";
 import { derivePasswordKey } from "../../vault/locked/password-key";
-import type { DerivePasswordKey } from "../../vault/locked/records/password-derivation";
 import { SharingKeyError } from "./sharing-key-error";
 
 type Bytes = Uint8Array<ArrayBuffer>;

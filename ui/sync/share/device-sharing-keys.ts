@@ -1,4 +1,4 @@
-import type { SyncStateStore } from "../records/state-store";
+import type { SyncStateStore } from "../../records/sync/state-store";
 
 /** An account's opened sharing key, so that its password is asked for once on each device. */
 export interface DeviceSharingKey {

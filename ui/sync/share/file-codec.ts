@@ -4,7 +4,7 @@ import { isShareId } from "../../../shared/account/share-records";
 import { fromBase64, toBase64 } from "../../../shared/base64";
 import { joinPath } from "../../../shared/fs/paths";
 import { hashOf, sha256Hex } from "../../../shared/json/digest";
-import { openEnvelope, type SealOptions, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
+import { openEnvelope, type SealOptions, sealEnvelope } from "../../records/locked-notes/sealed-envelope";
 import { gunzipWithLimit, gzipBytes, gzipStreamsAvailable } from "../safety/gzip";
 import {
   checkIdentity,

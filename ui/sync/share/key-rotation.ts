@@ -1,7 +1,7 @@
 import type { SharingPublicKey } from "../../../shared/account/share-records";
+import type { AuthSessionStore } from "../../records/sync/auth-session";
 import type { AccountApiClient } from "../account/account-client";
 import { AccountError } from "../account/account-error";
-import type { AuthSessionStore } from "../records/auth-session";
 import { wrapShareKeyForRecipient } from "./key-envelopes";
 import type { OwnerShareKeys } from "./owner-keys";
 import type { OwnerPeople } from "./owner-people";

@@ -1,7 +1,7 @@
 import { PathIdentityError } from "../../../shared/fs/errors";
 import { isInFolder, joinPath } from "../../../shared/fs/paths";
 import type { VaultFsEntry, VaultFsStat } from "../../../shared/fs/types";
-import type { SyncedBefore } from "../records/apply";
+import type { SyncedBefore } from "../../records/sync/apply";
 import type {
   FindUnseen,
   ReplacedFile,
@@ -9,7 +9,7 @@ import type {
   SyncedFiles,
   SyncedPathChange,
   SyncedVault,
-} from "../records/synced-vault";
+} from "../../records/sync/synced-vault";
 
 export class FolderGoneError extends Error {
   override readonly name = "FolderGoneError";

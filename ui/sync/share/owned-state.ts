@@ -1,5 +1,5 @@
-import { STATE_KEYS } from "../records/constants";
-import type { SyncStateStore } from "../records/state-store";
+import { STATE_KEYS } from "../../records/sync/constants";
+import type { SyncStateStore } from "../../records/sync/state-store";
 import { isManifestEntry } from "../safety/manifest-entry";
 import { carryRoot } from "./carry-state";
 import { ShareCursor } from "./share-cursor";

@@ -3,8 +3,8 @@ import { TEST_ACCOUNT_PASSWORD as PASSWORD, TestAccount } from "../../../dev/tes
 import { createTestCore, type TestCore } from "../../../server/test-core";
 import type { ShareRoot } from "../../../shared/account/share-records";
 import { MemorySecretStore } from "../../platform/secrets/memory-secret-store";
+import { openEnvelope, sealEnvelope } from "../../records/locked-notes/sealed-envelope";
 import { openTestVault } from "../../vault/data-layer/test-vault";
-import { openEnvelope, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
 import { createShare } from "./create-share";
 import { ShareGenerationKeyStore } from "./generation-keys";
 import { createShareSigningKey } from "./generation-signature";

@@ -10,9 +10,9 @@ import type {
   SharingPublicKey,
 } from "../../../shared/account/share-records";
 import { ownValue } from "../../note/properties/plain-data";
+import type { AuthSessionStore } from "../../records/sync/auth-session";
 import type { AccountApiClient } from "../account/account-client";
 import { isAccountError } from "../account/account-error";
-import type { AuthSessionStore } from "../records/auth-session";
 import type { AccountSharingKey } from "./account-sharing-key";
 import { sealOfferNote, wrapShareKeyForRecipient } from "./key-envelopes";
 import type { OwnerShareKeys } from "./owner-keys";

@@ -1,7 +1,7 @@
 import { exactly, isPositive, oneOf } from "../../../shared/account/checks";
 import { type CallerShareWrapping, type InviteeRole, isShareId } from "../../../shared/account/share-records";
+import type { SyncStateStore } from "../../records/sync/state-store";
 import type { OwnShareWrapping } from "../account/share-client";
-import type { SyncStateStore } from "../records/state-store";
 import { RecipientSharingError } from "./recipient-sharing-error";
 
 /** A share that this account has joined, and which has no folder on this device yet. */

@@ -6,13 +6,13 @@ import type {
   ShareWorkspaceControl,
 } from "../../../shared/account/share-records";
 import type { SecretStore } from "../../platform/secrets/secret-store";
+import type { AuthSessionStore } from "../../records/sync/auth-session";
+import type { SharedWorkspaceMetadata } from "../../records/sync/shared-workspace";
+import type { SyncStateStore } from "../../records/sync/state-store";
+import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
 import type { AccountApiClient } from "../account/account-client";
 import { isAccountError } from "../account/account-error";
 import type { OwnShareWrapping } from "../account/share-client";
-import type { AuthSessionStore } from "../records/auth-session";
-import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
-import type { SyncStateStore } from "../records/state-store";
-import type { SharedWorkspaceBinding } from "../records/sync-binding";
 import { AccountSharingKey, type SharingKeyStatus } from "./account-sharing-key";
 import { DeviceSharingKeys } from "./device-sharing-keys";
 import { ShareGenerationKeyStore } from "./generation-keys";

@@ -1,9 +1,9 @@
 import { isInFolder, isMarkdownPath } from "../../../shared/fs/paths";
 import { compareText, jsonEqual } from "../../../shared/json/values";
+import { COMPANION_ENDINGS } from "../../records/files/companions";
+import type { NoteMovedOut } from "../../records/sync/apply";
+import type { FileTraits, ShareHoldings, ShareRoute, ShareRouteTable } from "../../records/sync/share-routes";
 import { pathBesideNote } from "../../vault/data-layer/vault-files";
-import { COMPANION_ENDINGS } from "../../vault/fs/records/companions";
-import type { NoteMovedOut } from "../records/apply";
-import type { FileTraits, ShareHoldings, ShareRoute, ShareRouteTable } from "../records/share-routes";
 import { parseOwnerShares } from "./owner-shares";
 import { travelsInShare } from "./shared-paths";
 

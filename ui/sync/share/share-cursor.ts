@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../shared/json/values";
-import type { SyncStateStore } from "../records/state-store";
+import type { SyncStateStore } from "../../records/sync/state-store";
 
 const CURSOR_KEY = "cursor";
 

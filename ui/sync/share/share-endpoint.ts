@@ -16,9 +16,21 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { WriteQueues } from "../../../shared/write-queues";
+import { COMPANION_ENDINGS } from "../../records/files/companions";
+import type { NoteMovedOut } from "../../records/sync/apply";
+import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
+import type { ConflictReview } from "../../records/sync/conflict-review";
+import type { SyncEndpoint } from "../../records/sync/endpoint";
+import type { FileOutboxEntry } from "../../records/sync/outbox";
+import type { FileTraits, ShareHoldings } from "../../records/sync/share-routes";
+import {
+  type DeletedFile,
+  type SharedTrash,
+  SharedTrashError,
+  type TrashedFile,
+} from "../../records/sync/shared-trash";
 import { SHARE_LINK_BINDINGS_PATH } from "../../vault/data-layer/vault-files";
 import { sidecarKindOf } from "../../vault/fs/classification";
-import { COMPANION_ENDINGS } from "../../vault/fs/records/companions";
 import { isAccountError } from "../account/account-error";
 import { noteIdIn } from "../apply/note-identity";
 import type { BlobTransfer } from "../engine/blobs";
@@ -27,13 +39,6 @@ import type { EngineOptions } from "../engine/internals";
 import type { EngineProgress } from "../engine/progress";
 import { LineLostError } from "../engine/questions";
 import { type ContentOfFile, WithheldError } from "../engine/remote";
-import type { NoteMovedOut } from "../records/apply";
-import type { ConflictResolutionRequest, ConflictResolutionResult } from "../records/conflict-resolution";
-import type { ConflictReview } from "../records/conflict-review";
-import type { SyncEndpoint } from "../records/endpoint";
-import type { FileOutboxEntry } from "../records/outbox";
-import type { FileTraits, ShareHoldings } from "../records/share-routes";
-import { type DeletedFile, type SharedTrash, SharedTrashError, type TrashedFile } from "../records/shared-trash";
 import type { ShareFileCodec } from "./file-codec";
 import { ShareCodecError } from "./file-metadata";
 import { joinProgress } from "./join-progress";

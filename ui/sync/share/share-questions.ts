@@ -1,7 +1,7 @@
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import type { ShareClientFrame, ShareServerFrame } from "../../../shared/account/share-frames";
+import { ANSWER_TIMEOUT_MS } from "../../records/sync/constants";
 import { LineLostError } from "../engine/questions";
-import { ANSWER_TIMEOUT_MS } from "../records/constants";
 import type { ShareQuestionToAsk } from "./share-remote";
 
 export interface ShareQuestionsOptions {

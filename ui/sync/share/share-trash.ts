@@ -1,7 +1,7 @@
 import { holding, isFlag, isText, isWhole, optional } from "../../../shared/account/checks";
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
-import { type DeletedFile, SharedTrashError, type TrashedFile } from "../records/shared-trash";
-import type { SyncStateStore } from "../records/state-store";
+import { type DeletedFile, SharedTrashError, type TrashedFile } from "../../records/sync/shared-trash";
+import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SeenRevision, ShareRemote } from "./share-remote";
 import { hasEarlierVersions, travelsInShare } from "./shared-paths";
 

@@ -1,7 +1,7 @@
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
+import { CONFLICT_REPORT_SUFFIX } from "../../records/sync/path-kinds";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
 import { classifyVaultPath } from "../../vault/fs/classification";
-import { CONFLICT_REPORT_SUFFIX } from "../records/path-kinds";
 
 /**
  * Whether a file of such a name travels in a shared folder, by its path there: notes, what lies beside them, and files

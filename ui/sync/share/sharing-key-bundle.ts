@@ -12,7 +12,7 @@ import {
   type Argon2idParameters,
   isEnoughPasswordWork,
   PASSWORD_SALT_BYTES,
-} from "../../vault/locked/records/password-derivation";
+} from "../../records/locked-notes/password-derivation";
 import { type CryptoPrimitives, createCryptoPrimitives, NONCE_BYTES } from "./crypto-primitives";
 import { SharingKeyHandle } from "./key-envelopes";
 import { fingerprintOf } from "./seal-for-person";

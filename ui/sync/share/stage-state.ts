@@ -1,7 +1,7 @@
+import { STATE_KEYS } from "../../records/sync/constants";
+import type { ManifestEntry } from "../../records/sync/manifest";
+import type { SyncStateStore } from "../../records/sync/state-store";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
-import { STATE_KEYS } from "../records/constants";
-import type { ManifestEntry } from "../records/manifest";
-import type { SyncStateStore } from "../records/state-store";
 import { isManifestEntry } from "../safety/manifest-entry";
 
 /**

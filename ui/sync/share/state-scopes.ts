@@ -1,4 +1,4 @@
-import type { SharedWorkspaceBinding } from "../records/sync-binding";
+import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
 
 /**
  * Where this device keeps what it knows of a share under one of its keys. Addresses on the server are made with the key,

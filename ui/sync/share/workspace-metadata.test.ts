@@ -3,8 +3,8 @@ import type { ShareWorkspaceControl } from "../../../shared/account/share-record
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { MemorySecretStore } from "../../platform/secrets/memory-secret-store";
-import { SYNC_BINDING_PATH } from "../records/binding-path";
-import type { SharedWorkspaceBinding } from "../records/sync-binding";
+import { SYNC_BINDING_PATH } from "../../records/sync/binding-path";
+import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
 import { establishSharedWorkspaceBinding, markSyncBindingDisconnected, readSyncBinding } from "../runner/binding-file";
 import { ShareGenerationKeyStore } from "./generation-keys";
 import { createShareSigningKey } from "./generation-signature";

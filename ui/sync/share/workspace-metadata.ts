@@ -5,14 +5,14 @@ import { encodeText } from "../../../shared/encode-text";
 import { utf8Length, validateVaultRelativePath } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
-import { openEnvelope, sealEnvelope } from "../../vault/locked/records/sealed-envelope";
+import { openEnvelope, sealEnvelope } from "../../records/locked-notes/sealed-envelope";
 import {
   isSharedWorkspaceMetadata,
   MAX_ROOT_NAME_LENGTH,
   type SharedWorkspaceMetadata,
   type SharedWorkspaceRoot,
-} from "../records/shared-workspace";
-import type { SharedWorkspaceBinding } from "../records/sync-binding";
+} from "../../records/sync/shared-workspace";
+import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
 import {
   type GenerationSignature,
   isGenerationSigned,

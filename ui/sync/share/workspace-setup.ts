@@ -1,8 +1,8 @@
 import type { ShareWorkspaceControl } from "../../../shared/account/share-records";
 import type { IVaultFs } from "../../../shared/fs/types";
-import type { SharedWorkspaceMetadata } from "../records/shared-workspace";
-import type { SyncStateStore } from "../records/state-store";
-import type { SharedWorkspaceBinding } from "../records/sync-binding";
+import type { SharedWorkspaceMetadata } from "../../records/sync/shared-workspace";
+import type { SyncStateStore } from "../../records/sync/state-store";
+import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
 import type { SignedShareKeys } from "./workspace-metadata";
 
 export type WorkspaceFolderFs = Pick<

@@ -1,5 +1,5 @@
 import type { IVaultFs, IVaultWatcher, VaultWatchEvent } from "../../../shared/fs/types";
-import { isSynced } from "../../sync/records/path-kinds";
+import { isSynced } from "../../records/sync/path-kinds";
 import { recordStorageDiagnostic } from "./storage-diagnostics";
 
 export interface PollingVaultWatcherOptions {

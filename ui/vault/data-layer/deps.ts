@@ -1,7 +1,7 @@
 import type { IVaultFs } from "../../../shared/fs/types";
+import type { DerivePasswordKey } from "../../records/locked-notes/password-derivation";
 import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
-import type { DerivePasswordKey } from "../locked/records/password-derivation";
 import type { SourceLocalWriter } from "../startup/source-write-runtime";
 import type { VaultMaintenancePolicy } from "../startup/storage-config";
 import type { CompileImportScope } from "./operations/imports";

@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
-import { createStartupTracker } from "../../shell/startup/startup-tracker";
+import { createStartupTracker } from "../../kit/startup/startup-tracker";
 import { AppLifecycleRegistry } from "../startup/app-lifecycle";
 import { createVaultData, type VaultData } from "./open-vault";
 import { noteText } from "./test-vault";

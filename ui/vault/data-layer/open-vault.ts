@@ -1,5 +1,5 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
-import type { StartupStage, StartupTracker } from "../../shell/startup/startup-tracker";
+import type { StartupStage, StartupTracker } from "../../kit/startup/startup-tracker";
 import { VersionHistory } from "../history/version-history";
 import { createVaultIndex } from "../index/vault-index";
 import type { WorkspaceIssueStatus } from "../index/workspace-issues";

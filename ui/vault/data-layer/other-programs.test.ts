@@ -8,10 +8,10 @@ import {
   TAG_REGISTRY_PATH,
 } from "../../note/registry-files";
 import { TagRegistryStore } from "../../note/tags/tag-registry-store";
-import type { PluginSecretRecord } from "../../plugins/services/records/secret-bundle";
-import { TASK_OCCURRENCES_PATH } from "../../routines/records/constants";
-import { SAVED_VIEWS_PATH } from "../../search/records/constants";
-import { propertyAuditJournalPath } from "../audit/records/limits";
+import { propertyAuditJournalPath } from "../../records/audit/limits";
+import type { PluginSecretRecord } from "../../records/plugin-services/secret-bundle";
+import { TASK_OCCURRENCES_PATH } from "../../records/routines/constants";
+import { SAVED_VIEWS_PATH } from "../../records/search/constants";
 import { applyFavouritesEdit } from "../favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../favourites/replica";
 import { createIndexChangeBatch } from "../index/change-batch";

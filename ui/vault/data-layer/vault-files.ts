@@ -1,6 +1,6 @@
 import { withoutMarkdownEnding } from "../../../shared/fs/paths";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
-import { COMPANION_ENDINGS } from "../fs/records/companions";
+import { COMPANION_ENDINGS } from "../../records/files/companions";
 
 // Where the data layer keeps what belongs to a vault but is none of the person's files.
 

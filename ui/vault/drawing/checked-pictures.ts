@@ -1,6 +1,6 @@
 import { asPlainObject, type PlainObject } from "../../../shared/json/values";
 import { harmlessAddress, isUncheckedPicture } from "../../../shared/pictures/harmless-picture";
-import type { DrawingScene } from "./records/scene";
+import type { DrawingScene } from "../../records/drawing/scene";
 
 /** The embedded images of a drawing that could hold up the window, in a form in which they don't. */
 export async function checkedPictures({ files }: Pick<DrawingScene, "files">): Promise<PlainObject> {

@@ -1,5 +1,5 @@
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
-import { isLockedNoteHeader } from "../locked/records/locked-note-file";
+import { isLockedNoteHeader } from "../../records/locked-notes/locked-note-file";
 import { classifyVaultPath, extensionOf } from "./classification";
 
 const DEFAULT_MAX_ASSET_BYTES = 100 * 1024 * 1024;

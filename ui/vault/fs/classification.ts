@@ -1,6 +1,6 @@
 import { fileNameOf, validateVaultRelativePath } from "../../../shared/fs/paths";
-import { PLUGIN_FOLDER } from "../../plugins/plugin-api/records/constants";
-import { COMPANION_ENDINGS } from "./records/companions";
+import { COMPANION_ENDINGS } from "../../records/files/companions";
+import { PLUGIN_FOLDER } from "../../records/plugin-api/constants";
 
 /** Tells the recipient of a shared folder which folders are shared, and by whom. */
 const SHARED_WORKSPACE_FILE = ".quimbel/shared-workspace.json";

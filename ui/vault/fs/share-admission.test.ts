@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import { createEmptyInkSheet, encodeInkDocument } from "../../ink/records/ink-document";
 import { linkBindingKey } from "../../note/links/link-bindings";
+import { createEmptyInkSheet, encodeInkDocument } from "../../records/ink/ink-document";
 import { admitShareContent, type ShareAdmissionContext, type ShareNote } from "./share-admission";
 import { type SidecarScope, validateSidecarBytes } from "./sidecar-validation";
 

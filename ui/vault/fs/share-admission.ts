@@ -1,11 +1,11 @@
 import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
-import { INK_LIMITS } from "../../ink/records/constants";
-import { inkSidecarPaths } from "../../ink/records/note-paths";
 import type { LinkTargetSpec } from "../../note/links/records";
 import { parseShareLinkBinding } from "../../note/links/share-link-bindings";
 import { extractWikilinks } from "../../note/links/wikilinks";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { INK_LIMITS } from "../../records/ink/constants";
+import { inkSidecarPaths } from "../../records/ink/note-paths";
 import { checkAssetAdmission, checkNoteAdmission } from "./admission";
 import { classifyVaultPath, type SidecarKind } from "./classification";
 import { validateSidecarBytes } from "./sidecar-validation";

@@ -1,13 +1,13 @@
 import { exactly, holding, isText, oneOf } from "../../../shared/account/checks";
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { compareText, isPlainObject, type PlainObject } from "../../../shared/json/values";
-import { INK_LIMITS } from "../../ink/records/constants";
-import { inkEncodedSize, parseInkDocument } from "../../ink/records/ink-document";
-import { inkSheetId, isInkSidecarPath } from "../../ink/records/note-paths";
-import { validateInkSheet } from "../../ink/records/validate";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
-import { isCardLink } from "../drawing/records/card-elements";
-import { DRAWING_CARD_LINK_PREFIX } from "../drawing/records/constants";
+import { isCardLink } from "../../records/drawing/card-elements";
+import { DRAWING_CARD_LINK_PREFIX } from "../../records/drawing/constants";
+import { INK_LIMITS } from "../../records/ink/constants";
+import { inkEncodedSize, parseInkDocument } from "../../records/ink/ink-document";
+import { inkSheetId, isInkSidecarPath } from "../../records/ink/note-paths";
+import { validateInkSheet } from "../../records/ink/validate";
 import { classifyVaultPath, type SidecarKind, sidecarKindOf } from "./classification";
 import { safeSharedUrl } from "./safe-shared-url";
 

@@ -1,5 +1,9 @@
 import type { IVaultFs } from "../../../shared/fs/types";
-import { DAY_MS, HISTORY_DEDUP_INTERVAL_MS, normalizeVersionHistoryRetentionDays } from "./records/constants";
+import {
+  DAY_MS,
+  HISTORY_DEDUP_INTERVAL_MS,
+  normalizeVersionHistoryRetentionDays,
+} from "../../records/history/constants";
 
 interface KeptVersion {
   readonly path: string;

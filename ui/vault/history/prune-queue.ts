@@ -1,5 +1,5 @@
 import type { IVaultFs } from "../../../shared/fs/types";
-import { HISTORY_PRUNE_DELAY_MS } from "./records/constants";
+import { HISTORY_PRUNE_DELAY_MS } from "../../records/history/constants";
 import { pruneHistoryVersions } from "./versions";
 
 /** Clears expired versions some time after the writes that asked for it, once for each note. */

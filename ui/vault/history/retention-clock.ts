@@ -1,5 +1,5 @@
 import type { IVaultFs } from "../../../shared/fs/types";
-import { DAY_MS, HISTORY_FOLDER } from "./records/constants";
+import { DAY_MS, HISTORY_FOLDER } from "../../records/history/constants";
 
 /** The days on which the vault was in use, as the clock told them then. */
 export const DAYS_OF_USE_FILE = `${HISTORY_FOLDER}/days-of-use.json`;

@@ -1,10 +1,10 @@
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
-import { CONFLICT_ID_PATTERN, conflictReportArchiveId } from "./records/conflict-report";
-import { SYNC_TRASH_FOLDER } from "./records/constants";
-import { formatSafetyTrashEntryName, isEntryFolder } from "./records/trash-name";
-import { isTime } from "./records/version-name";
+import { CONFLICT_ID_PATTERN, conflictReportArchiveId } from "../../records/history/conflict-report";
+import { SYNC_TRASH_FOLDER } from "../../records/history/constants";
+import { formatSafetyTrashEntryName, isEntryFolder } from "../../records/history/trash-name";
+import { isTime } from "../../records/history/version-name";
 import { type CopyFailure, copyFailure, createVerifiedCopy } from "./verified-copy";
 
 export interface ListedSafetyTrashEntry {

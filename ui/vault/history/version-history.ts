@@ -3,11 +3,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { nextTurnIfLong } from "../../../shared/fs/next-turn";
 import type { IVaultFs, VerifiedWriteResult } from "../../../shared/fs/types";
 import { hashInSlices, hashOf } from "../../../shared/json/digest";
-import { INK_LIMITS } from "../../ink/records/constants";
-import { isInkNoteId } from "../../ink/records/trash";
-import { KeptVersions } from "./kept-versions";
-import { PruneQueue } from "./prune-queue";
-import { versionDigest } from "./records/version-digest";
+import { versionDigest } from "../../records/history/version-digest";
 import {
   formatHistoryVersionName,
   historySourceToken,
@@ -15,7 +11,11 @@ import {
   identityDigits,
   UNSAVED_SOURCE,
   type UnsavedSource,
-} from "./records/version-name";
+} from "../../records/history/version-name";
+import { INK_LIMITS } from "../../records/ink/constants";
+import { isInkNoteId } from "../../records/ink/trash";
+import { KeptVersions } from "./kept-versions";
+import { PruneQueue } from "./prune-queue";
 import { createVerifiedCopy } from "./verified-copy";
 
 export interface HistorySnapshotOptions {

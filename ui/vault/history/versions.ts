@@ -1,13 +1,13 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { fileNameOf } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
-import { DAY_MS, HISTORY_FOLDER, normalizeVersionHistoryRetentionDays } from "./records/constants";
+import { DAY_MS, HISTORY_FOLDER, normalizeVersionHistoryRetentionDays } from "../../records/history/constants";
 import {
   type HistoryVersionName,
   historyFolder,
   historyVersionPath,
   parseHistoryVersionName,
-} from "./records/version-name";
+} from "../../records/history/version-name";
 import { agreedTime } from "./retention-clock";
 
 export interface ListedHistoryVersion {

@@ -1,8 +1,8 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { sampleEvent } from "../../../shared/calendar/sample-event";
-import { projectCalendarEventNote } from "../../calendar/records/event-note";
-import { calendarMetaMatchesProjection, calendarNoteExpired } from "../../calendar/records/reconciliation";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { projectCalendarEventNote } from "../../records/calendar/event-note";
+import { calendarMetaMatchesProjection, calendarNoteExpired } from "../../records/calendar/reconciliation";
 import { buildBareFileMeta, buildNoteMeta } from "./build-records";
 import { createIndexChangeBatch } from "./change-batch";
 import { migrateHabitFields } from "./habit-fields";

@@ -1,7 +1,7 @@
-import { checkCalendarManagedBody } from "../../calendar/records/event-note";
-import { mealSummaryFields, normalizeMealSummary } from "../../meals/records/meal-summary";
 import type { NoteFrontmatter } from "../../note/text/records";
-import { repeatSummary } from "../../routines/records/task-repeat";
+import { checkCalendarManagedBody } from "../../records/calendar/event-note";
+import { mealSummaryFields, normalizeMealSummary } from "../../records/meals/meal-summary";
+import { repeatSummary } from "../../records/routines/task-repeat";
 import { deriveHabitFields } from "./habit-fields";
 import type { NoteMeta } from "./records";
 

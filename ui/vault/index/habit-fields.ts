@@ -2,21 +2,21 @@ import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { noteTypeOf } from "../../note/types/type-names";
-import { HABIT_GRID_WEEKS, habitOccurrenceVersion } from "../../routines/records/constants";
-import { addDaysToDateKey, type DateKey, dateKeysInRange, weekOfDateKey } from "../../routines/records/date-keys";
-import { habitDayStatus, habitPeriod, habitPeriodProgress } from "../../routines/records/habit-days";
-import { latestOfEachDay, readHabitLogItems } from "../../routines/records/habit-log";
-import type { HabitLogItem } from "../../routines/records/habit-log-items";
-import { normalizeHabitLogRecords } from "../../routines/records/habit-occurrence";
-import { habitTargetFromFields } from "../../routines/records/habit-target";
-import { resolveHabitSchedule } from "../../routines/records/legacy-habit";
-import { dateInTimeZone, isValidTimeZone, validHabitDate } from "../../routines/records/time-zones";
+import { HABIT_GRID_WEEKS, habitOccurrenceVersion } from "../../records/routines/constants";
+import { addDaysToDateKey, type DateKey, dateKeysInRange, weekOfDateKey } from "../../records/routines/date-keys";
+import { habitDayStatus, habitPeriod, habitPeriodProgress } from "../../records/routines/habit-days";
+import { latestOfEachDay, readHabitLogItems } from "../../records/routines/habit-log";
+import type { HabitLogItem } from "../../records/routines/habit-log-items";
+import { normalizeHabitLogRecords } from "../../records/routines/habit-occurrence";
+import { habitTargetFromFields } from "../../records/routines/habit-target";
+import { resolveHabitSchedule } from "../../records/routines/legacy-habit";
+import { dateInTimeZone, isValidTimeZone, validHabitDate } from "../../records/routines/time-zones";
 import type {
   HabitLifecycle,
   HabitOccurrence,
   HabitOccurrencesByDate,
   HabitSchedule,
-} from "../../routines/records/types";
+} from "../../records/routines/types";
 import type { HabitFields, HabitRecent, NoteMeta } from "./records";
 
 const RECENT_VERSION = 1;

@@ -1,5 +1,5 @@
-import { inkSidecarPaths } from "../../ink/records/note-paths";
 import { IdBuckets } from "../../note/id-buckets";
+import { inkSidecarPaths } from "../../records/ink/note-paths";
 import type { NoteMeta } from "./records";
 
 interface InkPair {

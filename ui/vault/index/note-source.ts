@@ -3,7 +3,7 @@ import { hashOf } from "../../../shared/json/digest";
 import { decodeNoteText } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import type { NoteFrontmatter } from "../../note/text/records";
-import { isLockedNoteHeader } from "../locked/records/locked-note-file";
+import { isLockedNoteHeader } from "../../records/locked-notes/locked-note-file";
 import { buildBareFileMeta, buildNoteMeta } from "./build-records";
 import { withOwnTexts } from "./own-texts";
 import { isNoteId } from "./path-rules";

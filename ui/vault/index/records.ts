@@ -1,6 +1,6 @@
-import type { MealSummary } from "../../meals/records/meal-summary";
 import type { FrontmatterValue } from "../../note/text/records";
-import type { HabitLifecycle, HabitOccurrence, HabitSchedule, HabitTarget } from "../../routines/records/types";
+import type { MealSummary } from "../../records/meals/meal-summary";
+import type { HabitLifecycle, HabitOccurrence, HabitSchedule, HabitTarget } from "../../records/routines/types";
 
 /**
  * Names a Markdown file, whoever wrote it: a note by its id, a file without one by "bare:" and its path. Such a file gets

@@ -1,9 +1,9 @@
 import { splitPath } from "../../../shared/fs/paths";
 import { isPlainObject } from "../../../shared/json/values";
-import { normalizeMealSummary } from "../../meals/records/meal-summary";
 import { recordFrom } from "../../note/properties/plain-data";
 import type { FrontmatterValue } from "../../note/text/records";
 import { canonicalNoteType } from "../../note/types/type-names";
+import { normalizeMealSummary } from "../../records/meals/meal-summary";
 import { isEventTime } from "./event-time";
 import { migrateHabitFields } from "./habit-fields";
 import { canonicalPath, fileKeyOf, isNotePath, notePath } from "./path-rules";

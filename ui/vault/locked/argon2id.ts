@@ -1,5 +1,5 @@
 import { argon2id } from "hash-wasm";
-import { PASSWORD_KEY_BYTES, type PasswordDerivation } from "./records/password-derivation";
+import { PASSWORD_KEY_BYTES, type PasswordDerivation } from "../../records/locked-notes/password-derivation";
 
 export function argon2idKey({ password, salt, params }: PasswordDerivation): Promise<Uint8Array> {
   return argon2id({

@@ -1,6 +1,6 @@
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
-import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
+import type { PathMove } from "../../records/workspace/navigation-paths";
 import { followMoveInText } from "../references/follow-move-in-text";
 import { pathAfterMoves } from "../references/repair-plan";
 import { parseNoteText } from "./note-text";

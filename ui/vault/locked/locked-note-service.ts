@@ -6,6 +6,18 @@ import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinNoteType } from "../../note/types/builtins";
 import { declaredNoteType, declaredTypeOfMeta } from "../../note/types/type-names";
+import {
+  type LockedNotePayload,
+  type LockerKey,
+  openLockedNote,
+  sealLockedNote,
+} from "../../records/locked-notes/locked-note";
+import { LockedNoteError } from "../../records/locked-notes/locked-note-error";
+import {
+  type ParsedLockedNote,
+  parseLockedNoteFile,
+  serializeLockedNoteFile,
+} from "../../records/locked-notes/locked-note-file";
 import { NoteLockedError } from "../data-layer/notes/note-files";
 import { untilReplaced } from "../data-layer/writing/replacing";
 import { notePath } from "../index/path-rules";
@@ -27,9 +39,6 @@ import {
   type LockRefusal,
   type WrittenNoteText,
 } from "./ports";
-import { type LockedNotePayload, type LockerKey, openLockedNote, sealLockedNote } from "./records/locked-note";
-import { LockedNoteError } from "./records/locked-note-error";
-import { type ParsedLockedNote, parseLockedNoteFile, serializeLockedNoteFile } from "./records/locked-note-file";
 
 const REFUSALS: Readonly<Record<LockRefusal, string>> = {
   "already-locked": "This note is locked already.",

@@ -5,7 +5,7 @@ import { fromBase64, toBase64 } from "../../../shared/base64";
 import { canonicalJson } from "../../../shared/json/canonical-json";
 import { asPlainObject, compareText, isPlainObject } from "../../../shared/json/values";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
-import type { LockerKey } from "./records/locked-note";
+import type { LockerKey } from "../../records/locked-notes/locked-note";
 import {
   ARGON2ID_DEFAULTS,
   type Argon2idParameters,
@@ -13,8 +13,8 @@ import {
   isArgon2idParameters,
   PASSWORD_SALT_BYTES,
   passwordWork,
-} from "./records/password-derivation";
-import { openEnvelope, sealEnvelope } from "./records/sealed-envelope";
+} from "../../records/locked-notes/password-derivation";
+import { openEnvelope, sealEnvelope } from "../../records/locked-notes/sealed-envelope";
 
 /** Travels with the vault: a password set on one device opens the notes on all of them. */
 export const LOCKER_FOLDER = `${VAULT_CONFIG_FOLDER}/locker`;

@@ -1,5 +1,7 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs } from "../../../shared/fs/types";
+import type { LockerKey } from "../../records/locked-notes/locked-note";
+import { LockedNoteError } from "../../records/locked-notes/locked-note-error";
 import {
   createLockerRecord,
   isKeyOf,
@@ -12,8 +14,6 @@ import {
   parseLockerRecord,
   type RecordSealing,
 } from "./locker-record";
-import type { LockerKey } from "./records/locked-note";
-import { LockedNoteError } from "./records/locked-note-error";
 
 export interface LockerStatus {
   /** "unlocked" tells of the first key; notes of another one may be closed all the same, or open without it. */

@@ -1,5 +1,5 @@
 import { answerTasks } from "../../import/worker-task";
+import type { PasswordDerivation } from "../../records/locked-notes/password-derivation";
 import { argon2idKey } from "./argon2id";
-import type { PasswordDerivation } from "./records/password-derivation";
 
 answerTasks<PasswordDerivation, Uint8Array>(argon2idKey);

@@ -1,5 +1,5 @@
 import { runTask } from "../../import/worker-task";
-import type { PasswordDerivation } from "./records/password-derivation";
+import type { PasswordDerivation } from "../../records/locked-notes/password-derivation";
 
 /** Works out the key of a password beside the window, which would stand still for half a second. */
 export async function derivePasswordKey(request: PasswordDerivation): Promise<Uint8Array> {

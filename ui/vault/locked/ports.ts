@@ -1,8 +1,8 @@
 import type { LinkBinding } from "../../note/links/records";
 import type { NoteFrontmatter } from "../../note/text/records";
+import type { LockerKey } from "../../records/locked-notes/locked-note";
 import type { NoteMeta } from "../index/records";
 import type { PresentLinks } from "./link-titles";
-import type { LockerKey } from "./records/locked-note";
 
 /** What the service of locked notes needs of the vault. */
 export interface LockedNotesPort extends PresentLinks {

@@ -1,5 +1,5 @@
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
-import { BLOCK_CARD_NODE } from "../canvas/records/constants";
+import { BLOCK_CARD_NODE } from "../../records/canvas/constants";
 import type { CanvasCardDescriptor } from "./records";
 
 const BLOCK_ID = /^[A-Za-z0-9_-]{1,128}$/;

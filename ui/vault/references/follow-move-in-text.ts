@@ -1,4 +1,4 @@
-import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
+import type { PathMove } from "../../records/workspace/navigation-paths";
 import { buildReferenceRecord, extractReferences } from "./extract";
 import type { ReferenceResolutionContext } from "./ports";
 import { withBodyEdits } from "./repair-edits";

@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../shared/json/values";
-import { normalizeInkLinkTarget } from "../../ink/records/links";
+import { normalizeInkLinkTarget } from "../../records/ink/links";
 
 export interface InkNoteLinks {
   readonly links: readonly { readonly id: string; readonly targetId: string }[];

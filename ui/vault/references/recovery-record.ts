@@ -1,6 +1,6 @@
 import { normalizePathSegments } from "../../../shared/fs/paths";
 import { isPlainObject } from "../../../shared/json/values";
-import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
+import type { PathMove } from "../../records/workspace/navigation-paths";
 import { MAX_INK_OPERATION_MOVES, MAX_INK_OPERATIONS, MAX_MOVES, MAX_REPAIR_PLANS } from "./limits";
 import { orderMoves, planReferenceRepair, type ReferenceRepairPlan } from "./repair-plan";
 import { readReferenceRecords } from "./stored-records";

@@ -1,7 +1,7 @@
 import { asPlainObject, cloneJson, hasOwn, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { extractLinkDestinations } from "../../note/links/link-destinations";
-import { type PathMove, rewriteParamPaths } from "../../shell/workspace-renderer/records/navigation-paths";
-import { DRAWING_CARD_KEY } from "../drawing/records/constants";
+import { DRAWING_CARD_KEY } from "../../records/drawing/constants";
+import { type PathMove, rewriteParamPaths } from "../../records/workspace/navigation-paths";
 import type { ReferenceRepairEdit } from "./ports";
 import { bodyLinkKind } from "./resolve-target";
 import { writtenPath } from "./written-path";

@@ -2,7 +2,7 @@ import { decodeReadable } from "../../../shared/decode-readable";
 import { fileNameOf, folderOf, isMarkdownPath, normalizePathSegments } from "../../../shared/fs/paths";
 import { cloneJson } from "../../../shared/json/values";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
-import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
+import type { PathMove } from "../../records/workspace/navigation-paths";
 import type { ReferenceRepairEdit } from "./ports";
 import type { ReferenceEntry, ReferenceSourceRecord } from "./records";
 import { namesWholeFile } from "./written-path";

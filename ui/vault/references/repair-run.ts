@@ -1,5 +1,5 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
-import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
+import type { PathMove } from "../../records/workspace/navigation-paths";
 import { prepareAhead } from "../index/prepare-ahead";
 import { NAVIGATION_STEP, type ReferenceRecoveryRecord } from "./recovery-record";
 import type { ReferenceRepairPlan } from "./repair-plan";

@@ -1,5 +1,5 @@
-import type { MealPlanningSettings } from "../../meals/records/planning-settings";
-import type { ArrowStyle } from "../canvas/records/types";
+import type { ArrowStyle } from "../../records/canvas/types";
+import type { MealPlanningSettings } from "../../records/meals/planning-settings";
 
 /** Everything a person can set. Each device has one such object; readers get it as it is and never change it. */
 export interface AppSettings {

@@ -1,5 +1,5 @@
 import { cloneJson } from "../../../shared/json/values";
-import { MEAL_PLANNING_DEFAULTS } from "../../meals/records/planning-settings";
+import { MEAL_PLANNING_DEFAULTS } from "../../records/meals/planning-settings";
 import type { AppSettings, ColorKey, ColorSettings, StyleKey } from "./app-settings";
 import {
   BANNER_HEIGHT_DEFAULT,

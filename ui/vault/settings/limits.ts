@@ -4,7 +4,7 @@ export {
   VERSION_HISTORY_RETENTION_DAYS_DEFAULT,
   VERSION_HISTORY_RETENTION_DAYS_MAX,
   VERSION_HISTORY_RETENTION_DAYS_MIN,
-} from "../history/records/constants";
+} from "../../records/history/constants";
 
 /** In rem; 0 lets lines run as wide as the pane. */
 export const READABLE_LINE_WIDTH_MIN = 0;
@@ -28,7 +28,7 @@ export const CANVAS_MINIMUM_FILENAME_SCALE_STEP = 0.05;
 export const CANVAS_MINIMUM_FILENAME_SCALE_DEFAULT = 0.6;
 export const CANVAS_MINIMUM_BLOCK_TEXT_SCALE_DEFAULT = 0;
 
-export { ARROW_PATH_STYLES as CANVAS_ARROW_PATH_STYLES } from "../canvas/records/constants";
+export { ARROW_PATH_STYLES as CANVAS_ARROW_PATH_STYLES } from "../../records/canvas/constants";
 export const DEFAULT_CANVAS_ARROW_PATH_STYLE = "curved";
 
 export const DEFAULT_INBOX_FOLDER = "inbox";

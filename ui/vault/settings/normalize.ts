@@ -1,9 +1,9 @@
 import { folderInVault } from "../../../shared/fs/paths";
 import { cloneJson, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { readSchemeName } from "../../../shared/links/link-schemes";
-import { normalizeMealPlanningSetting } from "../../meals/records/planning-settings";
 import { canonicalLanguageTag } from "../../note/locale/match-locale";
-import { normalizeVersionHistoryRetentionDays } from "../history/records/constants";
+import { normalizeVersionHistoryRetentionDays } from "../../records/history/constants";
+import { normalizeMealPlanningSetting } from "../../records/meals/planning-settings";
 import { type AppSettings, GENERAL_SECTIONS, type GeneralSections, type StyleSettings } from "./app-settings";
 import { defaultSettings } from "./defaults";
 import { withoutLegacyMembers } from "./legacy-type-settings";

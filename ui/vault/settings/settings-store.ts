@@ -1,5 +1,5 @@
 import { cloneJson, hasOwn, isPlainObject, jsonEqual, type PlainObject } from "../../../shared/json/values";
-import type { MealPlanningSettings } from "../../meals/records/planning-settings";
+import type { MealPlanningSettings } from "../../records/meals/planning-settings";
 import {
   type AppSettings,
   GENERAL_SECTIONS,

@@ -1,5 +1,5 @@
+import { paintedColor } from "../../kit/painted-color";
 import { contrastOf, cssColorOf, luminance } from "../../note/properties/color";
-import { paintedColor } from "../../shell/kit/painted-color";
 import type { ColorKey, ColorSettings, StyleKey, StyleSettings } from "./app-settings";
 import { HEADINGS } from "./defaults";
 import { CANVAS_MINIMUM_BLOCK_TEXT_SCALE_DEFAULT, CANVAS_MINIMUM_FILENAME_SCALE_DEFAULT } from "./limits";

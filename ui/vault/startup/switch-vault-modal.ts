@@ -1,9 +1,9 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton, createIconButton } from "../../shell/kit/controls";
-import { showConfirmDialog, showPromptDialog } from "../../shell/kit/dialogs";
-import { createIcon } from "../../shell/kit/icons";
-import { createModalShell, type ModalShellHandle } from "../../shell/kit/modal-shell";
+import { buildElement } from "../../kit/build-element";
+import { createButton, createIconButton } from "../../kit/controls";
+import { showConfirmDialog, showPromptDialog } from "../../kit/dialogs";
+import { createIcon } from "../../kit/icons";
+import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
 import "./switch-vault-modal.css";
 
 /** A vault that was open on this device. */

@@ -1,6 +1,6 @@
 import { decodeReadable } from "../../../shared/decode-readable";
 import { parseYouTubeUrl } from "../../note/links/media-url";
-import { localDateTimeText } from "../../search/records/date-display";
+import { localDateTimeText } from "../../records/search/date-display";
 import { watchUrlOf } from "../transcripts/transcript-text";
 
 export interface CaptureClassification {

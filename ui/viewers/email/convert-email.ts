@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
 import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { WriteQueues } from "../../../shared/write-queues";
-import { showConfirmDialog } from "../../shell/kit/dialogs";
-import { showToast, type ToastOptions } from "../../shell/kit/toast";
+import { showConfirmDialog } from "../../kit/dialogs";
+import { showToast, type ToastOptions } from "../../kit/toast";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readEmailNotePlan } from "./email-readers";

@@ -1,11 +1,11 @@
 import { EMAIL_FRAME_PAGE, EMAIL_IMAGES_FRAME_PAGE, EMAIL_SANDBOX } from "../../../shared/email-frame";
 import { messageOf } from "../../../shared/error-message";
 import { createEmbedFrame } from "../../../shared/html-embed/embed-document";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { showToast } from "../../kit/toast";
 import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { showToast } from "../../shell/kit/toast";
-import { shellActions } from "../../shell/workspace-renderer/records/shell-actions";
+import { shellActions } from "../../records/workspace/shell-actions";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import type { PreviewRenderer, PreviewRendererInput } from "../preview-renderer";
 import { convertEmailFileToNote } from "./convert-email";

@@ -1,5 +1,5 @@
 import { runTask } from "../../import/worker-task";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import type { PreviewRendererHandle, PreviewRendererInput } from "../preview-renderer";
 import { createContentHeader, createViewAction, createViewMessage, createViewNotice } from "../view-parts";
 import type { OfficeDocument } from "./document";

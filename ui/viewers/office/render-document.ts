@@ -1,6 +1,6 @@
 import { harmlessPicture } from "../../../shared/pictures/harmless-picture";
 import { Slices } from "../../../shared/slices";
-import { buildElement, type ElementChild } from "../../shell/kit/build-element";
+import { buildElement, type ElementChild } from "../../kit/build-element";
 import { activateOutsideLink, type OutsideLinkOptions } from "../outside-link";
 import type {
   OfficeBlock,

@@ -1,4 +1,4 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { openPdf, type PDFDocumentProxy, PdfWorker, pageCountOf, wasRenderingCancelled } from "./pdf-document";
 
 /** How far from what is in view pages begin to be drawn, in pixels. */

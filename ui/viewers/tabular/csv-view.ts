@@ -1,6 +1,6 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { CSV_GRID_LIMITS, type CsvGridEncoding, type CsvGridResult } from "../../import/csv-grid";
-import { createSelect } from "../../shell/kit/controls";
+import { createSelect } from "../../kit/controls";
 import { createViewAction } from "../view-parts";
 import { codeOf, formatCount, LatestReading, type TableStage } from "./table-stage";
 

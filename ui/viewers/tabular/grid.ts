@@ -1,5 +1,5 @@
 import { columnLetters } from "../../import/cell-reference";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 
 /** In pixels. The strip of column letters is as high as a row. */
 export const ROW_HEIGHT = 26;

@@ -1,4 +1,4 @@
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { formatBytes } from "../format-bytes";
 import type { PreviewRendererInput } from "../preview-renderer";
 import {

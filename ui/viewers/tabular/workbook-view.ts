@@ -1,6 +1,6 @@
 import { countOf } from "../../../shared/count-of";
 import type { XlsxGridResult } from "../../import/xlsx/read-grid";
-import { buildElement } from "../../shell/kit/build-element";
+import { buildElement } from "../../kit/build-element";
 import { codeOf, formatCount, LatestReading, type TableStage } from "./table-stage";
 
 const CACHED_SHEETS = 2;

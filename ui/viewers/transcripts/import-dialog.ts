@@ -3,11 +3,11 @@ import { messageOf } from "../../../shared/error-message";
 import { getTranscriptSources } from "../../../shared/transcript-sources/registry";
 import type { TranscriptSegment } from "../../../shared/transcript-sources/types";
 import { fetchVideoMetadata } from "../../../shared/transcript-sources/video-metadata";
+import { buildElement } from "../../kit/build-element";
+import { createButton, createField } from "../../kit/controls";
+import { createModalShell } from "../../kit/modal-shell";
 import { parseYouTubeUrl } from "../../note/links/media-url";
 import { normalizeLanguageCode } from "../../note/locale/languages";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton, createField } from "../../shell/kit/controls";
-import { createModalShell } from "../../shell/kit/modal-shell";
 import { writeDeviceKey } from "../../vault/startup/device-keys";
 import {
   appendTranscriptText,

@@ -1,7 +1,7 @@
 import { countOf } from "../../../shared/count-of";
-import { buildElement } from "../../shell/kit/build-element";
-import { createButton } from "../../shell/kit/controls";
-import { createModalShell } from "../../shell/kit/modal-shell";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { createModalShell } from "../../kit/modal-shell";
 import { groupTranscriptTracks, type TrackChoice } from "./track-groups";
 import "./transcripts.css";
 

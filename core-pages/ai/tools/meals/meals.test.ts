@@ -1,10 +1,10 @@
 import { expect, it } from "vitest";
 import type { AssistantData, AssistantToolContext } from "../../../../ui/ai/assistant/contracts";
 import { joinToolAnswer } from "../../../../ui/ai/assistant/withhold-notes";
-import type { MealInput } from "../../../../ui/meals/contracts/meals";
-import type { RecipeImportPayload } from "../../../../ui/meals/contracts/recipe-draft";
-import { previewRecipeImport } from "../../../../ui/meals/operations/recipe-import/import-recipe";
-import type { MealSummary } from "../../../../ui/meals/records/meal-summary";
+import type { MealSummary } from "../../../../ui/records/meals/meal-summary";
+import type { MealInput } from "../../../../ui/vault/meals/contracts/meals";
+import type { RecipeImportPayload } from "../../../../ui/vault/meals/contracts/recipe-draft";
+import { previewRecipeImport } from "../../../../ui/vault/meals/operations/recipe-import/import-recipe";
 import { importRecipe } from "./import-recipe";
 import { planMeals, prepareMealPlan } from "./plan-meals";
 import { MEAL_READ_TOOLS } from "./reading";

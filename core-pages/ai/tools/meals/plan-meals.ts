@@ -6,10 +6,10 @@ import type {
   NoteLines,
   ToolInput,
 } from "../../../../ui/ai/assistant/contracts";
-import { readServings } from "../../../../ui/meals/records/meal-summary";
-import { mealLabelOf } from "../../../../ui/meals/records/meal-titles";
-import { normalizeMealSlot } from "../../../../ui/meals/records/slots";
-import { isDateKey } from "../../../../ui/routines/records/date-keys";
+import { readServings } from "../../../../ui/records/meals/meal-summary";
+import { mealLabelOf } from "../../../../ui/records/meals/meal-titles";
+import { normalizeMealSlot } from "../../../../ui/records/meals/slots";
+import { isDateKey } from "../../../../ui/records/routines/date-keys";
 import { writeSource } from "../input";
 import { assertPersonalVault } from "./reading";
 

@@ -1,7 +1,7 @@
 import { countOf } from "../../../../shared/count-of";
 import type { AssistantTool, AssistantToolContext } from "../../../../ui/ai/assistant/contracts";
-import { localDateKey } from "../../../../ui/routines/records/completion-inputs";
-import { addDaysToDateKey, isDateKey } from "../../../../ui/routines/records/date-keys";
+import { localDateKey } from "../../../../ui/records/routines/completion-inputs";
+import { addDaysToDateKey, isDateKey } from "../../../../ui/records/routines/date-keys";
 import { getSearchDateContext } from "../../../../ui/search/dates/context";
 import { buildToolSearchQuery } from "../../context/narrow-query";
 import { optionalText } from "../input";

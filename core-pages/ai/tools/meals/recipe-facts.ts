@@ -1,6 +1,6 @@
 import type { AssistantRecipe, NoteLines } from "../../../../ui/ai/assistant/contracts";
-import type { MealEntry } from "../../../../ui/meals/contracts/meals";
 import { mealMinutesLabel } from "../../../../ui/meals/dialogs/meal-labels";
+import type { MealEntry } from "../../../../ui/vault/meals/contracts/meals";
 
 /** What one plans by. */
 export interface RecipeFacts {

@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import { validatePluginManifestV2 } from "../../../../ui/plugins/plugin-api/records/manifest";
+import { validatePluginManifestV2 } from "../../../../ui/records/plugin-api/manifest";
 import type { PluginOptions } from "./options";
 
 type Json = Record<string, unknown>;

@@ -1,20 +1,20 @@
-import type { PluginActivationApiV1 } from "../../../../ui/plugins/plugin-api/records/native-api";
+import type { PluginActivationApiV1 } from "../../../../ui/records/plugin-api/native-api";
 
-export { PLUGIN_HOST_API_VERSION } from "../../../../ui/plugins/plugin-api/records/constants";
-export type { ContributionDeclaration as CommandDeclaration } from "../../../../ui/plugins/plugin-api/records/contributions";
-export type { JobDeclaration } from "../../../../ui/plugins/plugin-api/records/jobs";
+export { PLUGIN_HOST_API_VERSION } from "../../../../ui/records/plugin-api/constants";
+export type { ContributionDeclaration as CommandDeclaration } from "../../../../ui/records/plugin-api/contributions";
+export type { JobDeclaration } from "../../../../ui/records/plugin-api/jobs";
 export {
   LivePluginContractError,
   parseLivePluginContentV1,
-} from "../../../../ui/plugins/plugin-api/records/live-content";
-export { type PluginManifestV2, validatePluginManifestV2 } from "../../../../ui/plugins/plugin-api/records/manifest";
-export { PLUGIN_MANIFEST_JSON_SCHEMA } from "../../../../ui/plugins/plugin-api/records/manifest-schema";
+} from "../../../../ui/records/plugin-api/live-content";
+export { type PluginManifestV2, validatePluginManifestV2 } from "../../../../ui/records/plugin-api/manifest";
+export { PLUGIN_MANIFEST_JSON_SCHEMA } from "../../../../ui/records/plugin-api/manifest-schema";
 export type {
   Disposable,
   PluginComponent,
   PluginMethods,
   PluginNoteEditor,
-} from "../../../../ui/plugins/plugin-api/records/method-types";
+} from "../../../../ui/records/plugin-api/method-types";
 export type {
   PluginAssetDto,
   PluginJobReason,
@@ -25,17 +25,17 @@ export type {
   PluginPropertyMutationResult,
   PluginPropertyValueLookupPage,
   PluginSearchPageDto,
-} from "../../../../ui/plugins/plugin-api/records/method-values";
-export { PLUGIN_METHODS } from "../../../../ui/plugins/plugin-api/records/methods";
+} from "../../../../ui/records/plugin-api/method-values";
+export { PLUGIN_METHODS } from "../../../../ui/records/plugin-api/methods";
 export type {
   NativePluginModule,
   PluginActivationApiV1,
   PluginStorageApi,
   PluginViewContext as NativePluginViewContext,
   PluginViewInstance,
-} from "../../../../ui/plugins/plugin-api/records/native-api";
-export { validateInstalledPluginPayload } from "../../../../ui/plugins/plugin-api/records/payload";
-export type { JsonValue } from "../../../../ui/plugins/plugin-api/records/shapes";
+} from "../../../../ui/records/plugin-api/native-api";
+export { validateInstalledPluginPayload } from "../../../../ui/records/plugin-api/payload";
+export type { JsonValue } from "../../../../ui/records/plugin-api/shapes";
 
 /**
  * The application as a native plug-in sees it whose manifest asks for everything that it uses. What it didn't ask for is

@@ -1,10 +1,10 @@
 import type { LiveMountEvent, LiveUiActionEvent, LiveUiView } from "../../../../ui/plugins/live/ui-records";
-import type { ContributionDeclaration } from "../../../../ui/plugins/plugin-api/records/contributions";
-import type { JobDeclaration } from "../../../../ui/plugins/plugin-api/records/jobs";
-import type { Disposable } from "../../../../ui/plugins/plugin-api/records/method-types";
-import type { PluginJobRunContext } from "../../../../ui/plugins/plugin-api/records/method-values";
-import type { PluginMethodName } from "../../../../ui/plugins/plugin-api/records/methods";
-import type { JsonValue } from "../../../../ui/plugins/plugin-api/records/shapes";
+import type { ContributionDeclaration } from "../../../../ui/records/plugin-api/contributions";
+import type { JobDeclaration } from "../../../../ui/records/plugin-api/jobs";
+import type { Disposable } from "../../../../ui/records/plugin-api/method-types";
+import type { PluginJobRunContext } from "../../../../ui/records/plugin-api/method-values";
+import type { PluginMethodName } from "../../../../ui/records/plugin-api/methods";
+import type { JsonValue } from "../../../../ui/records/plugin-api/shapes";
 
 export type { LiveMountEvent, LiveUiActionEvent, LiveUiNode, LiveUiView } from "../../../../ui/plugins/live/ui-records";
 

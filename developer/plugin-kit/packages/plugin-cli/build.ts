@@ -8,9 +8,9 @@ import {
   BUILD_PROOF_BUILDER,
   BUILD_PROOF_VERSION,
   EDITOR_RUNTIME_PACKAGES,
-} from "../../../../ui/plugins/plugin-api/records/build-proof";
-import type { PackagedManifest } from "../../../../ui/plugins/plugin-api/records/manifest";
-import { validateInstalledPluginPayload } from "../../../../ui/plugins/plugin-api/records/payload";
+} from "../../../../ui/records/plugin-api/build-proof";
+import type { PackagedManifest } from "../../../../ui/records/plugin-api/manifest";
+import { validateInstalledPluginPayload } from "../../../../ui/records/plugin-api/payload";
 import { bundleSources } from "./bundle";
 import { tellFindings } from "./findings";
 import { checkImports } from "./imports";

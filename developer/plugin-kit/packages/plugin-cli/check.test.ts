@@ -3,7 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { encodeText } from "../../../../shared/encode-text";
-import { packageOf } from "../../../../ui/plugins/plugin-api/records/test-manifest";
+import { packageOf } from "../../../../ui/records/plugin-api/test-manifest";
 import { buildPlugin } from "./build";
 import { checkPlugin } from "./check";
 import { checkShownFiles } from "./files-check";

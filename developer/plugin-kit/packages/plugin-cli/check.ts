@@ -6,9 +6,9 @@ import { scanNativeEntryImports } from "../../../../ui/plugins/host/entry-import
 import { type EvaluationPorts, evaluatePackage, isReadPackage } from "../../../../ui/plugins/host/evaluate-package";
 import { DEFAULT_RECORD } from "../../../../ui/plugins/host/state-records";
 import { refuseLiveContent } from "../../../../ui/plugins/live/refuse-content";
-import { verifyEditorExtensionBuildProof } from "../../../../ui/plugins/plugin-api/records/build-proof";
-import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../../../../ui/plugins/plugin-api/records/constants";
-import { validatePluginManifestV2 } from "../../../../ui/plugins/plugin-api/records/manifest";
+import { verifyEditorExtensionBuildProof } from "../../../../ui/records/plugin-api/build-proof";
+import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../../../../ui/records/plugin-api/constants";
+import { validatePluginManifestV2 } from "../../../../ui/records/plugin-api/manifest";
 import { listFiles } from "./files";
 import { checkShownFiles } from "./files-check";
 import { tellFindings } from "./findings";

@@ -1,8 +1,8 @@
 import { createDocument, impl } from "@mixmark-io/domino";
 import { PluginHostError } from "../../../../ui/plugins/contracts/errors";
 import { rewriteStyleUrls } from "../../../../ui/plugins/host/plugin-styles";
-import type { PackagedManifest } from "../../../../ui/plugins/plugin-api/records/manifest";
 import { buildSandboxBootstrapDocument } from "../../../../ui/plugins/sandbox/page-document";
+import type { PackagedManifest } from "../../../../ui/records/plugin-api/manifest";
 import { tellFindings } from "./findings";
 
 type Files = ReadonlyMap<string, Uint8Array<ArrayBuffer>>;

@@ -3,7 +3,7 @@ import path from "node:path";
 import { messageOf } from "../../../../shared/error-message";
 import { contentRevision } from "../../../../shared/json/digest";
 import { asPlainObject, type PlainObject } from "../../../../shared/json/values";
-import { type PluginManifestV2, validatePluginManifestV2 } from "../../../../ui/plugins/plugin-api/records/manifest";
+import { type PluginManifestV2, validatePluginManifestV2 } from "../../../../ui/records/plugin-api/manifest";
 import { tellFindings } from "./findings";
 
 /**

@@ -1,13 +1,13 @@
 import type { CommandDeclaration, JobDeclaration, PluginStorageApi } from "@quimbel/plugin-api";
-import type { Disposable, PluginMethods } from "../../../../ui/plugins/plugin-api/records/method-types";
+import type { SandboxRpcClient } from "../../../../ui/plugins/sandbox/protocol/rpc-client";
+import type { Disposable, PluginMethods } from "../../../../ui/records/plugin-api/method-types";
 import type {
   PluginJobRunContext,
   PluginSearchObservation,
   PluginSearchPageDto,
-} from "../../../../ui/plugins/plugin-api/records/method-values";
-import { methodOf, PLUGIN_METHODS, type PluginMethodName } from "../../../../ui/plugins/plugin-api/records/methods";
-import type { JsonValue } from "../../../../ui/plugins/plugin-api/records/shapes";
-import type { SandboxRpcClient } from "../../../../ui/plugins/sandbox/protocol/rpc-client";
+} from "../../../../ui/records/plugin-api/method-values";
+import { methodOf, PLUGIN_METHODS, type PluginMethodName } from "../../../../ui/records/plugin-api/methods";
+import type { JsonValue } from "../../../../ui/records/plugin-api/shapes";
 
 /** What was registered or followed, until it is let go. */
 export interface SandboxRegistration {

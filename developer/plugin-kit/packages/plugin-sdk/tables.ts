@@ -28,5 +28,5 @@ export {
   type TabularScalar,
   type TabularValue,
 } from "../../../../ui/import/tables/values";
-export { PROPERTY_AUDIT_LIMITS } from "../../../../ui/vault/audit/records/limits";
+export { PROPERTY_AUDIT_LIMITS } from "../../../../ui/records/audit/limits";
 export * from "./plan-updates";

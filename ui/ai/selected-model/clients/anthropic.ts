@@ -6,7 +6,7 @@ import type {
   TextBlock,
   ToolDefinition,
   ToolUseBlock,
-} from "../../records/chat";
+} from "../../../records/ai/chat";
 import { contentBlocks } from "../messages";
 import { citationLink, insertCitations } from "./citations";
 import { cutMark, readEvents } from "./events";

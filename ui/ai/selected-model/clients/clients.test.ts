@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vites
 import { inPieces, type Step } from "../../../../dev/ai-provider/replies";
 import { type StandIn, startStandIn } from "../../../../dev/ai-provider/server";
 import { setStandIn } from "../../../platform/outside";
-import type { ChatMessage, ModelRequest } from "../../records/chat";
+import type { ChatMessage, ModelRequest } from "../../../records/ai/chat";
 import { sendModelRequest } from "../send-model-request";
 
 let web: StandIn;

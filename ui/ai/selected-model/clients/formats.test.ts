@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from "vitest";
-import type { ChatMessage } from "../../records/chat";
+import type { ChatMessage } from "../../../records/ai/chat";
 import { insertAnthropicCitations, sendAnthropic, toAnthropicMessages } from "./anthropic";
 import { readSseData } from "./events";
 import { insertGroundingCitations, sendGemini, toGeminiContents } from "./gemini";

@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../../shared/json/values";
-import type { AssistantMessage, ChatMessage, ContentBlock, ToolDefinition } from "../../records/chat";
+import type { AssistantMessage, ChatMessage, ContentBlock, ToolDefinition } from "../../../records/ai/chat";
 import { contentBlocks } from "../messages";
 import { type Citation, citationLink, insertCitations } from "./citations";
 import { cutMark, readEvents } from "./events";

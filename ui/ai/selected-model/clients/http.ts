@@ -1,7 +1,7 @@
 import { messageOf } from "../../../../shared/error-message";
 import { isPlainObject } from "../../../../shared/json/values";
 import { outsideUrl } from "../../../platform/outside";
-import type { ModelRequest } from "../../records/chat";
+import type { ModelRequest } from "../../../records/ai/chat";
 import { AiProviderError, isAbortError, kindOfStatus } from "../ai-provider-error";
 
 /** What the clients get: everything but the provider, which is theirs. */

@@ -6,7 +6,7 @@ import type {
   ToolDefinition,
   ToolResultBlock,
   ToolUseBlock,
-} from "../../records/chat";
+} from "../../../records/ai/chat";
 import { blocksText, contentBlocks } from "../messages";
 import { citationLink, insertCitations } from "./citations";
 import { cutMark, readEvents } from "./events";

@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../../shared/json/values";
-import type { TextBlock, ToolUseBlock } from "../../records/chat";
+import type { TextBlock, ToolUseBlock } from "../../../records/ai/chat";
 
 export interface ToolCall {
   readonly id: string;

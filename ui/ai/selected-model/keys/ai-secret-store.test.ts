@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from "vitest";
 import type { PlainObject } from "../../../../shared/json/values";
 import type { SecretStore } from "../../../platform/secrets/secret-store";
-import type { SyncStatus } from "../../../sync/records/sync-status";
+import type { SyncStatus } from "../../../records/sync/sync-status";
 import type { FlatSettingsReviser } from "../../../vault/data-layer/operations/settings";
 import { type AiSecretPort, AiSecretStore } from "./ai-secret-store";
 import { normalizeSecretBundle } from "./secret-bundle";

@@ -1,7 +1,7 @@
 import { EncryptedKeyValueStore } from "../../../platform/secrets/encrypted-key-value-store";
-import type { SyncHandle } from "../../../sync/records/sync-handle";
+import type { ReadApiKey } from "../../../records/ai/providers";
+import type { SyncHandle } from "../../../records/sync/sync-handle";
 import { readDeviceKey, writeDeviceKey } from "../../../vault/startup/device-keys";
-import type { ReadApiKey } from "../../records/providers";
 import { listAiProviders } from "../provider-registry";
 import { type AiKeyStorage, AiSecretStore } from "./ai-secret-store";
 import { bindAiSecretStoreToVault, type VaultSecrets } from "./vault-binding";

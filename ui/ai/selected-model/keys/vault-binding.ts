@@ -1,5 +1,5 @@
 import { fromBase64, toBase64 } from "../../../../shared/base64";
-import type { SyncHandle } from "../../../sync/records/sync-handle";
+import type { SyncHandle } from "../../../records/sync/sync-handle";
 import type { SettingsOperations } from "../../../vault/data-layer/operations/settings";
 import type { AiSecretPort, AiSecretStatus, AiSecretStore } from "./ai-secret-store";
 

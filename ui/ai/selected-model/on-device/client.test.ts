@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { GenerateEvent, GenerateRequest, LocalLlmPort } from "../../../../shared/ai/local/ports";
-import type { ChatMessage, ModelRequest } from "../../records/chat";
+import type { ChatMessage, ModelRequest } from "../../../records/ai/chat";
 import { onModelSelectionChange } from "../selection-changes";
 import { sendModelRequest } from "../send-model-request";
 import { fitConversationToContext } from "./context-fit";

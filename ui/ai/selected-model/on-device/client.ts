@@ -4,8 +4,8 @@ import type {
   LocalLlmErrorCode,
   LocalLlmPort,
 } from "../../../../shared/ai/local/ports";
-import type { AssistantMessage } from "../../records/chat";
-import { LOCAL_PROVIDER_ID } from "../../records/providers";
+import type { AssistantMessage } from "../../../records/ai/chat";
+import { LOCAL_PROVIDER_ID } from "../../../records/ai/providers";
 import { type AiErrorKind, AiProviderError } from "../ai-provider-error";
 import type { ClientRequest } from "../clients/http";
 import { hasImageBlocks } from "../messages";

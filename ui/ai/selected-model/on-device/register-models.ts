@@ -8,7 +8,7 @@ import type {
   LocalLlmPort,
   LocalModelManagerPort,
 } from "../../../../shared/ai/local/ports";
-import type { OnDeviceModelEntry } from "../../records/providers";
+import type { OnDeviceModelEntry } from "../../../records/ai/providers";
 import { refreshModelSelection } from "../selection-changes";
 import { DEFAULT_CONTEXT_TOKENS } from "./context-fit";
 import { onDevicePreferences } from "./preferences";

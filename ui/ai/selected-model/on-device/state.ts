@@ -1,5 +1,5 @@
 import type { LocalLlmPort } from "../../../../shared/ai/local/ports";
-import type { OnDeviceModelEntry } from "../../records/providers";
+import type { OnDeviceModelEntry } from "../../../records/ai/providers";
 
 interface OnDeviceState {
   /** Null where no model can run on the device. */

@@ -1,4 +1,4 @@
-import type { ChatMessage, ContentBlock } from "../../records/chat";
+import type { ChatMessage, ContentBlock } from "../../../records/ai/chat";
 import { textOrJson } from "../clients/tool-calls";
 import { contentBlocks } from "../messages";
 import type { Turn } from "./context-fit";

@@ -10,9 +10,10 @@ import type {
   ModelManagerEvent,
 } from "../../../../shared/ai/local/ports";
 import { messageOf } from "../../../../shared/error-message";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { formatSize } from "../../../shell/kit/format-size";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { formatSize } from "../../../kit/format-size";
+import { LOCAL_PROVIDER_ID } from "../../../records/ai/providers";
 import {
   createNumberInput,
   createSettingsRow,
@@ -22,7 +23,6 @@ import {
   createUnit,
   numberWriter,
 } from "../../../shell/settings/controls";
-import { LOCAL_PROVIDER_ID } from "../../records/providers";
 import { IDLE_UNLOAD_MINUTES_MAX, type OnDevicePreferences } from "../../selected-model/on-device/preferences";
 import { onDeviceState } from "../../selected-model/on-device/state";
 import { getAiProvider } from "../../selected-model/provider-registry";

@@ -1,7 +1,7 @@
 import type { CatalogueModel, InstalledModel } from "../../../../shared/ai/local/ports";
-import { buildElement } from "../../../shell/kit/build-element";
-import { type ButtonOptions, createButton } from "../../../shell/kit/controls";
-import { formatSize } from "../../../shell/kit/format-size";
+import { buildElement } from "../../../kit/build-element";
+import { type ButtonOptions, createButton } from "../../../kit/controls";
+import { formatSize } from "../../../kit/format-size";
 import { downloadedShare, downloadStatus, FIT_LABELS } from "./model-texts";
 
 /** What the buttons of a model do. */

@@ -1,5 +1,5 @@
 import type { CatalogueModel } from "../../../../shared/ai/local/ports";
-import { formatSize } from "../../../shell/kit/format-size";
+import { formatSize } from "../../../kit/format-size";
 
 /** What is said of models, and of what becomes of them. */
 

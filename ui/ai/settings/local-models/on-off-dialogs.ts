@@ -1,8 +1,8 @@
 import { STORAGE_MARGIN_BYTES } from "../../../../shared/ai/local/device-fit";
 import type { CatalogueModel } from "../../../../shared/ai/local/ports";
-import { buildElement } from "../../../shell/kit/build-element";
-import { showConfirmDialog } from "../../../shell/kit/dialogs";
-import { formatSize } from "../../../shell/kit/format-size";
+import { buildElement } from "../../../kit/build-element";
+import { showConfirmDialog } from "../../../kit/dialogs";
+import { formatSize } from "../../../kit/format-size";
 import { createFacts } from "./model-cards";
 
 const HEADING = "Use an on-device model";

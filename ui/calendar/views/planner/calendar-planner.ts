@@ -1,9 +1,9 @@
 import { dayKeyInZone } from "../../../../shared/day-keys";
 import { asPlainObject, jsonEqual } from "../../../../shared/json/values";
-import type { DateKey } from "../../../routines/records/date-keys";
+import { buildElement } from "../../../kit/build-element";
+import { joinTabStops } from "../../../kit/joined-stops";
+import type { DateKey } from "../../../records/routines/date-keys";
 import { getSearchDateContext } from "../../../search/dates/context";
-import { buildElement } from "../../../shell/kit/build-element";
-import { joinTabStops } from "../../../shell/kit/joined-stops";
 import { keepFocusByKey } from "../calendar-entries";
 import type { CalendarRow } from "../calendar-rows";
 import type { CalendarDayRow } from "../day-rows";

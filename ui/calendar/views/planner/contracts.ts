@@ -1,4 +1,4 @@
-import type { DateKey } from "../../../routines/records/date-keys";
+import type { DateKey } from "../../../records/routines/date-keys";
 import type { CalendarManagerStatus } from "../../replica/contracts";
 import type { CalendarRow } from "../calendar-rows";
 import type { CalendarDayRow } from "../day-rows";

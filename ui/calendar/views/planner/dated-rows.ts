@@ -1,6 +1,6 @@
 import { asPlainObject } from "../../../../shared/json/values";
-import type { DateKey } from "../../../routines/records/date-keys";
-import { addCalendarDays } from "../../records/dates";
+import { addCalendarDays } from "../../../records/calendar/dates";
+import type { DateKey } from "../../../records/routines/date-keys";
 import { type CalendarEventIndex, createCalendarEventIndex } from "../calendar-event-index";
 import type { CalendarRow, ResolveCalendarColor } from "../calendar-rows";
 import type { CalendarDayRow } from "../day-rows";

@@ -1,6 +1,6 @@
 import { countOf } from "../../../../shared/count-of";
-import type { DateKey } from "../../../routines/records/date-keys";
-import { buildElement, type ElementChild } from "../../../shell/kit/build-element";
+import { buildElement, type ElementChild } from "../../../kit/build-element";
+import type { DateKey } from "../../../records/routines/date-keys";
 import { formatCalendarDayLabels } from "../labels";
 import type { PlannerInternals } from "./internals";
 

@@ -1,8 +1,8 @@
 import { countOf } from "../../../../shared/count-of";
-import type { DateKey } from "../../../routines/records/date-keys";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { openPopover, type PopoverHandle } from "../../../shell/kit/popover";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { openPopover, type PopoverHandle } from "../../../kit/popover";
+import type { DateKey } from "../../../records/routines/date-keys";
 import { POPOVER_HOVER_MS, POPOVER_LEAVE_MS } from "../constants";
 import { formatCalendarDayLabels } from "../labels";
 import { buildEventRow, buildTaskRow } from "./entries";

@@ -1,8 +1,8 @@
 import { dayKeyOfValue } from "../../../../shared/day-keys";
 import { asPlainObject } from "../../../../shared/json/values";
 import { PRIORITIES } from "../../../note/types/builtins";
-import type { DateKey } from "../../../routines/records/date-keys";
-import { isTaskOpen } from "../../../routines/records/task-state";
+import type { DateKey } from "../../../records/routines/date-keys";
+import { isTaskOpen } from "../../../records/routines/task-state";
 
 export interface DueTask {
   readonly id: string | null;

@@ -1,6 +1,6 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import { createIconButton } from "../../../shell/kit/controls";
-import { openMenu } from "../../../shell/kit/menu";
+import { buildElement } from "../../../kit/build-element";
+import { createIconButton } from "../../../kit/controls";
+import { openMenu } from "../../../kit/menu";
 import { buildEntryLine, buildEntryRow, colorOfPriority, startTimeOf } from "../calendar-entries";
 import { isCancelled } from "../calendar-rows";
 import type { CalendarDayRow } from "../day-rows";

@@ -1,5 +1,5 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton, createIconButton } from "../../../shell/kit/controls";
+import { buildElement } from "../../../kit/build-element";
+import { createButton, createIconButton } from "../../../kit/controls";
 import type { CalendarManagerStatus } from "../../replica/contracts";
 import { momentText } from "../labels";
 import type { CalendarImportStatus, PlannerView } from "./contracts";

@@ -1,5 +1,5 @@
-import { showConfirmDialog } from "../../../shell/kit/dialogs";
-import { showToast } from "../../../shell/kit/toast";
+import { showConfirmDialog } from "../../../kit/dialogs";
+import { showToast } from "../../../kit/toast";
 import type { CalendarRow } from "../calendar-rows";
 import { currentCalendarManager } from "./calendar-manager-port";
 

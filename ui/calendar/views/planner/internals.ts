@@ -1,4 +1,4 @@
-import type { DateKey } from "../../../routines/records/date-keys";
+import type { DateKey } from "../../../records/routines/date-keys";
 import type { CalendarDayRow } from "../day-rows";
 import type { ItemPreview } from "../item-preview";
 import type { CalendarWeekStart } from "../labels";

@@ -1,7 +1,7 @@
 import { countOf } from "../../../../shared/count-of";
-import type { DateKey } from "../../../routines/records/date-keys";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createIcon, type IconName } from "../../../shell/kit/icons";
+import { buildElement } from "../../../kit/build-element";
+import { createIcon, type IconName } from "../../../kit/icons";
+import type { DateKey } from "../../../records/routines/date-keys";
 import { addMonths, firstOfMonth, formatCalendarDayLabels, formatCalendarMonth } from "../labels";
 import { buildMonthGrid, type MonthDayContent, watchSize } from "../month-grid";
 import { buildMonthEvent, buildMonthTask } from "./entries";

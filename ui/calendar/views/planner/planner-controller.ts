@@ -1,12 +1,12 @@
 import { clamp } from "../../../../shared/clamp";
 import { openExternalLink } from "../../../editor/kit/external-links";
+import { whenShown } from "../../../kit/when-shown";
+import { extractManagedCalendarDescription } from "../../../records/calendar/managed-body";
+import type { PageContext } from "../../../records/workspace/page-context";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../../../search/dates/context";
 import { loadNotePreviewTexts } from "../../../search/index/previews";
-import { whenShown } from "../../../shell/kit/when-shown";
-import type { PageContext } from "../../../shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import type { NoteMeta } from "../../../vault/index/records";
-import { extractManagedCalendarDescription } from "../../records/managed-body";
 import type { CalendarManagerStatus } from "../../replica/contracts";
 import type { CalendarRow } from "../calendar-rows";
 import { IMPORT_HEALTH_MS, LOOK_AGAIN_MS } from "../constants";

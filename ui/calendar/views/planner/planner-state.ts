@@ -1,5 +1,5 @@
 import { asPlainObject } from "../../../../shared/json/values";
-import { type DateKey, isDateKey } from "../../../routines/records/date-keys";
+import { type DateKey, isDateKey } from "../../../records/routines/date-keys";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../../vault/startup/device-keys";
 import type { PlannerView } from "./contracts";
 

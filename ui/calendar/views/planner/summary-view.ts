@@ -1,6 +1,6 @@
 import { countOf } from "../../../../shared/count-of";
-import { addDaysToDateKey } from "../../../routines/records/date-keys";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
+import { addDaysToDateKey } from "../../../records/routines/date-keys";
 import { summarizeCalendarDayDuration } from "../day-rows";
 import { formatCalendarDayLabels, formatCalendarRangeLabel, weekFromDay } from "../labels";
 import { pageThroughDays } from "../week-paging";

@@ -1,7 +1,7 @@
 import type { EditorState } from "@codemirror/state";
 import { type EditorView, repositionTooltips } from "@codemirror/view";
-import { formatSettingsDate } from "../../../search/records/date-display";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
+import { formatSettingsDate } from "../../../records/search/date-display";
 import { getSettings } from "../../../vault/settings/settings";
 import type { AutocompleteMenu, MenuTrigger } from "../contracts/autocomplete-menu";
 import type { TextRange } from "../contracts/view-modes";

@@ -1,4 +1,4 @@
-import { MONTH_NAMES, WEEKDAY_NAMES } from "../../../search/records/date-display";
+import { MONTH_NAMES, WEEKDAY_NAMES } from "../../../records/search/date-display";
 
 /** A date in words at the end of a text. */
 export interface DatePhrase {

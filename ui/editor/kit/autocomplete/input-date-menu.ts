@@ -1,4 +1,4 @@
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { createDateRow, formatWrittenDate } from "./date-menu";
 import { parseDatePhrase } from "./date-phrases";
 import "../menu-tooltips.css";

@@ -1,6 +1,6 @@
 import { type EditorView, repositionTooltips } from "@codemirror/view";
-import { buildElement, uniqueElementId } from "../../../shell/kit/build-element";
-import { keepTyping } from "../../../shell/kit/keep-typing";
+import { buildElement, uniqueElementId } from "../../../kit/build-element";
+import { keepTyping } from "../../../kit/keep-typing";
 import type { MenuKeyResult } from "../contracts/autocomplete-menu";
 import { closeMenus } from "./menu-host";
 import "../menu-tooltips.css";

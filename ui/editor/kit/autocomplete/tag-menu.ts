@@ -1,10 +1,10 @@
 import type { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
+import { rankBy } from "../../../kit/autocomplete-utils";
+import { buildElement } from "../../../kit/build-element";
 import type { TagCount } from "../../../note/tags/records";
 import { TAG_LETTERS } from "../../../note/text/inline-tags";
 import { listTagCandidates } from "../../../search/inputs/candidates";
-import { rankBy } from "../../../shell/kit/autocomplete-utils";
-import { buildElement } from "../../../shell/kit/build-element";
 import { isPrivateNote } from "../../translate/note-privacy";
 import type { AutocompleteMenu, MenuTrigger } from "../contracts/autocomplete-menu";
 import { editorServices } from "../services";

@@ -1,7 +1,7 @@
 import type { TransactionSpec } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
+import { keepTyping } from "../../../kit/keep-typing";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
-import { keepTyping } from "../../../shell/kit/keep-typing";
 import { linkForLine } from "../block-links/link-placement";
 import {
   buildBlockWikilinkInner,

@@ -1,9 +1,9 @@
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
 import { fileNameOf } from "../../../../shared/fs/paths";
+import { buildElement } from "../../../kit/build-element";
+import { showToast } from "../../../kit/toast";
 import { noteTitleKey } from "../../../note/title-key";
-import { buildElement } from "../../../shell/kit/build-element";
-import { showToast } from "../../../shell/kit/toast";
 import { blockItemsOfNote, loadBlockPickerItems } from "../block-links/block-picker-items";
 import { openLinkVault } from "../block-links/link-vault";
 import type { AutocompleteMenu, WikilinkTrigger } from "../contracts/autocomplete-menu";

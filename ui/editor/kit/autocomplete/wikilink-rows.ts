@@ -1,5 +1,5 @@
+import { buildElement } from "../../../kit/build-element";
 import { BUILT_IN_NOTE_TYPES } from "../../../note/types/builtins";
-import { buildElement } from "../../../shell/kit/build-element";
 import type { LinkCandidate } from "../contracts/link-policy";
 import "../menu-tooltips.css";
 

@@ -1,7 +1,7 @@
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
+import { showToast } from "../../../kit/toast";
 import { type MarkdownBlock, scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
-import { showToast } from "../../../shell/kit/toast";
 import type { TextRange } from "../contracts/view-modes";
 import { writeClipboard } from "../formatting/selection-actions";
 import { editorSourceNoteId, noteAround } from "../state-values";

@@ -1,7 +1,7 @@
 import { countOf } from "../../../../shared/count-of";
-import { buildElement, uniqueElementId } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { openModalFrame } from "../../../shell/kit/modal-shell";
+import { buildElement, uniqueElementId } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { openModalFrame } from "../../../kit/modal-shell";
 import {
   type BlockPickerData,
   type BlockPickerItem,

@@ -1,6 +1,6 @@
-import type { InkSheet } from "../../../ink/records/types";
 import type { WikilinkTarget } from "../../../note/links/records";
 import type { BlockLocation } from "../../../note/structure/ensure-block-anchor";
+import type { InkSheet } from "../../../records/ink/types";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { AssetMeta, NoteMeta } from "../../../vault/index/records";
 

@@ -1,4 +1,4 @@
-import type { AnchorRect, HoverFloatOptions } from "../../../shell/workspace-renderer/records/page-context";
+import type { AnchorRect, HoverFloatOptions } from "../../../records/workspace/page-context";
 import type { WikilinkClickDetail } from "../preview/wikilinks";
 
 /** What a link under the pointer leads to. */

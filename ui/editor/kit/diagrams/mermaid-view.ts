@@ -1,6 +1,6 @@
 import { Maximize, Minus, MoveHorizontal, Plus } from "lucide";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createIconButton } from "../../../shell/kit/controls";
+import { buildElement } from "../../../kit/build-element";
+import { createIconButton } from "../../../kit/controls";
 import { sanitizeSvgElement } from "../svg/sanitize-svg";
 import {
   applyDiagramSizing,

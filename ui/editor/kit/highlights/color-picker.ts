@@ -1,4 +1,4 @@
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { enhanceColorInput } from "../../properties/color-picker";
 import { normalizeHighlightColor } from "../markdown/highlight-markup";
 

@@ -1,6 +1,6 @@
 import type { EditorView } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createIcon } from "../../../shell/kit/icons";
+import { buildElement } from "../../../kit/build-element";
+import { createIcon } from "../../../kit/icons";
 import type { TextRange } from "../contracts/view-modes";
 import { type HighlightColorPicker, openHighlightColorPicker } from "../highlights/color-picker";
 import { normalizeHighlightColor } from "../markdown/highlight-markup";

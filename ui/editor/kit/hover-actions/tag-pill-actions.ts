@@ -1,10 +1,10 @@
 import { messageOf } from "../../../../shared/error-message";
+import { buildElement } from "../../../kit/build-element";
+import { createIcon } from "../../../kit/icons";
+import { showToast } from "../../../kit/toast";
 import { hexOfChannels } from "../../../note/properties/color";
 import type { TagColours, TagRegistryEntry } from "../../../note/tags/records";
 import { tagToken } from "../../../note/text/inline-tags";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createIcon } from "../../../shell/kit/icons";
-import { showToast } from "../../../shell/kit/toast";
 import { enhanceColorInput } from "../../properties/color-picker";
 import { editorServices } from "../services";
 import { installHoverPopup } from "./hover-popup";

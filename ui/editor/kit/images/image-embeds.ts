@@ -1,7 +1,7 @@
 import type { EditorState, Extension, Range } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createIconButton } from "../../../shell/kit/controls";
+import { buildElement } from "../../../kit/build-element";
+import { createIconButton } from "../../../kit/controls";
 import type { TextRange } from "../contracts/view-modes";
 import { createEditableDecorationPlugin, type LineEditing } from "../hidden-ranges";
 import { openImageViewer } from "../image-viewer";

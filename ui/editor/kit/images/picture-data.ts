@@ -1,6 +1,6 @@
 import { type Range, StateField, type Text } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { documentReading } from "../structure/read-ahead";
 
 /** In characters. */

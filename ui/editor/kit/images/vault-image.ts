@@ -1,5 +1,5 @@
 import { harmlessAddress, isUncheckedPicture } from "../../../../shared/pictures/harmless-picture";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { openEditorData } from "../open-vault-data";
 import "./images.css";

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../../shared/error-message";
+import { showToast } from "../../../kit/toast";
 import type { LinkTargetResolution } from "../../../note/links/resolve-link-target";
-import { showToast } from "../../../shell/kit/toast";
-import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
+import { shellActions } from "../../../records/workspace/shell-actions";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { sidecarKindOf } from "../../../vault/fs/classification";

@@ -1,6 +1,6 @@
 import type { Extension } from "@codemirror/state";
 import { type EditorView, ViewPlugin } from "@codemirror/view";
-import { requestHoverDismiss, requestHoverFloat } from "../../../shell/kit/note-open-button";
+import { requestHoverDismiss, requestHoverFloat } from "../../../kit/note-open-button";
 import type { CreateEditorOptions } from "../../note-editor/contracts";
 import type { AskAi } from "../contracts/kit-options";
 import { installEditorInteractions } from "./editor-interactions";

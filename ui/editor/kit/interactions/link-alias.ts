@@ -1,9 +1,9 @@
 import type { EditorView } from "@codemirror/view";
 import { markdownLink } from "../../../../shared/links/markdown-link";
+import { buildElement } from "../../../kit/build-element";
+import { showPromptDialog } from "../../../kit/dialogs";
+import { showToast } from "../../../kit/toast";
 import { extractWikilinks } from "../../../note/links/wikilinks";
-import { buildElement } from "../../../shell/kit/build-element";
-import { showPromptDialog } from "../../../shell/kit/dialogs";
-import { showToast } from "../../../shell/kit/toast";
 import { cleanLinkAlias } from "../block-links/link-text";
 import type { TextRange } from "../contracts/view-modes";
 import { urlRangeAt } from "../formatting/text-ranges";

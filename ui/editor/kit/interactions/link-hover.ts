@@ -1,7 +1,7 @@
 import type { EditorView } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
-import { anchorRectOf } from "../../../shell/kit/note-open-button";
-import type { HoverFloatOptions } from "../../../shell/workspace-renderer/records/page-context";
+import { buildElement } from "../../../kit/build-element";
+import { anchorRectOf } from "../../../kit/note-open-button";
+import type { HoverFloatOptions } from "../../../records/workspace/page-context";
 import type { HoverCallback, HoverPayload, OpenHoverFloat } from "../contracts/link-hover";
 import { parseWikilinkParts, readWikilinkClickDetail, readWikilinkTarget } from "../preview/wikilinks";
 import { editorSourceNoteId } from "../state-values";

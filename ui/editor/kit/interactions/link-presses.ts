@@ -1,4 +1,4 @@
-import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
+import { shellActions } from "../../../records/workspace/shell-actions";
 import { openExternalLink } from "../external-links";
 import { openAssetTarget } from "../open-asset";
 import { isImageTarget } from "../preview/asset-links";

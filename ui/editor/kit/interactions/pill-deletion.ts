@@ -1,5 +1,5 @@
 import type { EditorView } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { DRAWN_BLOCKS } from "./link-alias";
 import "./interactions.css";
 

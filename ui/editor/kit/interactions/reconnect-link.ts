@@ -1,6 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
+import { showToast } from "../../../kit/toast";
 import { rewriteWikilinks } from "../../../note/links/wikilinks";
-import { showToast } from "../../../shell/kit/toast";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { BlockPicker } from "../block-links/block-picker";
 import { buildBlockWikilinkInner, linkTargetForNote } from "../block-links/link-text";

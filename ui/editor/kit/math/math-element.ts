@@ -1,4 +1,4 @@
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { mathMacros } from "./math-macros-store";
 import {
   loadedMathTypesetter,

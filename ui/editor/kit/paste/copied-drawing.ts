@@ -1,5 +1,5 @@
 import { asPlainObject } from "../../../../shared/json/values";
-import { showToast } from "../../../shell/kit/toast";
+import { showToast } from "../../../kit/toast";
 
 /** How the drawing component begins what it copies. For everybody else that is a text. */
 const COPIED_DRAWING = '{"type":"excalidraw/clipboard"';

@@ -1,6 +1,6 @@
 import { fileNameOf, portableComponentProblem } from "../../../../shared/fs/paths";
-import { buildElement } from "../../../shell/kit/build-element";
-import { showPromptDialog } from "../../../shell/kit/dialogs";
+import { buildElement } from "../../../kit/build-element";
+import { showPromptDialog } from "../../../kit/dialogs";
 
 /** Asks how a picture's file is to be called. Gives the name with its ending, or null when cancelled. */
 export async function showImageNameDialog(

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
-import { VAULT_DRAG_TYPE } from "../../../shell/navigation-drawer/records/vault-drag";
-import { flushOpenDocuments, storeBeforeClosing } from "../../../shell/open-documents";
+import { flushOpenDocuments, storeBeforeClosing } from "../../../note-session/open-documents";
+import { VAULT_DRAG_TYPE } from "../../../records/navigation/vault-drag";
 import { locateTextNear } from "../images/image-embeds";
 import { findImageEmbeds, transclusionTargetOf } from "../images/image-markup";
 import { installEditorServices } from "../services";

@@ -2,14 +2,10 @@ import type { EditorState, Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
 import { markdownLink } from "../../../../shared/links/markdown-link";
+import { showToast } from "../../../kit/toast";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { EMBED } from "../../../note/text/plain-links";
-import { showToast } from "../../../shell/kit/toast";
-import {
-  hasVaultDragPayload,
-  readVaultDragItems,
-  type VaultDragItem,
-} from "../../../shell/navigation-drawer/records/vault-drag";
+import { hasVaultDragPayload, readVaultDragItems, type VaultDragItem } from "../../../records/navigation/vault-drag";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { linkInnerForFile, linkInnerForNote } from "../block-links/link-text";
 import type { TextRange } from "../contracts/view-modes";

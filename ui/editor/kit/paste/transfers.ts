@@ -1,6 +1,6 @@
 import { isParsedSoon } from "../../../../shared/html-embed/parsing-work";
 import { normalizeLinkAddress } from "../../../note/links/link-addresses";
-import { readVaultDragItems } from "../../../shell/navigation-drawer/records/vault-drag";
+import { readVaultDragItems } from "../../../records/navigation/vault-drag";
 import { isImageTarget } from "../preview/asset-links";
 
 // What a paste or a drop brings.

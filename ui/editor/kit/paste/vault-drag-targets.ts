@@ -1,5 +1,5 @@
 import { cloneJson, isPlainObject } from "../../../../shared/json/values";
-import { normalizeVaultDragItems, type VaultDragItem } from "../../../shell/navigation-drawer/records/vault-drag";
+import { normalizeVaultDragItems, type VaultDragItem } from "../../../records/navigation/vault-drag";
 
 /** A note or a file that was dropped. */
 export type VaultDragTarget =

@@ -1,13 +1,13 @@
 import { validateVaultRelativePath } from "../../../../shared/fs/paths";
 import { isWebScheme, readOpeningScheme } from "../../../../shared/links/link-schemes";
 import { harmlessAddress, isUncheckedPicture } from "../../../../shared/pictures/harmless-picture";
+import { buildElement } from "../../../kit/build-element";
+import { createIcon } from "../../../kit/icons";
 import { filterUntrustedAddress, isPlainRelativePath, normalizeLinkAddress } from "../../../note/links/link-addresses";
 import type { LinkDefinitions } from "../../../note/links/link-definitions";
 import { findWebAddresses } from "../../../note/locale/web-addresses";
 import type { TagRegistry } from "../../../note/tags/records";
 import { findInlineMathRegions } from "../../../note/text/inline-math";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createIcon } from "../../../shell/kit/icons";
 import { openExternalLink } from "../external-links";
 import { readHighlightColorMarker } from "../markdown/highlight-markup";
 import { createMathElement } from "../math/math-element";

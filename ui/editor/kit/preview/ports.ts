@@ -3,8 +3,8 @@ import type { LinkTargetResolution, WikilinkResolutionOptions } from "../../../n
 import type { PropertyFieldSpec } from "../../../note/properties/field-spec";
 import type { TagRegistry } from "../../../note/tags/records";
 import type { TextSpan } from "../../../note/text/inline-code";
-import type { SearchConfig } from "../../../search/records/search-config";
-import type { AggregateWidgetConfig } from "../../../vault/canvas/records/aggregate-widget";
+import type { AggregateWidgetConfig } from "../../../records/canvas/aggregate-widget";
+import type { SearchConfig } from "../../../records/search/search-config";
 import type { AssetLookup, NoteMeta } from "../../../vault/index/records";
 
 /** What links and embeds ask of the vault. Every operation may be missing, as in plug-ins and in tests. */

@@ -1,7 +1,7 @@
+import { buildElement } from "../../../kit/build-element";
 import { notePropertyField } from "../../../note/properties/schema";
 import type { TextSpan } from "../../../note/text/inline-code";
 import { declaredNoteType } from "../../../note/types/type-names";
-import { buildElement } from "../../../shell/kit/build-element";
 import type { PropertyToken } from "./ports";
 import { previewServices } from "./services";
 

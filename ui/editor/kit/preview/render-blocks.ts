@@ -1,8 +1,8 @@
 import { messageOf } from "../../../../shared/error-message";
-import { HABIT_LOG_INFO } from "../../../routines/records/constants";
-import { habitLogLabel } from "../../../routines/records/habit-log-items";
-import { buildElement } from "../../../shell/kit/build-element";
-import { copyTextToClipboard } from "../../../shell/kit/copy-text";
+import { buildElement } from "../../../kit/build-element";
+import { copyTextToClipboard } from "../../../kit/copy-text";
+import { HABIT_LOG_INFO } from "../../../records/routines/constants";
+import { habitLogLabel } from "../../../records/routines/habit-log-items";
 import { renderMermaidBlock } from "../diagrams/mermaid-block";
 import { calloutIconSvg, parseCalloutHeader } from "../markdown/callouts";
 import { createMathElement } from "../math/math-element";

@@ -1,9 +1,9 @@
 import { messageOf } from "../../../../shared/error-message";
+import { buildElement } from "../../../kit/build-element";
+import { showToast } from "../../../kit/toast";
 import { declaredTypeOfMeta } from "../../../note/types/type-names";
-import { completesRepeatingTask } from "../../../routines/records/task-repeat";
-import { isTaskDone } from "../../../routines/records/task-state";
-import { buildElement } from "../../../shell/kit/build-element";
-import { showToast } from "../../../shell/kit/toast";
+import { completesRepeatingTask } from "../../../records/routines/task-repeat";
+import { isTaskDone } from "../../../records/routines/task-state";
 import { BY_HAND } from "../../../vault/index/changed-by";
 import { tellUnreadableRepeat } from "../unreadable-repeat";
 import { openLinkData } from "./asset-links";

@@ -1,10 +1,10 @@
 import { withoutComments } from "../../../../shared/up-to-last";
+import { buildElement } from "../../../kit/build-element";
 import type { WikilinkTarget } from "../../../note/links/records";
 import type { LinkTargetResolution } from "../../../note/links/resolve-link-target";
 import { linkTargetSpec, parseWikilinkTarget, readTitleFirst } from "../../../note/links/wikilinks";
 import { headingPlainText } from "../../../note/text/heading-plain-text";
 import { noteTitleKey } from "../../../note/title-key";
-import { buildElement } from "../../../shell/kit/build-element";
 import type { LinkBehavior, LinkPolicy } from "../contracts/link-policy";
 import { type AssetLink, linkStateTitle, lookupAssetLink, openLinkData, resolveLinkTitle } from "./asset-links";
 import type { LinkData } from "./ports";

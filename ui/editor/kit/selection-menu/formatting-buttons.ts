@@ -1,6 +1,6 @@
 import type { EditorView, TooltipView } from "@codemirror/view";
 import { Bold, Highlighter, type IconNode, Italic, RemoveFormatting, Strikethrough } from "lucide";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { clearSelectionFormatting, toggleInlineMarker } from "../formatting/inline-formatting";
 import { highlightSelectionWithColour } from "../formatting/selection-actions";
 import { createMenuButton, onActivate, selectionMenuTooltipView } from "./menu-parts";

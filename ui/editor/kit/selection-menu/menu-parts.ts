@@ -1,8 +1,8 @@
 import type { EditorState } from "@codemirror/state";
 import { type EditorView, repositionTooltips, type TooltipView, type ViewUpdate } from "@codemirror/view";
 import type { IconNode } from "lucide";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createIcon, type IconName } from "../../../shell/kit/icons";
+import { buildElement } from "../../../kit/build-element";
+import { createIcon, type IconName } from "../../../kit/icons";
 import { editorServices } from "../services";
 import { editorSourceNoteId } from "../state-values";
 import "./selection-menu.css";

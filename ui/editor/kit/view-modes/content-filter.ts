@@ -2,7 +2,7 @@ import { forceParsing, syntaxTree, syntaxTreeAvailable } from "@codemirror/langu
 import { EditorState, type Extension, type Range, StateField, Transaction } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, ViewPlugin, WidgetType } from "@codemirror/view";
 import { countOf } from "../../../../shared/count-of";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import type { ContentFilterCriterion, ContentFilterGap, ContentFilterSnapshot } from "../contracts/view-modes";
 import { textHiders } from "../hidden-ranges";
 import { calloutLabel } from "../markdown/callouts";

@@ -1,9 +1,9 @@
 import type { EditorState } from "@codemirror/state";
 import type { EditorView, PluginValue, ViewUpdate } from "@codemirror/view";
 import { House } from "lucide";
+import { buildElement } from "../../../kit/build-element";
+import { createIcon } from "../../../kit/icons";
 import { headingPlainText } from "../../../note/text/heading-plain-text";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createIcon } from "../../../shell/kit/icons";
 import type { FocusSnapshot } from "../contracts/view-modes";
 import { focusLine, leaveFocus } from "../view-effects";
 

@@ -1,9 +1,9 @@
 import { foldEffect, unfoldEffect } from "@codemirror/language";
 import { EditorState, type Extension, type StateEffect } from "@codemirror/state";
 import { type Command, Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
+import { buildElement } from "../../../kit/build-element";
+import { createIcon } from "../../../kit/icons";
 import { withoutLineStart } from "../../../note/text/line-start";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createIcon } from "../../../shell/kit/icons";
 import type { FoldRange } from "../contracts/structure";
 import type { TextRange } from "../contracts/view-modes";
 import { drawLines } from "../drawn-lines";

@@ -1,6 +1,6 @@
 import { type EditorState, type Extension, type Range, StateField, type Transaction } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { STRUCTURE_LEVEL_OFF, type StructureModeState, type TextRange, type ZoomBounds } from "../contracts/view-modes";
 import { textHiders } from "../hidden-ranges";
 import { structureLevelReader } from "../state-values";

@@ -1,8 +1,8 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { createAggregateWidgetConfig, normalizeAggregateWidget } from "../../../vault/canvas/records/aggregate-widget";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { createAggregateWidgetConfig, normalizeAggregateWidget } from "../../../records/canvas/aggregate-widget";
+import { AGGREGATE_BLOCK } from "../../../records/editor/constants";
 import { previewServices } from "../../kit/preview/services";
-import { AGGREGATE_BLOCK } from "../../records/constants";
 import type { BlockHost } from "../stored-blocks/block-host";
 import { blockInteraction } from "../stored-blocks/interaction-options";
 import { changeStoredBlock } from "../stored-blocks/stored-block";

@@ -1,5 +1,5 @@
 import { type EditorView, WidgetType } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { getWorkspaceContext } from "../../../vault/data-layer/workspace-scope";
 import { previewServices } from "../../kit/preview/services";
 import { BlockHost, blockHostOf, knownHeight } from "../stored-blocks/block-host";

@@ -1,10 +1,10 @@
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { showConfirmDialog } from "../../../kit/dialogs";
+import { openPopover } from "../../../kit/popover";
 import type { BacklinkEntry, LinkLocation } from "../../../note/links/records";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { showConfirmDialog } from "../../../shell/kit/dialogs";
-import { openPopover } from "../../../shell/kit/popover";
 import type { BacklinkTarget } from "../../kit/contracts/block-backlinks";
 import { renderInlineMarkdown } from "../../kit/preview/render-markdown";
 import { editorBlockBacklinks } from "../../kit/state-values";

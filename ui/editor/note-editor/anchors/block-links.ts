@@ -1,7 +1,7 @@
 import { type Extension, Prec, RangeSetBuilder, StateEffect } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate, WidgetType } from "@codemirror/view";
+import { buildElement } from "../../../kit/build-element";
 import { convertPlainBlockIds } from "../../../note/structure/anchor-tokens";
-import { buildElement } from "../../../shell/kit/build-element";
 import { pasteText } from "../../kit/commands/insertions";
 import type { BacklinkTarget } from "../../kit/contracts/block-backlinks";
 import { DrawnLines } from "../../kit/drawn-lines";

@@ -1,7 +1,7 @@
 import { type Extension, Prec } from "@codemirror/state";
 import { EditorView, ViewPlugin } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createIcon } from "../../../shell/kit/icons";
+import { buildElement } from "../../../kit/build-element";
+import { createIcon } from "../../../kit/icons";
 import { blockRangeAtLine } from "../../kit/commands/block-ranges";
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { parseListLine } from "../../kit/structure/list-lines";

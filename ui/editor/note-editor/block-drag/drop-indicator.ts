@@ -1,4 +1,4 @@
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { indicatorPlace } from "./drop-plan";
 import type { DropPlace } from "./move-blocks";
 

@@ -1,8 +1,8 @@
 import { foldEffect } from "@codemirror/language";
 import type { ChangeSet, Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
+import { showToast } from "../../../kit/toast";
 import { withOwnColumns } from "../../../note/structure/column-edits";
-import { showToast } from "../../../shell/kit/toast";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import {
   applySameDocumentMove,

@@ -2,7 +2,7 @@
 import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { expect, it } from "vitest";
-import { parseClashBlocks, writeClashMarker } from "../../records/clash-blocks";
+import { parseClashBlocks, writeClashMarker } from "../../../records/editor/clash-blocks";
 import { protectClashMarkers } from "./clash-markers";
 import { clashBlocks, resolveClash } from "./clashes";
 

@@ -1,9 +1,9 @@
 import { type EditorState, RangeSetBuilder, StateField, type Transaction } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { CLASH_MARKER_TEXT, type ClashBlock, parseClashBlocks } from "../../../records/editor/clash-blocks";
 import { getStructureIndex } from "../../kit/structure/structure-index";
-import { CLASH_MARKER_TEXT, type ClashBlock, parseClashBlocks } from "../../records/clash-blocks";
 import "./clashes.css";
 
 export type ClashChoice = "first" | "second" | "both";

@@ -1,4 +1,4 @@
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { isRegionElement } from "./region-widget";
 
 /** How long an element may be out of the text before it is gone for good. */

@@ -1,7 +1,7 @@
 import type { Text } from "@codemirror/state";
 import { WidgetType } from "@codemirror/view";
+import { buildElement } from "../../../kit/build-element";
 import type { ColumnsRegion } from "../../../note/structure/columns-document";
-import { buildElement } from "../../../shell/kit/build-element";
 import type { ColumnsController } from "../../kit/contracts/columns-controller";
 
 /** The element that shows each region now, by its controller and the region's id. */

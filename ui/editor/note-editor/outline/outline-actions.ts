@@ -1,11 +1,11 @@
 import { foldEffect, unfoldEffect } from "@codemirror/language";
 import type { StateEffect } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
-import { showConfirmDialog } from "../../../shell/kit/dialogs";
-import { type MenuEntry, openMenu } from "../../../shell/kit/menu";
-import type { PopoverAnchor } from "../../../shell/kit/popover";
-import { showToast } from "../../../shell/kit/toast";
+import { buildElement } from "../../../kit/build-element";
+import { showConfirmDialog } from "../../../kit/dialogs";
+import { type MenuEntry, openMenu } from "../../../kit/menu";
+import type { PopoverAnchor } from "../../../kit/popover";
+import { showToast } from "../../../kit/toast";
 import { applySameDocumentMove, type BlockMoveIntent, planBlockMove } from "../../kit/commands/block-move";
 import { blockRangeAtLine } from "../../kit/commands/block-ranges";
 import type { FoldRange } from "../../kit/contracts/structure";

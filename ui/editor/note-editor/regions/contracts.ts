@@ -1,5 +1,5 @@
 import type { EditorView } from "@codemirror/view";
-import type { RegionProps, RegionSlot, RegionWidget } from "../../records/regions";
+import type { RegionProps, RegionSlot, RegionWidget } from "../../../records/editor/regions";
 import type { BlockInteractionOptions } from "../stored-blocks/interaction-options";
 
 /** A region that is shown in a text. */

@@ -1,9 +1,9 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { openModalFrame } from "../../../shell/kit/modal-shell";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { openModalFrame } from "../../../kit/modal-shell";
+import type { RegionWidget } from "../../../records/editor/regions";
 import { draggedVaultFilePath, imageFilesFromTransfer } from "../../kit/paste/transfers";
 import { isImageTarget } from "../../kit/preview/asset-links";
-import type { RegionWidget } from "../../records/regions";
 import { imageWidget, saveRegionImage } from "./new-widgets";
 
 const HINT =

@@ -1,14 +1,14 @@
 import { clamp } from "../../../../shared/clamp";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton, createField } from "../../../shell/kit/controls";
-import { openModalFrame } from "../../../shell/kit/modal-shell";
-import type { RegionLayoutChoice } from "../../kit/contracts/slash-services";
+import { buildElement } from "../../../kit/build-element";
+import { createButton, createField } from "../../../kit/controls";
+import { openModalFrame } from "../../../kit/modal-shell";
 import {
   DEFAULT_REGION_COLUMNS,
   MAX_REGION_COLUMNS,
   MAX_REGION_HEIGHT,
   MIN_REGION_HEIGHT,
-} from "../../records/constants";
+} from "../../../records/editor/constants";
+import type { RegionLayoutChoice } from "../../kit/contracts/slash-services";
 
 export interface RegionLayoutDialogOptions extends Partial<RegionLayoutChoice> {
   readonly heading?: string;

@@ -1,10 +1,10 @@
 import { classifyMediaUrl } from "../../../note/links/media-url";
+import { freshBlockId } from "../../../records/editor/ids";
+import type { RegionWidget } from "../../../records/editor/regions";
 import { openEditorData } from "../../kit/open-vault-data";
 import { showImageNameDialog } from "../../kit/paste/image-name-dialog";
 import { attachmentPath, saveNewFile } from "../../kit/paste/insert-images";
 import { getExtensionFromMime } from "../../kit/paste/transfers";
-import { freshBlockId } from "../../records/ids";
-import type { RegionWidget } from "../../records/regions";
 
 function newWidget(type: string, props: RegionWidget["props"]): RegionWidget {
   return { id: freshBlockId("widget"), type, props };

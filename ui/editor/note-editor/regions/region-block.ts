@@ -1,5 +1,5 @@
-import { REGION_BLOCK } from "../../records/constants";
-import { normalizeRegionProps } from "../../records/regions";
+import { REGION_BLOCK } from "../../../records/editor/constants";
+import { normalizeRegionProps } from "../../../records/editor/regions";
 import type { BlockHost } from "../stored-blocks/block-host";
 import { type BlockDrawing, StoredBlockWidget } from "../stored-blocks/stored-block-widget";
 import { RegionView } from "./region-view";

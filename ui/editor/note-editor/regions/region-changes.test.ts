@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { RegionProps } from "../../records/regions";
+import type { RegionProps } from "../../../records/editor/regions";
 import { moveRegionSlot, resizeSlotPair, slotShares, updateSlotWidget } from "./region-changes";
 
 const link = (id: string) => ({ id, type: "link", props: {} });

@@ -1,5 +1,5 @@
 import { clamp } from "../../../../shared/clamp";
-import type { RegionLayout, RegionProps, RegionSlot, RegionWidget, SlotTitle } from "../../records/regions";
+import type { RegionLayout, RegionProps, RegionSlot, RegionWidget, SlotTitle } from "../../../records/editor/regions";
 
 // Changes of regions as plain values. Slots are named by their ids: what somebody else did meanwhile may have moved them.
 

@@ -1,7 +1,7 @@
-import { showConfirmDialog } from "../../../shell/kit/dialogs";
-import { openMenu } from "../../../shell/kit/menu";
-import { REGION_BLOCK } from "../../records/constants";
-import { resizeRegionBlock } from "../../records/regions";
+import { showConfirmDialog } from "../../../kit/dialogs";
+import { openMenu } from "../../../kit/menu";
+import { REGION_BLOCK } from "../../../records/editor/constants";
+import { resizeRegionBlock } from "../../../records/editor/regions";
 import type { ShownRegion } from "./contracts";
 import { showRegionLayoutDialog } from "./layout-dialog";
 

@@ -1,14 +1,14 @@
 import { jsonEqual } from "../../../../shared/json/values";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton, createIconButton } from "../../../shell/kit/controls";
-import { REGION_BLOCK } from "../../records/constants";
+import { buildElement } from "../../../kit/build-element";
+import { createButton, createIconButton } from "../../../kit/controls";
+import { REGION_BLOCK } from "../../../records/editor/constants";
 import {
   normalizeRegionProps,
   type RegionProps,
   type RegionSlot,
   type RegionWidget,
   type SlotTitle,
-} from "../../records/regions";
+} from "../../../records/editor/regions";
 import type { BlockHost } from "../stored-blocks/block-host";
 import { type BlockInteractionOptions, blockInteraction } from "../stored-blocks/interaction-options";
 import { changeStoredBlock } from "../stored-blocks/stored-block";

@@ -1,5 +1,5 @@
 import { clamp } from "../../../../shared/clamp";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import type { ShownRegion } from "./contracts";
 import { resizeSlotPair } from "./region-changes";
 

@@ -1,9 +1,9 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton, createField } from "../../../shell/kit/controls";
-import { openModalFrame } from "../../../shell/kit/modal-shell";
+import { buildElement } from "../../../kit/build-element";
+import { createButton, createField } from "../../../kit/controls";
+import { openModalFrame } from "../../../kit/modal-shell";
+import { MAX_TITLE_FONT_SIZE, MIN_TITLE_FONT_SIZE } from "../../../records/editor/constants";
+import type { SlotTitle } from "../../../records/editor/regions";
 import { enhanceColorInput } from "../../properties/color-picker";
-import { MAX_TITLE_FONT_SIZE, MIN_TITLE_FONT_SIZE } from "../../records/constants";
-import type { SlotTitle } from "../../records/regions";
 import { readWholeNumber } from "./layout-dialog";
 
 /** What the picker shows while a title has the theme's colour. */

@@ -1,9 +1,9 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { copyTextToClipboard } from "../../../shell/kit/copy-text";
-import { claimFocus } from "../../../shell/kit/focus";
-import { createIcon } from "../../../shell/kit/icons";
-import { showToast } from "../../../shell/kit/toast";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { copyTextToClipboard } from "../../../kit/copy-text";
+import { claimFocus } from "../../../kit/focus";
+import { createIcon } from "../../../kit/icons";
+import { showToast } from "../../../kit/toast";
 import { addWidget } from "./add-widget";
 import type { RegionSlotContext, ShownRegion } from "./contracts";
 import { moveRegionSlot, type SlotPlacement, setSlotTitle } from "./region-changes";

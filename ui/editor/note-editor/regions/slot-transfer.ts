@@ -1,17 +1,13 @@
 import { messageOf } from "../../../../shared/error-message";
 import { isWebScheme, readOpeningScheme } from "../../../../shared/links/link-schemes";
-import { showToast } from "../../../shell/kit/toast";
-import {
-  readVaultDragItems,
-  VAULT_DRAG_TYPE,
-  type VaultDragItem,
-} from "../../../shell/navigation-drawer/records/vault-drag";
+import { showToast } from "../../../kit/toast";
+import type { RegionWidget } from "../../../records/editor/regions";
+import { readVaultDragItems, VAULT_DRAG_TYPE, type VaultDragItem } from "../../../records/navigation/vault-drag";
 import { openEditorData } from "../../kit/open-vault-data";
 import { draggedVaultFilePath, imageFilesFromTransfer } from "../../kit/paste/transfers";
 import { filterVaultDragTargets, resolveVaultDragTargets } from "../../kit/paste/vault-drag-targets";
 import { isImageTarget } from "../../kit/preview/asset-links";
 import { findNoteMeta } from "../../kit/preview/task-links";
-import type { RegionWidget } from "../../records/regions";
 import type { RegionSlotContext } from "./contracts";
 import { drawingWidget, imageWidget, saveRegionImage, widgetFromUrl } from "./new-widgets";
 

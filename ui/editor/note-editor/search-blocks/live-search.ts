@@ -1,5 +1,5 @@
 import type { EditorState } from "@codemirror/state";
-import { normalizeSearchConfig, type SearchConfig, serializeSearchConfig } from "../../../search/records/search-config";
+import { normalizeSearchConfig, type SearchConfig, serializeSearchConfig } from "../../../records/search/search-config";
 import { getWorkspaceContext } from "../../../vault/data-layer/workspace-scope";
 import type { LiveSearchOptions, MountedView } from "../../kit/preview/ports";
 import { previewServices } from "../../kit/preview/services";

@@ -1,5 +1,5 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import { SEARCH_BLOCK } from "../../records/constants";
+import { buildElement } from "../../../kit/build-element";
+import { SEARCH_BLOCK } from "../../../records/editor/constants";
 import { type BlockDrawing, StoredBlockWidget } from "../stored-blocks/stored-block-widget";
 import { loadLiveSearch } from "./live-search";
 

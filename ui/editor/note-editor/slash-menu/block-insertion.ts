@@ -1,15 +1,15 @@
 import type { EditorView } from "@codemirror/view";
-import { createSearchWidgetConfig } from "../../../search/records/widget-config";
-import { showConfirmDialog } from "../../../shell/kit/dialogs";
-import { createAggregateWidgetConfig } from "../../../vault/canvas/records/aggregate-widget";
+import { showConfirmDialog } from "../../../kit/dialogs";
+import { createAggregateWidgetConfig } from "../../../records/canvas/aggregate-widget";
+import { AGGREGATE_BLOCK, SEARCH_BLOCK } from "../../../records/editor/constants";
+import { freshBlockId } from "../../../records/editor/ids";
+import { createPluginBlock, type NoteBlock } from "../../../records/editor/note-blocks";
+import { createRegionBlock } from "../../../records/editor/regions";
+import { createSearchWidgetConfig } from "../../../records/search/widget-config";
 import { insertAtCaret } from "../../kit/commands/insertions";
 import type { RegionLayoutChoice } from "../../kit/contracts/slash-services";
 import { editorServices } from "../../kit/services";
 import { editorSourceNoteId } from "../../kit/state-values";
-import { AGGREGATE_BLOCK, SEARCH_BLOCK } from "../../records/constants";
-import { freshBlockId } from "../../records/ids";
-import { createPluginBlock, type NoteBlock } from "../../records/note-blocks";
-import { createRegionBlock } from "../../records/regions";
 import { changeStoredBlock } from "../stored-blocks/stored-block";
 
 export function insertSearchBlock(view: EditorView, query?: string): Promise<void> {

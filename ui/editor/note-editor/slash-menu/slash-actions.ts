@@ -1,10 +1,10 @@
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
+import { showToast } from "../../../kit/toast";
 import { buildColumnsRegionText } from "../../../note/structure/column-edits";
 import { generateColumnsId } from "../../../note/structure/column-format";
-import { showToast } from "../../../shell/kit/toast";
-import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
-import { hasPage } from "../../../shell/workspace-renderer/records/workspace-state";
+import { shellActions } from "../../../records/workspace/shell-actions";
+import { hasPage } from "../../../records/workspace/workspace-state";
 import { formatWrittenDate } from "../../kit/autocomplete/date-menu";
 import { insertAtSelection } from "../../kit/commands/insertions";
 import type { SlashCommand, SlashCommandAction } from "../../kit/contracts/slash-commands";

@@ -1,6 +1,6 @@
 import type { Extension } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { ListMenu } from "../../kit/autocomplete/list-menu";
 import { autocompleteMenu } from "../../kit/autocomplete/menu-host";
 import { typedBeforeCaret } from "../../kit/autocomplete/typed-text";

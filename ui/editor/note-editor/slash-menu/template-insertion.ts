@@ -1,8 +1,8 @@
 import type { EditorView } from "@codemirror/view";
+import { showConfirmDialog } from "../../../kit/dialogs";
+import { keepTyping, openWhenLoaded } from "../../../kit/keep-typing";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { CALENDAR_MANAGED_KEYS } from "../../../note/types/builtins";
-import { showConfirmDialog } from "../../../shell/kit/dialogs";
-import { keepTyping, openWhenLoaded } from "../../../shell/kit/keep-typing";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { AppliedTemplate, TemplateServices } from "../../kit/contracts/slash-services";
 import { copyTemplateBlocks } from "../../kit/copy-blocks";

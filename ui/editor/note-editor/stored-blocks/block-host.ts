@@ -1,11 +1,11 @@
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
 import { jsonEqual } from "../../../../shared/json/values";
-import { buildElement } from "../../../shell/kit/build-element";
-import { focusableElements } from "../../../shell/kit/focus";
-import { showToast } from "../../../shell/kit/toast";
+import { buildElement } from "../../../kit/build-element";
+import { focusableElements } from "../../../kit/focus";
+import { showToast } from "../../../kit/toast";
+import type { NoteBlock } from "../../../records/editor/note-blocks";
 import type { MountedView } from "../../kit/preview/ports";
-import type { NoteBlock } from "../../records/note-blocks";
 import { showBlockHandle } from "../block-drag/block-handle";
 import { leaveBlock, removeBlock } from "./block-keys";
 import { changeStoredBlock } from "./stored-block";

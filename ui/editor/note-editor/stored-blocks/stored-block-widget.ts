@@ -1,10 +1,10 @@
 import { type EditorView, WidgetType } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
-import { createButton } from "../../../shell/kit/controls";
+import { createButton } from "../../../kit/controls";
+import { readBlockAnchorBody } from "../../../records/editor/block-anchors";
+import type { NoteBlock } from "../../../records/editor/note-blocks";
 import { showSourceAt } from "../../kit/caret";
 import { editorSourceNoteId } from "../../kit/state-values";
-import { readBlockAnchorBody } from "../../records/block-anchors";
-import type { NoteBlock } from "../../records/note-blocks";
 import { BlockHost, blockHostOf, knownHeight } from "./block-host";
 import { areBlocksBeingWritten, onStoredBlocksChange, readStoredBlock } from "./stored-block";
 

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { EditorState } from "@codemirror/state";
 import { afterEach, expect, it } from "vitest";
+import { findBlockAnchors } from "../../../records/editor/block-anchors";
 import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { editorSourceNoteId } from "../../kit/state-values";
 import { openMarkedEditor, readMarked } from "../../kit/test-editor";
-import { findBlockAnchors } from "../../records/block-anchors";
 import { insertRegionBlock } from "../slash-menu/block-insertion";
 import { changeStoredBlock, copyIdOf, readStoredBlock } from "./stored-block";
 import { storedBlocks } from "./stored-blocks";

@@ -1,7 +1,12 @@
 import { asPlainObject } from "../../../../shared/json/values";
+import { freshBlockId } from "../../../records/editor/ids";
+import {
+  type NoteBlock,
+  normalizeNoteBlock,
+  normalizeNoteBlocks,
+  readStoredBlocks,
+} from "../../../records/editor/note-blocks";
 import { openEditorData } from "../../kit/open-vault-data";
-import { freshBlockId } from "../../records/ids";
-import { type NoteBlock, normalizeNoteBlock, normalizeNoteBlocks, readStoredBlocks } from "../../records/note-blocks";
 
 /** The notes in which blocks were last seen, by the blocks' ids. */
 const homes = new Map<string, string>();

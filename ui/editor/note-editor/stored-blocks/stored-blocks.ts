@@ -1,9 +1,9 @@
 import { EditorState, type Extension } from "@codemirror/state";
 import { EditorView, type WidgetType } from "@codemirror/view";
+import { findBlockAnchors, readBlockAnchorBody } from "../../../records/editor/block-anchors";
 import { selectionTouches } from "../../kit/caret";
 import { editorSourceNoteId } from "../../kit/state-values";
 import { blockReplacements } from "../../live-preview/block-replacements";
-import { findBlockAnchors, readBlockAnchorBody } from "../../records/block-anchors";
 import { AggregateBlock } from "../aggregate-blocks/aggregate-block";
 import { PluginBlock } from "../aggregate-blocks/plugin-block";
 import { RegionBlockWidget } from "../regions/region-block";

@@ -1,8 +1,8 @@
 import type { Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
-import { showToast } from "../../../shell/kit/toast";
-import { hasVaultDragPayload, readVaultDragItems } from "../../../shell/navigation-drawer/records/vault-drag";
+import { showToast } from "../../../kit/toast";
+import { hasVaultDragPayload, readVaultDragItems } from "../../../records/navigation/vault-drag";
 import { storeImageFiles } from "../../kit/paste/insert-images";
 import { isImage, linksToDragged, placeBetweenWords, storeDocuments } from "../../kit/paste/paste-drop";
 import { imageFilesFromTransfer } from "../../kit/paste/transfers";

@@ -1,6 +1,6 @@
 import type { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import {
   editorPropertyControls,
   editorPropertyPort,

@@ -1,7 +1,7 @@
 import type { EditorView } from "@codemirror/view";
+import { buildElement } from "../../../kit/build-element";
 import type { TagRegistry } from "../../../note/tags/records";
 import { findInlineMathRegions } from "../../../note/text/inline-math";
-import { buildElement } from "../../../shell/kit/build-element";
 import { readHighlightColorMarker } from "../../kit/markdown/highlight-markup";
 import { createMathElement } from "../../kit/math/math-element";
 import { type InlineMarkup, scanInlineMarkup } from "../../kit/preview/inline-markup";

@@ -1,12 +1,12 @@
 import type { Text } from "@codemirror/state";
 import { type EditorView, type KeyBinding, runScopeHandlers } from "@codemirror/view";
+import { buildElement } from "../../../kit/build-element";
+import { commandKey } from "../../../kit/command-key";
+import { copyTextAction } from "../../../kit/copy-text-action";
+import { hasOpenKeyLayer } from "../../../kit/key-layers";
+import { showToast } from "../../../kit/toast";
 import { diffTextToEdits } from "../../../note/text/diff-text";
-import { buildElement } from "../../../shell/kit/build-element";
-import { commandKey } from "../../../shell/kit/command-key";
-import { copyTextAction } from "../../../shell/kit/copy-text-action";
-import { hasOpenKeyLayer } from "../../../shell/kit/key-layers";
-import { showToast } from "../../../shell/kit/toast";
-import { mergeBodies } from "../../../shell/note-session/merge-bodies";
+import { mergeBodies } from "../../../note-session/merge-bodies";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { followValueEditor } from "../../properties/focused-control";
 import { minimalContentChange } from "../minimal-change";

@@ -1,5 +1,5 @@
-import { type MenuEntry, openMenu } from "../../../shell/kit/menu";
-import type { PopoverAnchor } from "../../../shell/kit/popover";
+import { type MenuEntry, openMenu } from "../../../kit/menu";
+import type { PopoverAnchor } from "../../../kit/popover";
 import {
   type ColumnAlignment,
   type TableModel,

@@ -1,5 +1,5 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 
 export interface BooleanImages {

@@ -1,8 +1,8 @@
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
 import { conditionalTypeOf, conditionOperatorsFor } from "../../../note/properties/capabilities";
 import { conditionalStyleFor, localDay } from "../../../note/properties/conditional-formatting";
 import type { ConditionalRule, ConditionalStyle, ConditionalType } from "../../../note/properties/definition";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
 import { enhanceColorInput } from "../color-picker";
 
 export interface EditedRule {

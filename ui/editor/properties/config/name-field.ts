@@ -1,4 +1,4 @@
-import { buildElement, uniqueElementId } from "../../../shell/kit/build-element";
+import { buildElement, uniqueElementId } from "../../../kit/build-element";
 
 /** A property that exists already and may be chosen in place of a new one. */
 export interface KnownProperty {

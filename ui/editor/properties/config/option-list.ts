@@ -1,7 +1,7 @@
+import { buildElement } from "../../../kit/build-element";
+import { createButton, createIconButton } from "../../../kit/controls";
 import type { ColorPair, ListOption, Theme } from "../../../note/properties/definition";
 import { renderIconRef } from "../../../note/types/icons";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton, createIconButton } from "../../../shell/kit/controls";
 import { enhanceColorInput } from "../color-picker";
 import { ICONS_AVAILABLE } from "../icon-data";
 import { openIconPicker } from "../icon-picker";

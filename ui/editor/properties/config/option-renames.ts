@@ -1,10 +1,10 @@
 import { messageOf } from "../../../../shared/error-message";
 import { asPlainObject, isPlainObject } from "../../../../shared/json/values";
+import { showToast } from "../../../kit/toast";
 import { listOptionsOf } from "../../../note/properties/list-options";
 import { ownValue } from "../../../note/properties/plain-data";
 import { renameListOptionValues } from "../../../note/properties/rename-option-values";
-import { withRenamedFilterOptions } from "../../../search/records/saved-views";
-import { showToast } from "../../../shell/kit/toast";
+import { withRenamedFilterOptions } from "../../../records/search/saved-views";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import {

@@ -1,3 +1,6 @@
+import { buildElement } from "../../../kit/build-element";
+import { createButton, createField, createSelect } from "../../../kit/controls";
+import { type ModalShellHandle, openModalFrame } from "../../../kit/modal-shell";
 import type { PropertyDefinition, Theme } from "../../../note/properties/definition";
 import { listOptionsOf } from "../../../note/properties/list-options";
 import { copyPlain } from "../../../note/properties/plain-data";
@@ -9,9 +12,6 @@ import {
 } from "../../../note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS, DATE_DISPLAY_FORMATS, HABIT_STATUS_FIELD } from "../../../note/types/builtins";
 import { validateCalculatedProperty } from "../../../search/relations/formula-relations";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton, createField, createSelect } from "../../../shell/kit/controls";
-import { type ModalShellHandle, openModalFrame } from "../../../shell/kit/modal-shell";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { ConfiguredProperty, OpenPropertyConfigPanel, PropertyConfigOptions } from "../../pane/property-config";
 import { type BooleanImages, createBooleanImageRows } from "./boolean-image-rows";

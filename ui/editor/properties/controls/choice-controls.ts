@@ -1,6 +1,6 @@
+import { buildElement } from "../../../kit/build-element";
 import { ownValue } from "../../../note/properties/plain-data";
 import { isChecked } from "../../../note/yes-no";
-import { buildElement } from "../../../shell/kit/build-element";
 import { ListPropertyPicker } from "../list-property-picker";
 import { optionLabel } from "../option-label";
 import { type CreateControl, textOf } from "./control";

@@ -1,5 +1,5 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import { whenDayChanges } from "../../../shell/kit/day-change";
+import { buildElement } from "../../../kit/build-element";
+import { whenDayChanges } from "../../../kit/day-change";
 import { getSettings } from "../../../vault/settings/settings";
 import { editorServices } from "../../kit/services";
 import { formatDateTime, isHalfTyped, toInputDateTime, toStoredDateTime, toStoredDay } from "../date-times";

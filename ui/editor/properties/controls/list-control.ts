@@ -1,5 +1,5 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import { createMoreButton, VALUES_AT_ONCE } from "../../../shell/kit/more-button";
+import { buildElement } from "../../../kit/build-element";
+import { createMoreButton, VALUES_AT_ONCE } from "../../../kit/more-button";
 import { renderInlineMarkdown } from "../../kit/preview/render-markdown";
 import { installValueInteractions } from "../value-interactions";
 import { asOneLine, type CreateControl, textOf } from "./control";

@@ -1,5 +1,5 @@
+import { buildElement } from "../../../kit/build-element";
 import type { PropertyFieldSpec } from "../../../note/properties/field-spec";
-import { buildElement } from "../../../shell/kit/build-element";
 
 /** A field for numbers, with the steps and limits of its property. */
 export function createNumberInput(

@@ -1,6 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
-import { habitScheduleSummary } from "../../../routines/records/habit-schedule-text";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
+import { habitScheduleSummary } from "../../../records/routines/habit-schedule-text";
 import type { PropertyDialogRequest } from "../contracts";
 import { formatPropertyDisplayValue } from "../field-values";
 import { createPropertyField } from "../property-field";

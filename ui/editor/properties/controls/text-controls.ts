@@ -1,5 +1,5 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import { keepTyping } from "../../../shell/kit/keep-typing";
+import { buildElement } from "../../../kit/build-element";
+import { keepTyping } from "../../../kit/keep-typing";
 import { editorServices } from "../../kit/services";
 import { createTagInput } from "../../kit/tag-input";
 import { formatTagListText, parseTagListText, reparseTagListText } from "../../kit/tag-list";

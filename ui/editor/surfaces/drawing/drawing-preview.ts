@@ -1,6 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createIcon } from "../../../shell/kit/icons";
+import { buildElement } from "../../../kit/build-element";
+import { createIcon } from "../../../kit/icons";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { renderDrawingFileSvg, renderDrawingSvg } from "./drawing-svg";
 import "./drawing-preview.css";

@@ -1,12 +1,12 @@
 import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types";
 import type { BinaryFiles } from "@excalidraw/excalidraw/types";
 import { fileNameOf } from "../../../../shared/fs/paths";
+import { readDrawingCardElement } from "../../../records/drawing/card-elements";
+import { type DrawingScene, readDrawingFile } from "../../../records/drawing/scene";
+import { shownScene } from "../../../records/drawing/shown-scene";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { checkedPictures } from "../../../vault/drawing/checked-pictures";
 import { loadDrawingComponent } from "../../../vault/drawing/component";
-import { readDrawingCardElement } from "../../../vault/drawing/records/card-elements";
-import { type DrawingScene, readDrawingFile } from "../../../vault/drawing/records/scene";
-import { shownScene } from "../../../vault/drawing/records/shown-scene";
 import { openExternalLink } from "../../kit/external-links";
 import { sanitizeSvgElement } from "../../kit/svg/sanitize-svg";
 

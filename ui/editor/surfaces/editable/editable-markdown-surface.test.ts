@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
-import type { NotePersistenceView } from "../../../shell/note-session/records";
+import type { NotePersistenceView } from "../../../note-session/records";
 import type { EditableSource, EditableSurfaceOptions, SurfaceEditorRequest } from "./contracts";
 import { createEditableMarkdownSurface } from "./editable-markdown-surface";
 

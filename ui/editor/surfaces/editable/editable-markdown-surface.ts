@@ -1,4 +1,4 @@
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import type { PropertySource } from "../../kit/property-port";
 import { guarded } from "../guarded";

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../../shared/error-message";
-import { showToast } from "../../../shell/kit/toast";
-import type { NoteSessionLease } from "../../../shell/note-session/lease";
-import type { NotePersistenceView } from "../../../shell/note-session/records";
+import { showToast } from "../../../kit/toast";
+import type { NoteSessionLease } from "../../../note-session/lease";
+import type { NotePersistenceView } from "../../../note-session/records";
 import { SaveRetry } from "../../pane/save-retry";
 
 export type SavedSource = Pick<NoteSessionLease, "subscribePersistence" | "flushPersistence" | "getPersistence">;

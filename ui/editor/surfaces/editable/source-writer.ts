@@ -1,6 +1,6 @@
-import { copyTextAction } from "../../../shell/kit/copy-text-action";
-import { showToast } from "../../../shell/kit/toast";
-import { mergeBodies } from "../../../shell/note-session/merge-bodies";
+import { copyTextAction } from "../../../kit/copy-text-action";
+import { showToast } from "../../../kit/toast";
+import { mergeBodies } from "../../../note-session/merge-bodies";
 import type { EditableSource } from "./contracts";
 
 /**

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
-import { TestWorld } from "../../../shell/note-session/test-world";
+import { TestWorld } from "../../../note-session/test-world";
 import { createEditor } from "../../note-editor/create-editor";
 import { createEditableMarkdownSurface } from "./editable-markdown-surface";
 

@@ -1,4 +1,4 @@
-import type { NoteSessionLease } from "../../../shell/note-session/lease";
+import type { NoteSessionLease } from "../../../note-session/lease";
 import { buildNoteFrontmatter } from "../../pane/note-frontmatter";
 
 type Values = Readonly<Record<string, unknown>>;

@@ -1,6 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
+import { showToast } from "../../../kit/toast";
 import { setShownTaskDone } from "../../../note/text/task-boxes";
-import { showToast } from "../../../shell/kit/toast";
 import type { LockedNoteOperations } from "../../../vault/data-layer/operations/locked";
 import type { NoteOperations } from "../../../vault/data-layer/operations/notes";
 import type { LinkData } from "../../kit/preview/ports";

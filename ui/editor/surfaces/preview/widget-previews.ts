@@ -1,12 +1,12 @@
-import { serializeSearchConfig } from "../../../search/records/search-config";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
+import { readBlockAnchorBody } from "../../../records/editor/block-anchors";
+import { AGGREGATE_BLOCK, SEARCH_BLOCK } from "../../../records/editor/constants";
+import { type NoteBlock, normalizeNoteBlocks } from "../../../records/editor/note-blocks";
+import { serializeSearchConfig } from "../../../records/search/search-config";
 import { openEditorData } from "../../kit/open-vault-data";
 import type { MountedBlock } from "../../kit/preview/ports";
 import type { CodeBlockRenderer } from "../../kit/preview/render-blocks";
 import { previewServices } from "../../kit/preview/services";
-import { readBlockAnchorBody } from "../../records/block-anchors";
-import { AGGREGATE_BLOCK, SEARCH_BLOCK } from "../../records/constants";
-import { type NoteBlock, normalizeNoteBlocks } from "../../records/note-blocks";
 
 export interface WidgetPreviewOptions {
   readonly sourceNoteId: string;

@@ -1,6 +1,6 @@
 import type { Text as SharedText } from "yjs";
-import type { NoteBodyHistory, NoteBodyHistoryOptions } from "../../../shell/note-session/lease";
-import type { NotePersistenceView, NoteSessionAuthority } from "../../../shell/note-session/records";
+import type { NoteBodyHistory, NoteBodyHistoryOptions } from "../../../note-session/lease";
+import type { NotePersistenceView, NoteSessionAuthority } from "../../../note-session/records";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import type { NoteProjectionDescriptor, ProjectionResolution } from "../../kit/projection/contracts";
 

@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { TestWorld } from "../../../shell/note-session/test-world";
+import { TestWorld } from "../../../note-session/test-world";
 import type { NoteProjectionDescriptor } from "../../kit/projection/contracts";
 import type { ProjectionOptions } from "./contracts";
 import { createNoteProjection } from "./open-projection";

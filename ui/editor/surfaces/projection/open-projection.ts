@@ -1,8 +1,8 @@
 import { diffLinesToEdits, diffTextToEdits } from "../../../note/text/diff-text";
-import { NoteSessionReleasedError } from "../../../shell/note-session/errors";
-import type { NoteBodyHistory, NoteSessionLease } from "../../../shell/note-session/lease";
-import { acquireNoteSession } from "../../../shell/note-session/note-sessions";
-import type { NoteSessionAuthority } from "../../../shell/note-session/records";
+import { NoteSessionReleasedError } from "../../../note-session/errors";
+import type { NoteBodyHistory, NoteSessionLease } from "../../../note-session/lease";
+import { acquireNoteSession } from "../../../note-session/note-sessions";
+import type { NoteSessionAuthority } from "../../../note-session/records";
 import { applyTextEdits } from "../../../vault/live/text-edits";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import type { NoteProjectionDescriptor, ProjectionResolution } from "../../kit/projection/contracts";

@@ -1,12 +1,12 @@
 import { Compartment, EditorState, type Extension, Transaction } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
 import type { Text as SharedText } from "yjs";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { copyTextAction } from "../../../kit/copy-text-action";
+import { showToast } from "../../../kit/toast";
 import { singleReplacementChange } from "../../../note/text/single-replacement";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { copyTextAction } from "../../../shell/kit/copy-text-action";
-import { showToast } from "../../../shell/kit/toast";
-import { mergeBodies } from "../../../shell/note-session/merge-bodies";
+import { mergeBodies } from "../../../note-session/merge-bodies";
 import type { TransclusionTarget } from "../../kit/images/image-markup";
 import { programmaticChange } from "../../kit/read-only";
 import { documentText } from "../../kit/structure/document-text";

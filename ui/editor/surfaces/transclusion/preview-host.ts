@@ -1,4 +1,4 @@
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
 import { transclusionTargetOf } from "../../kit/images/image-markup";
 import { mountMarkdownPreviewSurface, type PreviewVault } from "../preview/markdown-preview-surface";
 import { EMBEDS } from "../preview/preview-embeds";

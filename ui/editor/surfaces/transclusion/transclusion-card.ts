@@ -1,8 +1,8 @@
 import { fileNameOf } from "../../../../shared/fs/paths";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { NoteSessionAcquisitionError } from "../../../shell/note-session/errors";
-import { subscribeNoteLockNotices } from "../../../shell/note-session/lock-notices";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { NoteSessionAcquisitionError } from "../../../note-session/errors";
+import { subscribeNoteLockNotices } from "../../../note-session/lock-notices";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { sidecarKindOf } from "../../../vault/fs/classification";
 import { findBoardFile } from "../../kit/interactions/follow-links";

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
 import { singleReplacementChange } from "../../../note/text/single-replacement";
-import { TestWorld } from "../../../shell/note-session/test-world";
+import { TestWorld } from "../../../note-session/test-world";
 import { installPreviewServices } from "../../kit/preview/services";
 import { resolveNoteProjection } from "../../kit/projection/note-projection";
 import { mountLockedTransclusion } from "../locked-transclusion";

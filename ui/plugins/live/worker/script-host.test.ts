@@ -1,10 +1,10 @@
 import { afterEach, expect, it, vi } from "vitest";
+import type { PluginMethods } from "../../../records/plugin-api/method-types";
+import type { PluginCaller } from "../../../records/plugin-api/methods";
+import type { JsonValue } from "../../../records/plugin-api/shapes";
+import { packageOf } from "../../../records/plugin-api/test-manifest";
 import { PluginGate } from "../../host/plugin-gate";
 import { createPluginScope } from "../../host/plugin-scope";
-import type { PluginMethods } from "../../plugin-api/records/method-types";
-import type { PluginCaller } from "../../plugin-api/records/methods";
-import type { JsonValue } from "../../plugin-api/records/shapes";
-import { packageOf } from "../../plugin-api/records/test-manifest";
 import { SandboxBrokerSession } from "../../sandbox/session";
 import type { LiveUiView } from "../ui-records";
 import type { FromLiveWorker } from "./messages";

@@ -1,7 +1,7 @@
-import { PLUGIN_ERRORS } from "../../plugin-api/records/error-codes";
-import { PLUGIN_LIMITS } from "../../plugin-api/records/limits";
-import { isPluginMethodName } from "../../plugin-api/records/methods";
-import type { JsonValue } from "../../plugin-api/records/shapes";
+import { PLUGIN_ERRORS } from "../../../records/plugin-api/error-codes";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
+import { isPluginMethodName } from "../../../records/plugin-api/methods";
+import type { JsonValue } from "../../../records/plugin-api/shapes";
 import { SandboxRpcClient } from "../../sandbox/protocol/rpc-client";
 import { type LiveErrorRecord, LivePluginEvaluatorError, toLivePluginEvaluatorError } from "../evaluator-error";
 import { checkLivePluginSource } from "../source-check";

@@ -1,6 +1,6 @@
-import type { PluginMethodName } from "../../plugin-api/records/methods";
-import type { JsonValue } from "../../plugin-api/records/shapes";
-import type { BoundedErrorRecord } from "../../plugin-api/records/text-rules";
+import type { PluginMethodName } from "../../../records/plugin-api/methods";
+import type { JsonValue } from "../../../records/plugin-api/shapes";
+import type { BoundedErrorRecord } from "../../../records/plugin-api/text-rules";
 
 /**
  * The messages between the host and code in a frame or a worker. Only the host shakes hands, answers and tells of

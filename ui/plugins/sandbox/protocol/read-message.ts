@@ -1,5 +1,5 @@
 import { asPlainObject, isPlainObject, type PlainObject } from "../../../../shared/json/values";
-import { isPluginMethodName, methodOf, type PluginMethodName } from "../../plugin-api/records/methods";
+import { isPluginMethodName, methodOf, type PluginMethodName } from "../../../records/plugin-api/methods";
 import { checkMessageAllocation } from "./message-guard";
 import {
   SANDBOX_PROTOCOL_LIMITS,

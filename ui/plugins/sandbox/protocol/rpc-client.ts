@@ -1,6 +1,6 @@
-import type { Disposable } from "../../plugin-api/records/method-types";
-import { isStreamMethod, methodOf, type PluginMethodName } from "../../plugin-api/records/methods";
-import type { JsonValue } from "../../plugin-api/records/shapes";
+import type { Disposable } from "../../../records/plugin-api/method-types";
+import { isStreamMethod, methodOf, type PluginMethodName } from "../../../records/plugin-api/methods";
+import type { JsonValue } from "../../../records/plugin-api/shapes";
 import { checkMessageAllocation } from "./message-guard";
 import {
   REQUEST_ID_ATTEMPTS,

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { IDBFactory } from "fake-indexeddb";
 import { afterEach, expect, it, vi } from "vitest";
+import type { PluginSearchViewOptions } from "../../../records/plugin-api/method-types";
 import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
-import type { PluginSearchViewOptions } from "../../plugin-api/records/method-types";
 import { PluginStorage } from "../storage";
 import { activateTestPlugin, createTestServices } from "../test-services";
 import { askBeforeLeaving } from "./links";

@@ -1,7 +1,7 @@
 import type { LinkCandidate, LinkPolicy } from "../../../editor/kit/contracts/link-policy";
 import { openExternalLink } from "../../../editor/kit/external-links";
 import { openWikilinkTarget, type PressedLink } from "../../../editor/kit/interactions/follow-links";
-import { showConfirmDialog } from "../../../shell/kit/dialogs";
+import { showConfirmDialog } from "../../../kit/dialogs";
 import type { ServiceContext } from "../service-context";
 
 /** Links as plug-ins may know of them: one to a hidden note shows its words and nothing else. */

@@ -1,7 +1,7 @@
 import { installPreviewInteractions } from "../../../editor/kit/interactions/preview-interactions";
 import { renderMarkdown } from "../../../editor/kit/preview/render-markdown";
-import { buildElement } from "../../../shell/kit/build-element";
-import type { PluginMethods } from "../../plugin-api/records/method-types";
+import { buildElement } from "../../../kit/build-element";
+import type { PluginMethods } from "../../../records/plugin-api/method-types";
 import { pluginError } from "../errors";
 import type { ServiceContext } from "../service-context";
 import { askBeforeLeaving, createPluginLinkPolicy, followPluginLinks, mayNavigate } from "./links";

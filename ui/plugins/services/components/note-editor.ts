@@ -1,7 +1,7 @@
 import type { SideTab } from "../../../editor/pane/contracts";
-import { buildElement } from "../../../shell/kit/build-element";
-import type { PluginMethods, PluginNoteEditor } from "../../plugin-api/records/method-types";
-import { isBoundedText } from "../../plugin-api/records/text-rules";
+import { buildElement } from "../../../kit/build-element";
+import type { PluginMethods, PluginNoteEditor } from "../../../records/plugin-api/method-types";
+import { isBoundedText } from "../../../records/plugin-api/text-rules";
 import { pluginError } from "../errors";
 import type { ServiceContext } from "../service-context";
 import { createPluginLinkPolicy, followPluginLinks, mayNavigate } from "./links";

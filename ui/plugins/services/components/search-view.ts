@@ -1,14 +1,14 @@
 import { checkJsonBounds } from "../../../../shared/json/bounds";
 import { cloneJson, isPlainObject } from "../../../../shared/json/values";
-import { SEARCH_CONFIG_BOUNDS } from "../../../search/records/constants";
-import { normalizeSearchConfig, type SearchConfig } from "../../../search/records/search-config";
-import type { SearchViewHandle, SearchViewOptions } from "../../../search/view/contract/options";
-import { SEARCH_LAYOUTS } from "../../../search/view/layouts";
-import { createLiveQuerySession } from "../../../search/view/live-session";
-import { buildElement } from "../../../shell/kit/build-element";
+import { buildElement } from "../../../kit/build-element";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
+import type { PluginMethods, PluginSearchViewOptions } from "../../../records/plugin-api/method-types";
+import { SEARCH_CONFIG_BOUNDS } from "../../../records/search/constants";
+import { normalizeSearchConfig, type SearchConfig } from "../../../records/search/search-config";
+import type { SearchViewHandle, SearchViewOptions } from "../../../results/contract/options";
+import { SEARCH_LAYOUTS } from "../../../results/layouts";
+import { createLiveQuerySession } from "../../../results/live-session";
 import type { ActivationRequest } from "../../contracts/sessions";
-import { PLUGIN_LIMITS } from "../../plugin-api/records/limits";
-import type { PluginMethods, PluginSearchViewOptions } from "../../plugin-api/records/method-types";
 import { pluginError } from "../errors";
 import type { ServiceContext } from "../service-context";
 import { followPluginLinks, mayNavigate } from "./links";
@@ -50,7 +50,7 @@ export function createSearchViewMount(context: ServiceContext): PluginMethods["c
     let isDestroyed = false;
     let view: SearchViewHandle | null = null;
     // Plug-ins start without the search view, which many of them never show.
-    import("../../../search/view/mount").then(
+    import("../../../results/mount").then(
       ({ mountSearchView }) => {
         if (!isDestroyed)
           view = mountSearchView(element, config, configurationReadOnly ? null : tellChange, null, viewOptions);

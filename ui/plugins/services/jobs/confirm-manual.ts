@@ -1,4 +1,4 @@
-import { showConfirmDialog } from "../../../shell/kit/dialogs";
+import { showConfirmDialog } from "../../../kit/dialogs";
 import type { ManualJobRequest } from "./job-queue";
 
 /** Asks whether a job may run before everything has arrived that it may need. */

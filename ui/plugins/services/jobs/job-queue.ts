@@ -1,13 +1,13 @@
 import { type LifecycleJob, type LifecycleTimers, startLifecycleJob } from "../../../../shared/lifecycle-job";
-import type { JobDeclaration } from "../../plugin-api/records/jobs";
-import { PLUGIN_LIMITS } from "../../plugin-api/records/limits";
+import type { JobDeclaration } from "../../../records/plugin-api/jobs";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
 import {
   JOB_REASONS,
   type PluginJobReason,
   type PluginJobRunRecord,
   type PluginJobStatus,
-} from "../../plugin-api/records/method-values";
-import { isErrorCode } from "../../plugin-api/records/text-rules";
+} from "../../../records/plugin-api/method-values";
+import { isErrorCode } from "../../../records/plugin-api/text-rules";
 import type { JobCancellation, JobFailure, JobPause, PluginJobReadiness } from "./job-records";
 
 /** All jobs of one running plug-in. */

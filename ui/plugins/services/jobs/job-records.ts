@@ -1,5 +1,5 @@
-import type { PluginPermission } from "../../plugin-api/records/constants";
-import type { PluginJobRunRecord, PluginJobStatus } from "../../plugin-api/records/method-values";
+import type { PluginPermission } from "../../../records/plugin-api/constants";
+import type { PluginJobRunRecord, PluginJobStatus } from "../../../records/plugin-api/method-values";
 
 /** Why the waiting requests of a job don't start. */
 export type JobPause =

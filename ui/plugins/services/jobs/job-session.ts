@@ -2,14 +2,18 @@ import { jsonEqual } from "../../../../shared/json/values";
 import { compareNames } from "../../../../shared/name-order";
 import { deepFreeze } from "../../../note/properties/plain-data";
 import type { DeviceIdentity } from "../../../platform/device-identity";
+import type { JobDeclaration } from "../../../records/plugin-api/jobs";
+import type { PluginManifestV2 } from "../../../records/plugin-api/manifest";
+import type { Disposable, PluginMethods } from "../../../records/plugin-api/method-types";
+import type {
+  PluginJobRunContext,
+  PluginJobRunRecord,
+  PluginJobStatus,
+} from "../../../records/plugin-api/method-values";
+import { CHECKPOINT_PREFIX } from "../../../records/plugin-services/storage-document";
 import { PluginHostError } from "../../contracts/errors";
 import type { PluginScope } from "../../contracts/scope";
 import type { JobSession, PluginIdentity, StorageSession } from "../../contracts/sessions";
-import type { JobDeclaration } from "../../plugin-api/records/jobs";
-import type { PluginManifestV2 } from "../../plugin-api/records/manifest";
-import type { Disposable, PluginMethods } from "../../plugin-api/records/method-types";
-import type { PluginJobRunContext, PluginJobRunRecord, PluginJobStatus } from "../../plugin-api/records/method-values";
-import { CHECKPOINT_PREFIX } from "../records/storage-document";
 import { Job, type JobOwner, type JobQueue, type JobRun } from "./job-queue";
 import {
   hasSideEffects,

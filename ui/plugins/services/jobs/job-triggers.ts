@@ -1,10 +1,10 @@
+import type { JobTrigger } from "../../../records/plugin-api/jobs";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
+import type { Disposable, PluginMethods } from "../../../records/plugin-api/method-types";
+import type { PluginJobReason } from "../../../records/plugin-api/method-values";
+import type { JsonValue } from "../../../records/plugin-api/shapes";
 import { isByPlugin } from "../../../vault/index/changed-by";
 import type { StorageSession } from "../../contracts/sessions";
-import type { JobTrigger } from "../../plugin-api/records/jobs";
-import { PLUGIN_LIMITS } from "../../plugin-api/records/limits";
-import type { Disposable, PluginMethods } from "../../plugin-api/records/method-types";
-import type { PluginJobReason } from "../../plugin-api/records/method-values";
-import type { JsonValue } from "../../plugin-api/records/shapes";
 import type { NoteChange } from "../note-changes";
 import type { Job } from "./job-queue";
 

@@ -1,7 +1,7 @@
 import type { DeviceIdentity } from "../../../platform/device-identity";
+import type { Disposable } from "../../../records/plugin-api/method-types";
+import type { PluginJobRunRecord } from "../../../records/plugin-api/method-values";
 import { PluginHostError } from "../../contracts/errors";
-import type { Disposable } from "../../plugin-api/records/method-types";
-import type { PluginJobRunRecord } from "../../plugin-api/records/method-values";
 import { JobQueue, type JobQueuePorts } from "./job-queue";
 import type { PluginJobInspection, PluginJobRunnerStatus } from "./job-records";
 import { type JobSessionPorts, type JobSessionRequest, PluginJobSession, unavailable } from "./job-session";

@@ -1,7 +1,7 @@
+import type { Disposable, PluginMethods } from "../../../records/plugin-api/method-types";
+import { isPluginController } from "../../../records/plugin-api/methods";
 import { PluginHostError } from "../../contracts/errors";
 import type { JobSession } from "../../contracts/sessions";
-import type { Disposable, PluginMethods } from "../../plugin-api/records/method-types";
-import { isPluginController } from "../../plugin-api/records/methods";
 import type { NetworkApprovalCandidate, PluginNetworkApprovalController } from "../network/approvals";
 import { networkSessionOf } from "../network/network-service";
 import { visibleNoteChanges } from "../note-changes";

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { MemoryStateStore } from "../../../platform/test-state-store";
+import type { JobDeclaration, JobTrigger } from "../../../records/plugin-api/jobs";
+import { assertPluginManifestV2, type PackagedManifest } from "../../../records/plugin-api/manifest";
+import type { PluginJobRunContext } from "../../../records/plugin-api/method-values";
+import type { JsonValue } from "../../../records/plugin-api/shapes";
+import { nativeManifest } from "../../../records/plugin-api/test-manifest";
 import type { StorageSession } from "../../contracts/sessions";
 import { createPluginScope } from "../../host/plugin-scope";
 import { PLATFORM_TIMERS } from "../../host/timers";
-import type { JobDeclaration, JobTrigger } from "../../plugin-api/records/jobs";
-import { assertPluginManifestV2, type PackagedManifest } from "../../plugin-api/records/manifest";
-import type { PluginJobRunContext } from "../../plugin-api/records/method-values";
-import type { JsonValue } from "../../plugin-api/records/shapes";
-import { nativeManifest } from "../../plugin-api/records/test-manifest";
 import type { NoteChange } from "../note-changes";
 import type { PluginJobReadiness } from "./job-records";
 import { PluginJobsController, type PluginJobsPorts } from "./jobs-controller";

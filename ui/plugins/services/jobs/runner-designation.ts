@@ -1,6 +1,6 @@
 import type { DeviceIdentity } from "../../../platform/device-identity";
+import type { Disposable } from "../../../records/plugin-api/method-types";
 import { HOST_STORAGE_PREFIX, type StorageSession } from "../../contracts/sessions";
-import type { Disposable } from "../../plugin-api/records/method-types";
 import type { JobPause, PluginJobRunnerStatus } from "./job-records";
 import { type PluginJobRunnerRecord, type PluginJobRunnerStore, readRunnerRecord } from "./runner-record";
 

@@ -2,11 +2,11 @@ import { isPlainObject, jsonEqual } from "../../../../shared/json/values";
 import { WriteQueues } from "../../../../shared/write-queues";
 import { deepFreeze } from "../../../note/properties/plain-data";
 import type { IStateStore } from "../../../platform/state-store";
+import type { PluginPermission } from "../../../records/plugin-api/constants";
+import type { PluginManifestV2 } from "../../../records/plugin-api/manifest";
+import type { Disposable } from "../../../records/plugin-api/method-types";
+import type { NetworkConnectionDeclaration } from "../../../records/plugin-api/network-connections";
 import type { PluginIdentity, StorageSession } from "../../contracts/sessions";
-import type { PluginPermission } from "../../plugin-api/records/constants";
-import type { PluginManifestV2 } from "../../plugin-api/records/manifest";
-import type { Disposable } from "../../plugin-api/records/method-types";
-import type { NetworkConnectionDeclaration } from "../../plugin-api/records/network-connections";
 import { findConnectionDeclaration, resolveConnectionOrigin } from "./connections";
 import { PluginNetworkError } from "./network-error";
 

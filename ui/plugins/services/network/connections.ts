@@ -1,7 +1,7 @@
 import { parseIpv4, parseIpv6 } from "../../../../shared/plugin-network/address";
+import type { PluginManifestV2 } from "../../../records/plugin-api/manifest";
+import type { NetworkConnectionDeclaration } from "../../../records/plugin-api/network-connections";
 import type { StorageSession } from "../../contracts/sessions";
-import type { PluginManifestV2 } from "../../plugin-api/records/manifest";
-import type { NetworkConnectionDeclaration } from "../../plugin-api/records/network-connections";
 import { PluginNetworkError } from "./network-error";
 
 /** Whether a name can be one of the public internet. Its addresses are judged when somebody connects. */

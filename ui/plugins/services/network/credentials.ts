@@ -1,7 +1,7 @@
 import { toBase64 } from "../../../../shared/base64";
+import type { PluginPermission } from "../../../records/plugin-api/constants";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
 import type { StorageSession } from "../../contracts/sessions";
-import type { PluginPermission } from "../../plugin-api/records/constants";
-import { PLUGIN_LIMITS } from "../../plugin-api/records/limits";
 import { PluginNetworkError } from "./network-error";
 import { CONTROL_CHARACTER, type ValidatedNetworkRequest } from "./request-rules";
 

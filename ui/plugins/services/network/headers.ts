@@ -1,5 +1,5 @@
 import { utf8Length } from "../../../../shared/fs/paths";
-import { PLUGIN_LIMITS } from "../../plugin-api/records/limits";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
 
 const byLowerCase = (names: readonly string[]) => new Map(names.map((name) => [name.toLowerCase(), name]));
 

@@ -1,8 +1,8 @@
 import { untilAborted } from "../../../../shared/until-aborted";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
+import type { Disposable } from "../../../records/plugin-api/method-types";
+import type { PluginNetworkRequestDto, PluginNetworkResponseDto } from "../../../records/plugin-api/method-values";
 import type { StorageSession } from "../../contracts/sessions";
-import { PLUGIN_LIMITS } from "../../plugin-api/records/limits";
-import type { Disposable } from "../../plugin-api/records/method-types";
-import type { PluginNetworkRequestDto, PluginNetworkResponseDto } from "../../plugin-api/records/method-values";
 import type { NetworkApprovalCandidate, PluginNetworkApprovalController } from "./approvals";
 import { applyNetworkCredential, type WithSecret } from "./credentials";
 import { PluginNetworkError } from "./network-error";

@@ -1,5 +1,5 @@
+import type { PluginErrorCode } from "../../../records/plugin-api/error-codes";
 import { PluginHostError } from "../../contracts/errors";
-import type { PluginErrorCode } from "../../plugin-api/records/error-codes";
 
 export type PluginNetworkErrorCode = Extract<
   PluginErrorCode,

@@ -1,4 +1,4 @@
-import { isPluginController } from "../../plugin-api/records/methods";
+import { isPluginController } from "../../../records/plugin-api/methods";
 import type { PluginService, ServiceContext } from "../service-context";
 import type { NetworkSession } from "./network-controller";
 

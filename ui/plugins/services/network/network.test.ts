@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { DesktopNetworkRequest } from "../../../platform/desktop/plugin-network-transport";
 import { MemoryStateStore } from "../../../platform/test-state-store";
+import type { PluginNetworkRequestDto } from "../../../records/plugin-api/method-values";
+import type { JsonValue } from "../../../records/plugin-api/shapes";
 import { PLATFORM_TIMERS } from "../../host/timers";
-import type { PluginNetworkRequestDto } from "../../plugin-api/records/method-values";
-import type { JsonValue } from "../../plugin-api/records/shapes";
 import { type NetworkApprovalReason, PluginNetworkApprovalController } from "./approvals";
 import { createBrowserPluginNetworkTransport } from "./browser-transport";
 import { createNativeSender } from "./native-transport";

@@ -1,7 +1,7 @@
 import { utf8Length } from "../../../../shared/fs/paths";
 import { nestsDeeperThan } from "../../../../shared/json/bounds";
-import { PLUGIN_LIMITS } from "../../plugin-api/records/limits";
-import type { PluginNetworkRequestDto } from "../../plugin-api/records/method-values";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
+import type { PluginNetworkRequestDto } from "../../../records/plugin-api/method-values";
 import { CREDENTIAL_HEADERS, REQUEST_HEADERS } from "./headers";
 import { PluginNetworkError } from "./network-error";
 

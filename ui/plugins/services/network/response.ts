@@ -1,8 +1,8 @@
 import { concatBytes } from "@noble/hashes/utils.js";
 import { isPlainJsonValue, nestsDeeperThan } from "../../../../shared/json/bounds";
 import { deepFreeze } from "../../../note/properties/plain-data";
-import { PLUGIN_LIMITS } from "../../plugin-api/records/limits";
-import type { PluginNetworkRequestDto, PluginNetworkResponseDto } from "../../plugin-api/records/method-values";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
+import type { PluginNetworkRequestDto, PluginNetworkResponseDto } from "../../../records/plugin-api/method-values";
 import { filterResponseHeaders } from "./headers";
 import { PluginNetworkError } from "./network-error";
 import type { TransportResponse } from "./transport";

@@ -1,10 +1,10 @@
 import { isPlainObject } from "../../../../shared/json/values";
 import type { SecretStore } from "../../../platform/secrets/secret-store";
 import type { IStateStore } from "../../../platform/state-store";
-import type { SyncHandle } from "../../../sync/records/sync-handle";
+import type { PluginSecretStorageState } from "../../../records/plugin-api/method-values";
+import type { SettingsDeclaration } from "../../../records/plugin-api/settings";
+import type { SyncHandle } from "../../../records/sync/sync-handle";
 import { PluginHostError } from "../../contracts/errors";
-import type { PluginSecretStorageState } from "../../plugin-api/records/method-values";
-import type { SettingsDeclaration } from "../../plugin-api/records/settings";
 import { ScopedVault } from "../scoped-vault";
 import { PluginSecretService, type SecretPresence, type SecretSyncChoice, UNAVAILABLE } from "./secret-service";
 

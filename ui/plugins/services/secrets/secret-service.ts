@@ -1,14 +1,14 @@
 import { fromBase64, toBase64 } from "../../../../shared/base64";
 import type { SecretStore } from "../../../platform/secrets/secret-store";
-import { PLUGIN_LIMITS } from "../../plugin-api/records/limits";
-import type { PluginSecretStorageState } from "../../plugin-api/records/method-values";
-import { isCanonicalPluginId, isSettingKey } from "../../plugin-api/records/text-rules";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
+import type { PluginSecretStorageState } from "../../../records/plugin-api/method-values";
+import { isCanonicalPluginId, isSettingKey } from "../../../records/plugin-api/text-rules";
 import {
   type PluginSecretBundle,
   type PluginSecretRecord,
   PluginSecretsError,
   pluginSecretKey,
-} from "../records/secret-bundle";
+} from "../../../records/plugin-services/secret-bundle";
 
 /** The sealed secrets of one vault, as they go with it to all devices. */
 export interface PluginSecretBundleStore {

@@ -1,4 +1,4 @@
-import { isPluginController } from "../../plugin-api/records/methods";
+import { isPluginController } from "../../../records/plugin-api/methods";
 import type { PluginService } from "../service-context";
 
 /** What a plug-in may know of its secrets: whether they are set, and where they lie. */

@@ -2,10 +2,10 @@ import { describe, expect, it, vi } from "vitest";
 import { toBase64 } from "../../../../shared/base64";
 import type { SecretStore } from "../../../platform/secrets/secret-store";
 import { MemoryStateStore } from "../../../platform/test-state-store";
-import type { SyncStatus } from "../../../sync/records/sync-status";
+import type { SettingsDeclaration } from "../../../records/plugin-api/settings";
+import type { SyncStatus } from "../../../records/sync/sync-status";
 import { openTestVault } from "../../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
-import type { SettingsDeclaration } from "../../plugin-api/records/settings";
 import { PluginSecretController } from "./secret-controller";
 
 const settings: SettingsDeclaration = {

@@ -5,12 +5,12 @@ import { colourPill } from "../../../editor/kit/preview/inline-text";
 import { previewServices } from "../../../editor/kit/preview/services";
 import { editorServices } from "../../../editor/kit/services";
 import { parseTagListText } from "../../../editor/kit/tag-list";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { openModalFrame } from "../../../kit/modal-shell";
+import { showToast, toastWhileSlow } from "../../../kit/toast";
 import type { TagCount } from "../../../note/tags/records";
 import { tagToken } from "../../../note/text/inline-tags";
-import { buildElement } from "../../kit/build-element";
-import { createButton } from "../../kit/controls";
-import { openModalFrame } from "../../kit/modal-shell";
-import { showToast, toastWhileSlow } from "../../kit/toast";
 import {
   applyBulkTagChanges,
   type BulkTagChange,

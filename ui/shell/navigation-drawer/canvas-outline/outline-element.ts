@@ -1,7 +1,7 @@
 import { ChartColumn, Frame, type IconNode, MessageSquareText } from "lucide";
+import { buildElement } from "../../../kit/build-element";
+import { createIcon, type IconName } from "../../../kit/icons";
 import { itemTypePresentation, type PresentableItem } from "../../../note/types/presentation";
-import { buildElement } from "../../kit/build-element";
-import { createIcon, type IconName } from "../../kit/icons";
 import type { MarkdownItem } from "../panel-items";
 import { isCanvas, type OutlineItem } from "./outline-items";
 import "./outline.css";

@@ -1,5 +1,4 @@
 import { asPlainObject, cloneJson, isPlainObject } from "../../../../shared/json/values";
-import { type ItemTarget, normalizeItemCardTarget } from "../../../item-card/records/targets";
 import {
   AGGREGATE_WIDGET_NODE,
   ANNOTATION_NODE,
@@ -10,10 +9,11 @@ import {
   LINK_CARD_NODE,
   MINDMAP_NODE,
   SEARCH_WIDGET_NODE,
-} from "../../../vault/canvas/records/constants";
-import { textIds } from "../../../vault/canvas/records/memberships";
-import { normalizeCanvas } from "../../../vault/canvas/records/normalize";
-import type { CanvasDocument, CanvasNode } from "../../../vault/canvas/records/types";
+} from "../../../records/canvas/constants";
+import { textIds } from "../../../records/canvas/memberships";
+import { normalizeCanvas } from "../../../records/canvas/normalize";
+import type { CanvasDocument, CanvasNode } from "../../../records/canvas/types";
+import { type ItemTarget, normalizeItemCardTarget } from "../../../records/item-card/targets";
 
 /** Rows that a canvas gives at most. */
 export const CANVAS_OUTLINE_MAX_ROWS = 5000;

@@ -1,7 +1,7 @@
 import { compareNames } from "../../../../shared/name-order";
-import { buildElement } from "../../kit/build-element";
-import { createButton, createField, createSelect } from "../../kit/controls";
-import { openModalFrame } from "../../kit/modal-shell";
+import { buildElement } from "../../../kit/build-element";
+import { createButton, createField, createSelect } from "../../../kit/controls";
+import { openModalFrame } from "../../../kit/modal-shell";
 import { favouritesStore } from "./favourites-store";
 import "./favourites.css";
 

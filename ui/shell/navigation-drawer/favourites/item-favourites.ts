@@ -1,7 +1,7 @@
 import { messageOf } from "../../../../shared/error-message";
 import { fileNameOf } from "../../../../shared/fs/paths";
+import { showToast } from "../../../kit/toast";
 import { pathOfFileKey } from "../../../vault/index/path-rules";
-import { showToast } from "../../kit/toast";
 import type { Favourites } from "../../workspace-renderer/ports";
 import { openVaultData } from "../../workspace-vault";
 import { addAssetFavouriteWithDialog, addFavouriteWithDialog } from "./favourite-dialog";

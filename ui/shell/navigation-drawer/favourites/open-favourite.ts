@@ -1,9 +1,9 @@
 import { fileNameOf } from "../../../../shared/fs/paths";
 import { showFileInFilePanel } from "../../../note-actions/file-reveal";
+import { shellActions } from "../../../records/workspace/shell-actions";
 import type { FavouriteItem } from "../../../vault/favourites/favourites";
 import { fileKeyOf, isNotePath } from "../../../vault/index/path-rules";
 import { builtAssetPageRoute } from "../../asset-page-route";
-import { shellActions } from "../../workspace-renderer/records/shell-actions";
 import { openVaultData } from "../../workspace-vault";
 import { restoreSessionFavourite } from "./sessions";
 

@@ -1,9 +1,9 @@
+import { showConfirmDialog } from "../../../kit/dialogs";
+import { showToast } from "../../../kit/toast";
+import type { WorkspaceLayout } from "../../../records/workspace/layout";
+import { shellActions } from "../../../records/workspace/shell-actions";
+import { workspaceState } from "../../../records/workspace/workspace-state";
 import type { FavouriteItem, SavedWorkspace } from "../../../vault/favourites/favourites";
-import { showConfirmDialog } from "../../kit/dialogs";
-import { showToast } from "../../kit/toast";
-import type { WorkspaceLayout } from "../../workspace-renderer/records/layout";
-import { shellActions } from "../../workspace-renderer/records/shell-actions";
-import { workspaceState } from "../../workspace-renderer/records/workspace-state";
 import { showFavouriteDetailsDialog } from "./favourite-dialog";
 import { favouritesStore } from "./favourites-store";
 

@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../../shared/json/values";
-import { normalizeSearchConfig, type SearchConfig } from "../../../search/records/search-config";
+import { normalizeSearchConfig, type SearchConfig } from "../../../records/search/search-config";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../../vault/startup/device-keys";
 
 /** How the notes list looks: its views, columns, sorting and options. What it lists is no part of it. */

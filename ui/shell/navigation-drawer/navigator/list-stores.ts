@@ -1,9 +1,9 @@
-import type { ViewRow } from "../../../search/view/contract/columns";
-import type { ManualRanksStore, TopFilesStore } from "../../../search/view/contract/options";
+import type { PlacementTarget } from "../../../records/navigation/placements";
+import type { ViewRow } from "../../../results/contract/columns";
+import type { ManualRanksStore, TopFilesStore } from "../../../results/contract/options";
 import type { FileRank, RankedPlacements } from "../../../vault/data-layer/operations/views";
 import { targetKey } from "../../../vault/data-layer/settings/placement-document";
 import { pathOfFileKey } from "../../../vault/index/path-rules";
-import type { PlacementTarget } from "../records/placements";
 import { ranksBetween } from "./ranks";
 
 export interface RankedVault {

@@ -1,17 +1,17 @@
 import { splitPath } from "../../../../shared/fs/paths";
-import { queryForFolder } from "../../../search/language/folder-query";
-import { type SearchConfig, serializeSearchConfig } from "../../../search/records/search-config";
+import { buildElement } from "../../../kit/build-element";
+import { createButton, createIconButton } from "../../../kit/controls";
+import { type SearchConfig, serializeSearchConfig } from "../../../records/search/search-config";
+import type { ShellActions } from "../../../records/workspace/shell-actions";
 import type {
   ListActions,
   ManualRanksStore,
   OpenRowOptions,
   SearchViewHandle,
   TopFilesStore,
-} from "../../../search/view/contract/options";
+} from "../../../results/contract/options";
+import { queryForFolder } from "../../../search/language/folder-query";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../../vault/startup/device-keys";
-import { buildElement } from "../../kit/build-element";
-import { createButton, createIconButton } from "../../kit/controls";
-import type { ShellActions } from "../../workspace-renderer/records/shell-actions";
 import { createWidthHandle } from "../panel-width";
 import { layoutOf } from "./layouts";
 import type { Navigator, NavigatorState } from "./state";
@@ -170,7 +170,7 @@ export class NavigatorPane {
     const results = buildElement("div", { class: "navigator-pane-results" });
     this.pending = results;
     this.body.replaceChildren(results);
-    Promise.all([import("../../../search/view/mount"), import("../../../search/layouts/list/list-layout")]).then(
+    Promise.all([import("../../../results/mount"), import("../../../results/layouts/list/list-layout")]).then(
       ([{ mountSearchView }, lists]) => {
         if (this.pending !== results) return;
         this.pending = null;
@@ -191,7 +191,7 @@ export class NavigatorPane {
     } as SearchConfig;
   }
 
-  private mountList(mount: typeof import("../../../search/view/mount").mountSearchView, results: HTMLElement): void {
+  private mountList(mount: typeof import("../../../results/mount").mountSearchView, results: HTMLElement): void {
     const { navigator, ports } = this;
     const { shell, topFiles, manualRanks, listActions } = ports;
     const config = this.configFor(navigator.state.folder ?? "");
@@ -303,7 +303,7 @@ export class NavigatorPane {
   }
 
   /** The list's own module, once it is there. */
-  private lists: typeof import("../../../search/layouts/list/list-layout") | null = null;
+  private lists: typeof import("../../../results/layouts/list/list-layout") | null = null;
 
   private selectActive(id: string | null): void {
     // Whoever is choosing in the list knows better.

@@ -1,6 +1,6 @@
+import { createIconButton } from "../../../kit/controls";
+import type { ShellActions } from "../../../records/workspace/shell-actions";
 import type { DeviceStore } from "../../../vault/startup/device-keys";
-import { createIconButton } from "../../kit/controls";
-import type { ShellActions } from "../../workspace-renderer/records/shell-actions";
 import type { FileTree } from "../file-tree";
 import type { PanelActions } from "../panel-actions";
 import { type FileItem, folderKey, selectKeyOf } from "../panel-items";

@@ -1,6 +1,6 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { createModalShell } from "../../../shell/kit/modal-shell";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { createModalShell } from "../../../kit/modal-shell";
 import { createDialogForm, createPasswordField } from "../dialog-form";
 import "../dialogs.css";
 

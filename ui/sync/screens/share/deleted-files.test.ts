@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import { SharedTrashError } from "../../records/shared-trash";
+import { SharedTrashError } from "../../../records/sync/shared-trash";
 import { openDeletedFiles } from "./deleted-files";
 
 it("lists what was deleted from one folder, and says what keeps a file from coming back", async () => {

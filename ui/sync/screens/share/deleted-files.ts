@@ -1,8 +1,8 @@
 import { fileNameOf, folderOf, isInFolder } from "../../../../shared/fs/paths";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { createModalShell } from "../../../shell/kit/modal-shell";
-import { type DeletedFile, type SharedTrash, SharedTrashError } from "../../records/shared-trash";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { createModalShell } from "../../../kit/modal-shell";
+import { type DeletedFile, type SharedTrash, SharedTrashError } from "../../../records/sync/shared-trash";
 import { confirmSharingChange } from "./ask";
 import { shareRow } from "./people-list";
 import "../dialogs.css";

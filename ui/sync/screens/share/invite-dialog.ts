@@ -1,12 +1,12 @@
 import { messageOf } from "../../../../shared/error-message";
 import type { IVaultFs } from "../../../../shared/fs/types";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { createModalShell, type ModalShellHandle } from "../../../shell/kit/modal-shell";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { createModalShell, type ModalShellHandle } from "../../../kit/modal-shell";
+import type { AuthSessionStore } from "../../../records/sync/auth-session";
+import type { SharedWorkspaceBinding } from "../../../records/sync/sync-binding";
 import type { VaultFolderChoice } from "../../../vault/startup/vault-folder";
 import type { AccountApiClient } from "../../account/account-client";
-import type { AuthSessionStore } from "../../records/auth-session";
-import type { SharedWorkspaceBinding } from "../../records/sync-binding";
 import { readSyncBinding } from "../../runner/binding-file";
 import type { RecipientSharingManager } from "../../share/recipient-sharing-manager";
 import { shareFolderNamePair } from "../../share/share-folder-names";

@@ -1,4 +1,4 @@
-import { showToast } from "../../../shell/kit/toast";
+import { showToast } from "../../../kit/toast";
 import { type DeviceStore, readDeviceKey, TOLD_OFFERS_KEY, writeDeviceKey } from "../../../vault/startup/device-keys";
 import type { SharedOffer } from "../../share/recipient-sharing-manager";
 import type { InviteContext } from "./invite-dialog";

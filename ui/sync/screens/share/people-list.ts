@@ -1,6 +1,6 @@
 import type { InviteeRole, ShareMember } from "../../../../shared/account/share-records";
-import { buildElement, type ElementChild } from "../../../shell/kit/build-element";
-import { createButton, createSelect } from "../../../shell/kit/controls";
+import { buildElement, type ElementChild } from "../../../kit/build-element";
+import { createButton, createSelect } from "../../../kit/controls";
 import type { OwnerPeople, SharePeople } from "../../share/owner-people";
 import { confirmSharingChange, showSharingMessage } from "./ask";
 import { ROLES } from "./roles";

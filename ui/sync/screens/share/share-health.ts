@@ -1,5 +1,5 @@
-import { buildElement } from "../../../shell/kit/build-element";
-import type { ShareHealth } from "../../records/sync-status";
+import { buildElement } from "../../../kit/build-element";
+import type { ShareHealth } from "../../../records/sync/sync-status";
 import "./share.css";
 
 interface HealthLabel {

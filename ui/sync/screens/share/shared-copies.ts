@@ -1,7 +1,7 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { fileNameOf, folderOf, joinPath, utf8Length } from "../../../../shared/fs/paths";
+import { syncedFileKind } from "../../../records/sync/path-kinds";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
-import { syncedFileKind } from "../../records/path-kinds";
 import type { SyncReview } from "../../runner/sync-runner";
 import type { StopBlocker } from "../../share/stop-blockers";
 import { asAnotherNote } from "../keep-both";

@@ -1,6 +1,6 @@
-import { createButton } from "../../../shell/kit/controls";
+import { createButton } from "../../../kit/controls";
+import type { WorkspaceSyncStatus } from "../../../records/sync/sync-handle";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../../shell/settings/controls";
-import type { WorkspaceSyncStatus } from "../../records/sync-handle";
 import { heldFiles } from "../held-files";
 import { describeSyncStatus } from "../status-text";
 import type { SyncViewContext } from "../view-context";

@@ -1,10 +1,10 @@
 import type { ShareSpace } from "../../../../shared/account/share-records";
 import { messageOf } from "../../../../shared/error-message";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { showConfirmDialog } from "../../../shell/kit/dialogs";
-import { createModalShell, type ModalShellHandle } from "../../../shell/kit/modal-shell";
-import { showToast } from "../../../shell/kit/toast";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { showConfirmDialog } from "../../../kit/dialogs";
+import { createModalShell, type ModalShellHandle } from "../../../kit/modal-shell";
+import { showToast } from "../../../kit/toast";
 import type { SharingKeyStatus } from "../../share/account-sharing-key";
 import type { SharedOffer } from "../../share/recipient-sharing-manager";
 import { type FolderHere, type InviteContext, openShareInviteModal } from "./invite-dialog";

@@ -1,6 +1,6 @@
 import { countOf } from "../../../../shared/count-of";
-import type { SharedWorkspaceState } from "../../records/sync-handle";
-import type { SyncStatus } from "../../records/sync-status";
+import type { SharedWorkspaceState } from "../../../records/sync/sync-handle";
+import type { SyncStatus } from "../../../records/sync/sync-status";
 import { syncStatusProgress } from "../../sync-status";
 
 export interface SharedWorkspaceDescription {

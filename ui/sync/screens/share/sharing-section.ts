@@ -1,9 +1,9 @@
 import { messageOf } from "../../../../shared/error-message";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
-import { whenReleased } from "../../../shell/kit/pressed";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
+import { whenReleased } from "../../../kit/pressed";
+import type { ShareHealth } from "../../../records/sync/sync-status";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../../shell/settings/controls";
-import type { ShareHealth } from "../../records/sync-status";
 import type { SharingKeyStatus } from "../../share/account-sharing-key";
 import { isStopping } from "../../share/owner-shares";
 import { createPasswordField } from "../dialog-form";

@@ -1,6 +1,6 @@
 import { fileNameOf } from "../../../../shared/fs/paths";
-import { buildElement } from "../../../shell/kit/build-element";
-import { createButton } from "../../../shell/kit/controls";
+import { buildElement } from "../../../kit/build-element";
+import { createButton } from "../../../kit/controls";
 import { createSettingsStatus } from "../../../shell/settings/controls";
 import type { StopBlocker } from "../../share/stop-blockers";
 import { buttons, hint, run } from "../view-parts";

@@ -1,4 +1,4 @@
-import type { DateKey } from "../../../routines/records/date-keys";
+import type { DateKey } from "../../../records/routines/date-keys";
 import { counterDelta, isTemp } from "./fixtures";
 import { filesOf, type ValidationPorts } from "./ports";
 import { readRecord, readRun, runFolder } from "./requests";

@@ -1,21 +1,21 @@
 import { utf8Length } from "../../../../shared/fs/paths";
 import { isPlainObject } from "../../../../shared/json/values";
-import { invalid, overRecordLimit } from "../../audit/records/audit-error";
-import { exportPropertyAuditCsv } from "../../audit/records/export";
+import { invalid, overRecordLimit } from "../../../records/audit/audit-error";
+import { exportPropertyAuditCsv } from "../../../records/audit/export";
 import {
   type PropertyHistoryPage,
   type PropertyHistoryQuery,
   queryPropertyAuditHistory,
-} from "../../audit/records/history";
-import { PROPERTY_AUDIT_LIMITS } from "../../audit/records/limits";
+} from "../../../records/audit/history";
+import { PROPERTY_AUDIT_LIMITS } from "../../../records/audit/limits";
 import {
   type ConfirmedRetentionChange,
   compactPropertyAuditRecord,
   previewAuditRetention,
   type RequestedRetentionChange,
   type RetentionPreview,
-} from "../../audit/records/retention";
-import { type PropertyAuditRecord, policyIdsOf } from "../../audit/records/types";
+} from "../../../records/audit/retention";
+import { type PropertyAuditRecord, policyIdsOf } from "../../../records/audit/types";
 import type { DataLayerInternals } from "../internals";
 import type { PropertyAuditSnapshot } from "../operations/audit";
 import { IMPORT_ROUTINES_PATH } from "../vault-files";

@@ -1,7 +1,7 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { hashOf } from "../../../../shared/json/digest";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
-import { PropertyAuditError } from "../../audit/records/audit-error";
+import { PropertyAuditError } from "../../../records/audit/audit-error";
 import {
   type AuditJournalStage,
   type AuditRecoveryJournal,
@@ -9,14 +9,14 @@ import {
   parseAuditRecoveryJournal,
   recoverPropertyAuditRecord,
   writeAuditRecoveryJournal,
-} from "../../audit/records/journal";
+} from "../../../records/audit/journal";
 import {
   PROPERTY_AUDIT_JOURNAL_FOLDER,
   PROPERTY_AUDIT_LIMITS,
   propertyAuditJournalPath,
   propertyAuditPath,
-} from "../../audit/records/limits";
-import { propertyAuditRevision } from "../../audit/records/record";
+} from "../../../records/audit/limits";
+import { propertyAuditRevision } from "../../../records/audit/record";
 import { buildNoteMeta } from "../../index/build-records";
 import { createIndexChangeBatch, recordNoteUpdate } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";

@@ -2,7 +2,7 @@ import { cloneJson, jsonEqual } from "../../../../shared/json/values";
 import { ownValue } from "../../../note/properties/plain-data";
 import { patchNoteFile } from "../../../note/text/note-file";
 import type { NoteFrontmatter } from "../../../note/text/records";
-import { PropertyAuditError } from "../../audit/records/audit-error";
+import { PropertyAuditError } from "../../../records/audit/audit-error";
 import {
   type AuditJournalChange,
   type AuditJournalStage,
@@ -10,12 +10,12 @@ import {
   readAuditRecoveryJournal,
   recoverPropertyAuditRecord,
   writeAuditRecoveryJournal,
-} from "../../audit/records/journal";
-import { propertyAuditJournalPath } from "../../audit/records/limits";
-import { assertAuditedMutationOptions } from "../../audit/records/mutation-options";
-import { propertyAuditRevision } from "../../audit/records/record";
-import type { PropertyAuditEvent } from "../../audit/records/types";
-import { normalizePropertyAuditValue } from "../../audit/records/value";
+} from "../../../records/audit/journal";
+import { propertyAuditJournalPath } from "../../../records/audit/limits";
+import { assertAuditedMutationOptions } from "../../../records/audit/mutation-options";
+import { propertyAuditRevision } from "../../../records/audit/record";
+import type { PropertyAuditEvent } from "../../../records/audit/types";
+import { normalizePropertyAuditValue } from "../../../records/audit/value";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";

@@ -1,8 +1,8 @@
 import { splitPath } from "../../../../shared/fs/paths";
 import { jsonEqual } from "../../../../shared/json/values";
 import type { NoteFrontmatter } from "../../../note/text/records";
-import { PropertyAuditError } from "../../audit/records/audit-error";
-import type { AuditJournalChange, PropertyPresence } from "../../audit/records/journal";
+import { PropertyAuditError } from "../../../records/audit/audit-error";
+import type { AuditJournalChange, PropertyPresence } from "../../../records/audit/journal";
 import { buildNoteMeta } from "../../index/build-records";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";

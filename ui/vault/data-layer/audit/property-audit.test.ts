@@ -3,8 +3,8 @@ import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { canonicalJson } from "../../../../shared/json/canonical-json";
 import { sha256Hex } from "../../../../shared/json/digest";
 import type { NoteFrontmatter } from "../../../note/text/records";
-import { writeAuditRecoveryJournal } from "../../audit/records/journal";
-import { propertyAuditJournalPath, propertyAuditPath } from "../../audit/records/limits";
+import { writeAuditRecoveryJournal } from "../../../records/audit/journal";
+import { propertyAuditJournalPath, propertyAuditPath } from "../../../records/audit/limits";
 import type { AuditedProperty, PropertyAudit } from "../operations/audit";
 import { openTestVault, type TestVault } from "../test-vault";
 

@@ -1,4 +1,4 @@
-import { summarizeAuditRun } from "../../audit/records/history";
+import { summarizeAuditRun } from "../../../records/audit/history";
 import type { DataLayerInternals } from "../internals";
 import { commitNoteTypeChange } from "../notes/note-type-change";
 import type { AuditOperations } from "../operations/audit";

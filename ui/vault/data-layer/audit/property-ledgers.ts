@@ -1,15 +1,15 @@
 import type { VaultBytes, VaultFsEntry, VaultFsStat } from "../../../../shared/fs/types";
-import { PropertyAuditError } from "../../audit/records/audit-error";
-import { PROPERTY_AUDIT_FOLDER, PROPERTY_AUDIT_LIMITS, propertyAuditPath } from "../../audit/records/limits";
-import { assertAuditRecordAppendOnly } from "../../audit/records/merge";
+import { PropertyAuditError } from "../../../records/audit/audit-error";
+import { PROPERTY_AUDIT_FOLDER, PROPERTY_AUDIT_LIMITS, propertyAuditPath } from "../../../records/audit/limits";
+import { assertAuditRecordAppendOnly } from "../../../records/audit/merge";
 import {
   parsePropertyAuditRecordBytes,
   propertyAuditRevision,
   serializePropertyAuditRecord,
   validatePropertyAuditRecord,
-} from "../../audit/records/record";
-import { compactPropertyAuditRecord } from "../../audit/records/retention";
-import type { PropertyAuditRecord } from "../../audit/records/types";
+} from "../../../records/audit/record";
+import { compactPropertyAuditRecord } from "../../../records/audit/retention";
+import type { PropertyAuditRecord } from "../../../records/audit/types";
 import type { DataLayerInternals } from "../internals";
 import type { PropertyAuditSnapshot } from "../operations/audit";
 

@@ -7,7 +7,7 @@ import {
   calendarOperationIdentity,
   calendarReconcileError,
   calendarRecordExpired,
-} from "../../../calendar/records/reconciliation";
+} from "../../../records/calendar/reconciliation";
 import { createIndexChangeBatch, hasIndexChanges } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";

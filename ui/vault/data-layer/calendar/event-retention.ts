@@ -5,8 +5,8 @@ import {
 } from "../../../../shared/calendar/constants";
 import { buildCalendarFeedTombstone } from "../../../../shared/calendar/operations";
 import { Slices } from "../../../../shared/slices";
-import { calendarNoteExpired } from "../../../calendar/records/reconciliation";
-import { DAY_MS } from "../../history/records/constants";
+import { calendarNoteExpired } from "../../../records/calendar/reconciliation";
+import { DAY_MS } from "../../../records/history/constants";
 import { agreedTime } from "../../history/retention-clock";
 import { createIndexChangeBatch, hasIndexChanges } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";

@@ -1,13 +1,13 @@
 import type { CalendarTombstoneChange } from "../../../../shared/calendar/feed-records";
 import { calendarEventNoteId } from "../../../../shared/calendar/identity";
 import { joinPath } from "../../../../shared/fs/paths";
-import { cancelledCalendarNote, holdsOwnWords } from "../../../calendar/records/event-leftovers";
-import { calendarEventFolder } from "../../../calendar/records/event-note";
+import { cancelledCalendarNote, holdsOwnWords } from "../../../records/calendar/event-leftovers";
+import { calendarEventFolder } from "../../../records/calendar/event-note";
 import {
   CalendarReconcileConflict,
   calendarNoteExpired,
   updatedByProvider,
-} from "../../../calendar/records/reconciliation";
+} from "../../../records/calendar/reconciliation";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
 import { knownFolder } from "../notes/note-names";

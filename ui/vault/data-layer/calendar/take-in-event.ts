@@ -1,21 +1,21 @@
 import type { CalendarEventRecord } from "../../../../shared/calendar/feed-records";
 import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { joinPath } from "../../../../shared/fs/paths";
-import type { CalendarFrontmatter } from "../../../calendar/records/event-frontmatter";
+import type { CalendarFrontmatter } from "../../../records/calendar/event-frontmatter";
 import {
   type CalendarEventProjection,
   calendarEventFolder,
   checkCalendarManagedBody,
   projectCalendarEventNote,
-} from "../../../calendar/records/event-note";
-import { withTypedLinesBelow } from "../../../calendar/records/managed-body";
+} from "../../../records/calendar/event-note";
+import { withTypedLinesBelow } from "../../../records/calendar/managed-body";
 import {
   assertManagedCalendarNote,
   CalendarReconcileConflict,
   calendarMetaMatchesProjection,
   calendarProjectionMatches,
   updatedByProvider,
-} from "../../../calendar/records/reconciliation";
+} from "../../../records/calendar/reconciliation";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";

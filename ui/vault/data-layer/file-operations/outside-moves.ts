@@ -1,5 +1,5 @@
 import { folderOf, isInFolder } from "../../../../shared/fs/paths";
-import { COMPANION_ENDINGS } from "../../fs/records/companions";
+import { COMPANION_ENDINGS } from "../../../records/files/companions";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import { pathAfterMoves } from "../../references/repair-plan";

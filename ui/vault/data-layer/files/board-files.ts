@@ -1,8 +1,8 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { normalizeVaultPath } from "../../../../shared/fs/paths";
 import { isPlainObject } from "../../../../shared/json/values";
+import { COMPANION_ENDINGS } from "../../../records/files/companions";
 import { sidecarKindOf } from "../../fs/classification";
-import { COMPANION_ENDINGS } from "../../fs/records/companions";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { fileKeyOf } from "../../index/path-rules";
 import type { AssetMeta } from "../../index/records";

@@ -1,5 +1,5 @@
-import { CANVAS_FILE_BOUNDS } from "../../canvas/records/constants";
-import { emptyCanvas } from "../../canvas/records/normalize";
+import { CANVAS_FILE_BOUNDS } from "../../../records/canvas/constants";
+import { emptyCanvas } from "../../../records/canvas/normalize";
 import type { DataLayerInternals } from "../internals";
 import { SIDECAR_KINDS } from "../vault-files";
 import type { WritingRuns } from "../writing/writing-runs";

@@ -1,9 +1,9 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { isHiddenVaultPath, normalizeVaultPath, splitPath } from "../../../../shared/fs/paths";
 import type { VaultFsStat } from "../../../../shared/fs/types";
-import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
-import { encodeDrawingScene } from "../../drawing/records/encode-scene";
-import { type DrawingScene, normalizeExcalidrawDocument } from "../../drawing/records/scene";
+import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
+import { encodeDrawingScene } from "../../../records/drawing/encode-scene";
+import { type DrawingScene, normalizeExcalidrawDocument } from "../../../records/drawing/scene";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";

@@ -1,7 +1,7 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { normalizeVaultPath } from "../../../../shared/fs/paths";
-import { isInkSidecarPath } from "../../../ink/records/note-paths";
 import { noteTypeOf } from "../../../note/types/type-names";
+import { isInkSidecarPath } from "../../../records/ink/note-paths";
 import { isNotePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile } from "../notes/note-files";

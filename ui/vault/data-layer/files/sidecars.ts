@@ -1,6 +1,6 @@
 import { isPlainObject, jsonEqual } from "../../../../shared/json/values";
-import { NOTE_BLOCKS_BOUNDS } from "../../../editor/records/constants";
-import { INK_SIDECAR_SUFFIX } from "../../../ink/records/constants";
+import { NOTE_BLOCKS_BOUNDS } from "../../../records/editor/constants";
+import { INK_SIDECAR_SUFFIX } from "../../../records/ink/constants";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { requireFile, requireNote } from "../notes/note-store";

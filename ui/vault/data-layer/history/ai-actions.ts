@@ -1,5 +1,5 @@
 import { compareText, isPlainObject } from "../../../../shared/json/values";
-import type { AiActionNote, AiActionPlugin, StoredAiAction } from "../../../ai/records/actions";
+import type { AiActionNote, AiActionPlugin, StoredAiAction } from "../../../records/ai/actions";
 import type { DataLayerInternals } from "../internals";
 import type { HistoryOperations } from "../operations/history";
 import { AI_ACTIONS_FOLDER } from "../vault-files";

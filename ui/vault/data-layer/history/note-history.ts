@@ -1,5 +1,5 @@
 import { decodeNoteText } from "../../../note/text/decode-utf8";
-import { normalizeVersionHistoryRetentionDays } from "../../history/records/constants";
+import { normalizeVersionHistoryRetentionDays } from "../../../records/history/constants";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";

@@ -4,11 +4,11 @@ import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { tempDestPath } from "../../../../shared/fs/temp-names";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import type { NoteFrontmatter } from "../../../note/text/records";
-import type { ReplacedFile } from "../../../sync/records/synced-vault";
+import { DAY_MS, SYNC_TRASH_FOLDER } from "../../../records/history/constants";
+import { formatSafetyTrashEntryName, parseSafetyTrashEntryName } from "../../../records/history/trash-name";
+import { historyFolder } from "../../../records/history/version-name";
+import type { ReplacedFile } from "../../../records/sync/synced-vault";
 import { classifyVaultPath } from "../../fs/classification";
-import { DAY_MS, SYNC_TRASH_FOLDER } from "../../history/records/constants";
-import { formatSafetyTrashEntryName, parseSafetyTrashEntryName } from "../../history/records/trash-name";
-import { historyFolder } from "../../history/records/version-name";
 import { agreedTime } from "../../history/retention-clock";
 import {
   archiveConflictReport,

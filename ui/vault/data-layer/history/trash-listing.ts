@@ -1,11 +1,11 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../../shared/fs/paths";
 import { declaredNoteType, noteTypeOf } from "../../../note/types/type-names";
-import { parseSavedViewRecord } from "../../../search/records/saved-views";
-import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
-import { HISTORY_FOLDER, SYNC_TRASH_FOLDER } from "../../history/records/constants";
-import { parseSafetyTrashEntryName } from "../../history/records/trash-name";
-import { noteFolderName } from "../../history/records/version-name";
+import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
+import { HISTORY_FOLDER, SYNC_TRASH_FOLDER } from "../../../records/history/constants";
+import { parseSafetyTrashEntryName } from "../../../records/history/trash-name";
+import { noteFolderName } from "../../../records/history/version-name";
+import { parseSavedViewRecord } from "../../../records/search/saved-views";
 import { type ListedSafetyTrashEntry, listSafetyTrashEntries } from "../../history/safety-trash";
 import { baseNameOf } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";

@@ -1,7 +1,7 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../../shared/fs/paths";
-import { SYNC_TRASH_FOLDER } from "../../history/records/constants";
-import { formatSafetyTrashEntryName, parseSafetyTrashEntryName } from "../../history/records/trash-name";
+import { SYNC_TRASH_FOLDER } from "../../../records/history/constants";
+import { formatSafetyTrashEntryName, parseSafetyTrashEntryName } from "../../../records/history/trash-name";
 import { listSafetyTrashEntries } from "../../history/safety-trash";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";

@@ -1,8 +1,8 @@
 import { decodeReadable } from "../../../../shared/decode-readable";
 import { MAX_COMPONENT_BYTES, splitPath, utf8Length } from "../../../../shared/fs/paths";
 import type { IVaultFs } from "../../../../shared/fs/types";
-import { COMPANION_ENDINGS } from "../../fs/records/companions";
-import { parseNestedSafetyTrashEntryName } from "../../history/records/trash-name";
+import { COMPANION_ENDINGS } from "../../../records/files/companions";
+import { parseNestedSafetyTrashEntryName } from "../../../records/history/trash-name";
 
 export interface NoteTrashName {
   readonly id: string;

@@ -1,11 +1,15 @@
 import { compareText, isPlainObject, jsonEqual } from "../../../../shared/json/values";
-import { inkSidecarPaths } from "../../../ink/records/note-paths";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType, noteTypeOf } from "../../../note/types/type-names";
-import { historyVersionPath, parseHistoryVersionName, UNSAVED_BASE_SOURCE } from "../../history/records/version-name";
+import {
+  historyVersionPath,
+  parseHistoryVersionName,
+  UNSAVED_BASE_SOURCE,
+} from "../../../records/history/version-name";
+import { inkSidecarPaths } from "../../../records/ink/note-paths";
+import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import { listHistoryVersions, pruneAllHistoryVersions, pruneHistoryVersions } from "../../history/versions";
 import { notePath } from "../../index/path-rules";
-import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile, readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";

@@ -7,8 +7,8 @@ import { MAX_CHECKPOINTS } from "../../../import/routines/limits";
 import type { ImportRoutine, ImportSource } from "../../../import/routines/routine";
 import { testRoutine } from "../../../import/routines/test-routine";
 import { readImportSource, sourceFingerprint } from "../../../import/tables/read-source";
-import { compileImportScopeQuery } from "../../../import/vault/compile-scope";
-import { vaultPlannerPorts } from "../../../import/vault/planner-ports";
+import { compileImportScopeQuery } from "../../../import-jobs/plans/compile-scope";
+import { vaultPlannerPorts } from "../../../import-jobs/plans/planner-ports";
 import { noteText, openTestVault, type TestVault } from "../test-vault";
 
 const opened: TestVault[] = [];

@@ -1,5 +1,5 @@
-import { INK_ATTACHMENT_SUFFIXES, INK_LIMITS } from "../../../ink/records/constants";
-import { InkFileOperationError } from "../../../ink/records/errors";
+import { INK_ATTACHMENT_SUFFIXES, INK_LIMITS } from "../../../records/ink/constants";
+import { InkFileOperationError } from "../../../records/ink/errors";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";

@@ -1,12 +1,12 @@
 import { isFileChangedError } from "../../../../shared/fs/errors";
 import { VaultWriterUnavailableError } from "../../../../shared/fs/writer-authority-types";
 import { hashInSlices } from "../../../../shared/json/digest";
-import { InkFileOperationError, InkFormatError } from "../../../ink/records/errors";
-import { encodeInkDocumentInSlices } from "../../../ink/records/ink-document";
-import { isInkOperationId } from "../../../ink/records/lifecycle";
-import { type InkPair, inkSheetId } from "../../../ink/records/note-paths";
-import { validateInkSheet } from "../../../ink/records/validate";
-import { HISTORY_DEDUP_INTERVAL_MS } from "../../history/records/constants";
+import { HISTORY_DEDUP_INTERVAL_MS } from "../../../records/history/constants";
+import { InkFileOperationError, InkFormatError } from "../../../records/ink/errors";
+import { encodeInkDocumentInSlices } from "../../../records/ink/ink-document";
+import { isInkOperationId } from "../../../records/ink/lifecycle";
+import { type InkPair, inkSheetId } from "../../../records/ink/note-paths";
+import { validateInkSheet } from "../../../records/ink/validate";
 import type { SourceLocalWriter } from "../../startup/source-write-runtime";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from "vitest";
-import { allocateInkDuplicateIds } from "../../../ink/records/duplicate-sheet";
-import { encodeInkDocument } from "../../../ink/records/ink-document";
+import { allocateInkDuplicateIds } from "../../../records/ink/duplicate-sheet";
+import { encodeInkDocument } from "../../../records/ink/ink-document";
 import { inkId, inkRequest, openInkVault, readReadyInk } from "./test-ink";
 
 const ID = inkId(1);

@@ -1,11 +1,11 @@
-import { INK_LIMITS } from "../../../ink/records/constants";
-import { allocateInkDuplicateIds, duplicateInkSheet } from "../../../ink/records/duplicate-sheet";
-import { InkCommandError, InkFileOperationError, InkFormatError } from "../../../ink/records/errors";
-import { encodeInkDocument, parseInkDocument } from "../../../ink/records/ink-document";
-import { type InkPair, inkSheetId, inkSidecarPaths } from "../../../ink/records/note-paths";
-import type { InkSheet } from "../../../ink/records/types";
 import { recordFrom } from "../../../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
+import { INK_LIMITS } from "../../../records/ink/constants";
+import { allocateInkDuplicateIds, duplicateInkSheet } from "../../../records/ink/duplicate-sheet";
+import { InkCommandError, InkFileOperationError, InkFormatError } from "../../../records/ink/errors";
+import { encodeInkDocument, parseInkDocument } from "../../../records/ink/ink-document";
+import { type InkPair, inkSheetId, inkSidecarPaths } from "../../../records/ink/note-paths";
+import type { InkSheet } from "../../../records/ink/types";
 import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";

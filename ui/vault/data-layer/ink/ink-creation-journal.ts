@@ -1,11 +1,11 @@
 import { fileNameOf, folderOf } from "../../../../shared/fs/paths";
 import { sha256Hex } from "../../../../shared/json/digest";
-import { checkInkRecord } from "../../../ink/records/check-record";
-import { INK_LIMITS } from "../../../ink/records/constants";
-import { InkFileOperationError } from "../../../ink/records/errors";
-import { isInkOperationId } from "../../../ink/records/lifecycle";
-import { type InkPair, inkSidecarPaths } from "../../../ink/records/note-paths";
-import { readInkJson } from "../../../ink/records/read-json";
+import { checkInkRecord } from "../../../records/ink/check-record";
+import { INK_LIMITS } from "../../../records/ink/constants";
+import { InkFileOperationError } from "../../../records/ink/errors";
+import { isInkOperationId } from "../../../records/ink/lifecycle";
+import { type InkPair, inkSidecarPaths } from "../../../records/ink/note-paths";
+import { readInkJson } from "../../../records/ink/read-json";
 import type { DataLayerInternals } from "../internals";
 import { STATE_FOLDER } from "../vault-files";
 import { readFileExactly } from "../writing/exact-files";

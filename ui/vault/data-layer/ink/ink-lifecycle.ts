@@ -1,4 +1,4 @@
-import { INK_LIFECYCLE_MAX_BYTES } from "../../../ink/records/constants";
+import { INK_LIFECYCLE_MAX_BYTES } from "../../../records/ink/constants";
 import {
   beginInkLifecycle,
   encodeInkLifecycleRecord,
@@ -6,7 +6,7 @@ import {
   type InkLifecycleRecord,
   inkLifecyclePath,
   parseInkLifecycleRecord,
-} from "../../../ink/records/lifecycle";
+} from "../../../records/ink/lifecycle";
 import type { DataLayerInternals } from "../internals";
 import { readFileExactly } from "../writing/exact-files";
 

@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
-import { createEmptyInkSheet } from "../../../ink/records/ink-document";
+import { createEmptyInkSheet } from "../../../records/ink/ink-document";
 import type { TestVault } from "../test-vault";
 import { editedSheet, inkId, openInkVault } from "./test-ink";
 

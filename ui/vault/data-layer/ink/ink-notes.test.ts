@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
-import { encodeInkDocument } from "../../../ink/records/ink-document";
 import { planInkStroke } from "../../../ink/settlement/plan-stroke";
+import { encodeInkDocument } from "../../../records/ink/ink-document";
 import { noteText, type TestVault } from "../test-vault";
 import { editedSheet, inkId, inkRequest, openInkVault, readReadyInk } from "./test-ink";
 

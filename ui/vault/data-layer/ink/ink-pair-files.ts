@@ -1,7 +1,7 @@
 import { alreadyExistsError } from "../../../../shared/fs/errors";
 import { hashOf } from "../../../../shared/json/digest";
-import { type InkPairFileMove, type InkPairIntent, inkPairFileMoves } from "../../../ink/records/pair-intent";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
+import { type InkPairFileMove, type InkPairIntent, inkPairFileMoves } from "../../../records/ink/pair-intent";
 import type { DataLayerInternals } from "../internals";
 import { moveSynced } from "../moves/note-moves";
 import { isSameEntry } from "../notes/note-names";

@@ -1,7 +1,7 @@
 import { hashOf } from "../../../../shared/json/digest";
-import { INK_LIMITS } from "../../../ink/records/constants";
-import { InkFileOperationError } from "../../../ink/records/errors";
-import { type InkPairIntent, MAX_PAIR_INTENT_BYTES, parseInkPairIntent } from "../../../ink/records/pair-intent";
+import { INK_LIMITS } from "../../../records/ink/constants";
+import { InkFileOperationError } from "../../../records/ink/errors";
+import { type InkPairIntent, MAX_PAIR_INTENT_BYTES, parseInkPairIntent } from "../../../records/ink/pair-intent";
 import type { DataLayerInternals } from "../internals";
 import { STATE_FOLDER } from "../vault-files";
 import { readFileExactly } from "../writing/exact-files";

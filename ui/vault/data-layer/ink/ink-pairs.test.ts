@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import type { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
-import { createEmptyInkSheet, encodeInkDocument } from "../../../ink/records/ink-document";
-import { inkSheetId } from "../../../ink/records/note-paths";
+import { createEmptyInkSheet, encodeInkDocument } from "../../../records/ink/ink-document";
+import { inkSheetId } from "../../../records/ink/note-paths";
 import { noteText, type TestVault } from "../test-vault";
 import { editedSheet, inkId, inkRequest, openInkVault, readReadyInk } from "./test-ink";
 

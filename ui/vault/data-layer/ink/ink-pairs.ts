@@ -1,17 +1,21 @@
 import { alreadyExistsError } from "../../../../shared/fs/errors";
 import { splitPath } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
+import { decodeNoteText } from "../../../note/text/decode-utf8";
+import { patchNoteFile } from "../../../note/text/note-file";
+import { noteFilenameForTitle } from "../../../note/text/note-filename";
+import { COMPANION_ENDINGS } from "../../../records/files/companions";
 import {
   INK_ATTACHMENT_SUFFIXES,
   INK_TRASH_FOLDER,
   INK_TRASH_OWNER_MAX_BYTES,
   NOTE_TRASH_FOLDER,
-} from "../../../ink/records/constants";
-import { InkFileOperationError } from "../../../ink/records/errors";
-import { encodeInkDocument, parseInkDocument } from "../../../ink/records/ink-document";
-import { isInkOperationId } from "../../../ink/records/lifecycle";
-import { type InkNoteLocation, type InkPair, inkSidecarPaths } from "../../../ink/records/note-paths";
-import { type InkPairIntent, inkPairFileMoves } from "../../../ink/records/pair-intent";
+} from "../../../records/ink/constants";
+import { InkFileOperationError } from "../../../records/ink/errors";
+import { encodeInkDocument, parseInkDocument } from "../../../records/ink/ink-document";
+import { isInkOperationId } from "../../../records/ink/lifecycle";
+import { type InkNoteLocation, type InkPair, inkSidecarPaths } from "../../../records/ink/note-paths";
+import { type InkPairIntent, inkPairFileMoves } from "../../../records/ink/pair-intent";
 import {
   createInkTrashOwner,
   encodeInkTrashOwner,
@@ -19,11 +23,7 @@ import {
   inkTrashBundlePaths,
   parseInkTrashBundlePath,
   parseInkTrashOwner,
-} from "../../../ink/records/trash";
-import { decodeNoteText } from "../../../note/text/decode-utf8";
-import { patchNoteFile } from "../../../note/text/note-file";
-import { noteFilenameForTitle } from "../../../note/text/note-filename";
-import { COMPANION_ENDINGS } from "../../fs/records/companions";
+} from "../../../records/ink/trash";
 import { createIndexChangeBatch, recordPathRename } from "../../index/change-batch";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";

@@ -1,10 +1,10 @@
 import { isPlainObject, jsonEqual } from "../../../../shared/json/values";
-import { InkFileOperationError } from "../../../ink/records/errors";
 import { recordFrom } from "../../../note/properties/plain-data";
 import { isAuditablePropertyKey } from "../../../note/properties/property-keys";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { serializeFrontmatter } from "../../../note/text/frontmatter-writer";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
+import { InkFileOperationError } from "../../../records/ink/errors";
 
 const MAX_BYTES = 64 * 1024;
 /** What the creation of an ink note writes itself, and what belongs to other kinds of notes. */

@@ -1,5 +1,5 @@
 import { splitPath } from "../../../../shared/fs/paths";
-import { isInkOperationId } from "../../../ink/records/lifecycle";
+import { isInkOperationId } from "../../../records/ink/lifecycle";
 import type { DataLayerInternals } from "../internals";
 import type { PendingInkOperations } from "../operations/ink";
 import { acquireInkWriter, isInkWriter } from "./ink-writer";

@@ -1,9 +1,9 @@
 import { hashInSlices } from "../../../../shared/json/digest";
-import { INK_LIMITS } from "../../../ink/records/constants";
-import { InkFormatError } from "../../../ink/records/errors";
-import { parseInkDocumentInSlices } from "../../../ink/records/ink-document";
-import { inkSheetId, inkSidecarPaths } from "../../../ink/records/note-paths";
-import type { InkSheet } from "../../../ink/records/types";
+import { INK_LIMITS } from "../../../records/ink/constants";
+import { InkFormatError } from "../../../records/ink/errors";
+import { parseInkDocumentInSlices } from "../../../records/ink/ink-document";
+import { inkSheetId, inkSidecarPaths } from "../../../records/ink/note-paths";
+import type { InkSheet } from "../../../records/ink/types";
 import type { DataLayerInternals } from "../internals";
 import type { InkOwnerStatus, InkReadResult, InkSourceSnapshot } from "../operations/ink";
 import { readFileExactly } from "../writing/exact-files";

@@ -1,8 +1,8 @@
 import { hashOf } from "../../../../shared/json/digest";
-import { INK_LIMITS } from "../../../ink/records/constants";
-import { createEmptyInkSheet, encodeInkDocument, parseInkDocument } from "../../../ink/records/ink-document";
-import { inkSheetId, inkSidecarPaths } from "../../../ink/records/note-paths";
-import { historyVersionPath, parseHistoryVersionName } from "../../history/records/version-name";
+import { historyVersionPath, parseHistoryVersionName } from "../../../records/history/version-name";
+import { INK_LIMITS } from "../../../records/ink/constants";
+import { createEmptyInkSheet, encodeInkDocument, parseInkDocument } from "../../../records/ink/ink-document";
+import { inkSheetId, inkSidecarPaths } from "../../../records/ink/note-paths";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
 import type { InkVersionResult } from "../operations/ink";

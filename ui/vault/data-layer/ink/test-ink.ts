@@ -1,6 +1,6 @@
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
-import { createEmptyInkSheet } from "../../../ink/records/ink-document";
-import type { InkSheet } from "../../../ink/records/types";
+import { createEmptyInkSheet } from "../../../records/ink/ink-document";
+import type { InkSheet } from "../../../records/ink/types";
 import { createSourceWriteRuntime } from "../../source-writes/source-write-runtime";
 import type { InkCreationRequest, InkSourceSnapshot } from "../operations/ink";
 import { openTestVault, type TestVault } from "../test-vault";

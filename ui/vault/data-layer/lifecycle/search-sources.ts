@@ -1,9 +1,9 @@
 import { joinPath } from "../../../../shared/fs/paths";
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
+import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { isNoteId, notePath, pathOfFileKey } from "../../index/path-rules";
-import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile } from "../notes/note-files";
 import type { OutgoingLinkTargets, SearchSourceOperations } from "../operations/search-sources";

@@ -1,5 +1,5 @@
 import { isMarkdownPath } from "../../../../shared/fs/paths";
-import type { FindUnseen, SyncedPathChange } from "../../../sync/records/synced-vault";
+import type { FindUnseen, SyncedPathChange } from "../../../records/sync/synced-vault";
 import { metrics } from "../../fs/metrics";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { applyPathChangeToIndex } from "../../index/path-changes";

@@ -1,4 +1,3 @@
-import { copyNoteBlocksForText, findBlockAnchors } from "../../../editor/records/block-anchors";
 import { extractLinkDestinations, parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { replaceLinkTarget } from "../../../note/links/link-text";
 import { rewriteWikilinks } from "../../../note/links/wikilinks";
@@ -6,6 +5,7 @@ import { withOwnColumns } from "../../../note/structure/column-edits";
 import { resemblesColumnMarker } from "../../../note/structure/column-format";
 import { findBlockByAnchor } from "../../../note/structure/markdown-blocks";
 import { headingFinder } from "../../../note/text/headings";
+import { copyNoteBlocksForText, findBlockAnchors } from "../../../records/editor/block-anchors";
 import { notePath } from "../../index/path-rules";
 import { followMoveInText } from "../../references/follow-move-in-text";
 import type { DataLayerInternals } from "../internals";

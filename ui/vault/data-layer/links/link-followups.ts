@@ -3,7 +3,7 @@ import type { LinkRewriteProgress } from "../../../note/links/ports";
 import { HEADING_RENAME_ORIGIN, LINK_MAINTENANCE_ORIGIN } from "../../../note/links/source-rewrites";
 import { scanFencesAndHeadings } from "../../../note/text/headings";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
-import type { FindUnseen } from "../../../sync/records/synced-vault";
+import type { FindUnseen } from "../../../records/sync/synced-vault";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { baseNameOf, notePath } from "../../index/path-rules";
 import { keepUnfinished } from "../file-operations/operation-records";

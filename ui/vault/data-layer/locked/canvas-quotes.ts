@@ -1,5 +1,5 @@
 import { asPlainObject } from "../../../../shared/json/values";
-import { historyVersionPath } from "../../history/records/version-name";
+import { historyVersionPath } from "../../../records/history/version-name";
 import { listHistoryVersions } from "../../history/versions";
 import type { DataLayerInternals } from "../internals";
 

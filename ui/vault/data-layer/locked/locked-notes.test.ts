@@ -1,10 +1,10 @@
 import { expect, it } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { TagRegistryCache } from "../../../note/tags/tag-registry-cache";
+import type { DerivePasswordKey } from "../../../records/locked-notes/password-derivation";
 import { tagDataOf } from "../../../shell/tag-data";
 import { mergeSyncedFile } from "../../../sync/merge/merge-synced-file";
 import { createIndexChangeBatch } from "../../index/change-batch";
-import type { DerivePasswordKey } from "../../locked/records/password-derivation";
 import { openTestVault, type TestVault } from "../test-vault";
 
 /** As slow as it needs to be is too slow here. */

@@ -2,7 +2,13 @@ import { messageOf } from "../../../../shared/error-message";
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { collectTemplateTitles } from "../../../note/types/type-names";
-import { historyVersionPath } from "../../history/records/version-name";
+import { historyVersionPath } from "../../../records/history/version-name";
+import { describeLockedNoteError } from "../../../records/locked-notes/locked-note-error";
+import {
+  isLockedNoteHeader,
+  parseLockedNoteFile,
+  serializeLockedNoteFile,
+} from "../../../records/locked-notes/locked-note-file";
 import { notePath } from "../../index/path-rules";
 import { ASSET_MOVES_KEY, readAssetMoves, writeAssetMoves } from "../../locked/asset-moves";
 import { LockedNoteService } from "../../locked/locked-note-service";
@@ -10,12 +16,6 @@ import { LOCKER_FOLDER } from "../../locked/locker-record";
 import { type LockerFs, NoteLocker } from "../../locked/note-locker";
 import { derivePasswordKey } from "../../locked/password-key";
 import type { LockedNotesPort } from "../../locked/ports";
-import { describeLockedNoteError } from "../../locked/records/locked-note-error";
-import {
-  isLockedNoteHeader,
-  parseLockedNoteFile,
-  serializeLockedNoteFile,
-} from "../../locked/records/locked-note-file";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import { readLink } from "../links/wikilink-resolution";

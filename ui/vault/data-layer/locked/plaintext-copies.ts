@@ -1,13 +1,13 @@
 import { fromBase64 } from "../../../../shared/base64";
 import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { isMarkdownPath } from "../../../../shared/fs/paths";
-import { propertyAuditJournalPath, propertyAuditPath } from "../../audit/records/limits";
-import { SYNC_TRASH_FOLDER } from "../../history/records/constants";
-import { parseSafetyTrashEntryName } from "../../history/records/trash-name";
-import { historyFolder, historyVersionPath, noteJsonName } from "../../history/records/version-name";
+import { propertyAuditJournalPath, propertyAuditPath } from "../../../records/audit/limits";
+import { SYNC_TRASH_FOLDER } from "../../../records/history/constants";
+import { parseSafetyTrashEntryName } from "../../../records/history/trash-name";
+import { historyFolder, historyVersionPath, noteJsonName } from "../../../records/history/version-name";
+import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import { listSafetyTrashEntries } from "../../history/safety-trash";
 import { listHistoryVersions } from "../../history/versions";
-import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import { deleteTrashFile, parseNoteTrashName } from "../history/trash-names";
 import type { DataLayerInternals } from "../internals";
 import { type ParsedNote, parseNoteFile } from "../notes/note-files";

@@ -1,6 +1,6 @@
 import { isDiskFullError } from "../../../../shared/fs/errors";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
-import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
 import { createIndexChangeBatch, recordNoteDeleted, recordPathChange } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath, pathOfFileKey } from "../../index/path-rules";

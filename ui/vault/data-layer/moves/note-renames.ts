@@ -4,7 +4,7 @@ import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
 import { hashOf } from "../../../../shared/json/digest";
 import { recordFrom } from "../../../note/properties/plain-data";
 import { patchNoteFile } from "../../../note/text/note-file";
-import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
 import { createIndexChangeBatch, recordPathRename } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";

@@ -1,12 +1,12 @@
 import { isFileChangedError } from "../../../../shared/fs/errors";
 import { nextTurn } from "../../../../shared/fs/next-turn";
 import { sha256Hex } from "../../../../shared/json/digest";
-import { INK_SIDECAR_SUFFIX } from "../../../ink/records/constants";
 import { patchNoteFile } from "../../../note/text/note-file";
-import type { SharedBodyAccess } from "../../../sync/records/synced-vault";
+import { INK_SIDECAR_SUFFIX } from "../../../records/ink/constants";
+import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
+import type { SharedBodyAccess } from "../../../records/sync/synced-vault";
 import { fileKeyOf, pathOfFileKey } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
-import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
 import type { PresentText } from "../operations/texts";
 import { NOTE_COMPANION_SUFFIXES } from "../vault-files";

@@ -1,7 +1,7 @@
 import { declaredNoteType } from "../../../note/types/type-names";
-import { type FlashcardRating, scheduleFlashcardReview } from "../../../routines/records/flashcard-review";
-import { appendFlashcardReview } from "../../../routines/records/flashcard-schedule";
-import type { FlashcardSchedule } from "../../../routines/records/types";
+import { type FlashcardRating, scheduleFlashcardReview } from "../../../records/routines/flashcard-review";
+import { appendFlashcardReview } from "../../../records/routines/flashcard-schedule";
+import type { FlashcardSchedule } from "../../../records/routines/types";
 import type { DataLayerInternals } from "../internals";
 import type { FlashcardOperations, FlashcardReviewOptions } from "../operations/flashcards";
 import type { TextChange } from "../operations/texts";

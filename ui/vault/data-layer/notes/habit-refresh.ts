@@ -1,4 +1,4 @@
-import { isHabitRecentStale } from "../../../routines/records/habit-today";
+import { isHabitRecentStale } from "../../../records/routines/habit-today";
 import { createIndexChangeBatch, hasIndexChanges } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { pathOfFileKey } from "../../index/path-rules";

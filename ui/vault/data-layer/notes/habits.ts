@@ -4,22 +4,22 @@ import { declaredNoteType } from "../../../note/types/type-names";
 import {
   normalizeHabitOccurrenceEdit,
   normalizeHabitOccurrenceRange,
-} from "../../../routines/records/completion-inputs";
-import type { DateKey } from "../../../routines/records/date-keys";
+} from "../../../records/routines/completion-inputs";
+import type { DateKey } from "../../../records/routines/date-keys";
 import {
   clearHabitLogEntry,
   editHabitLogEntry,
   latestOfEachDay,
   readHabitLogItems,
-} from "../../../routines/records/habit-log";
-import { pausesAfter } from "../../../routines/records/habit-pauses";
-import { normalizeHabitSchedule, parseHabitSchedule } from "../../../routines/records/habit-schedule";
-import { normalizeHabitTarget } from "../../../routines/records/habit-target";
-import { habitToday } from "../../../routines/records/habit-today";
-import { readStoredMap } from "../../../routines/records/read-values";
-import { normalizeTaskRepeatRule } from "../../../routines/records/task-repeat";
-import { habitDateKey } from "../../../routines/records/time-zones";
-import type { HabitOccurrence, HabitSchedule } from "../../../routines/records/types";
+} from "../../../records/routines/habit-log";
+import { pausesAfter } from "../../../records/routines/habit-pauses";
+import { normalizeHabitSchedule, parseHabitSchedule } from "../../../records/routines/habit-schedule";
+import { normalizeHabitTarget } from "../../../records/routines/habit-target";
+import { habitToday } from "../../../records/routines/habit-today";
+import { readStoredMap } from "../../../records/routines/read-values";
+import { normalizeTaskRepeatRule } from "../../../records/routines/task-repeat";
+import { habitDateKey } from "../../../records/routines/time-zones";
+import type { HabitOccurrence, HabitSchedule } from "../../../records/routines/types";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { HabitChangeOptions, HabitOccurrenceInput, HabitOperations } from "../operations/habits";

@@ -1,25 +1,25 @@
 import { WriteQueues } from "../../../../shared/write-queues";
-import { listMeals, listRecipeMeals } from "../../../meals/operations/meal-entries";
+import { parseWikilinkTarget } from "../../../note/links/wikilinks";
+import { listMeals, listRecipeMeals } from "../../meals/operations/meal-entries";
 import {
   type CountedMeal,
   countedMealOf,
   recountMeal,
   setMealStatus,
   updateCountedMeal,
-} from "../../../meals/operations/meal-status";
-import { applyMenu, listMenus, saveWeekAsMenu } from "../../../meals/operations/menus";
-import { planMeal, rateMeal, readExtras, updateExtras } from "../../../meals/operations/planning";
-import { importRecipe, previewRecipeImport } from "../../../meals/operations/recipe-import/import-recipe";
-import { getRecipeView } from "../../../meals/operations/recipe-view";
-import { saveScaledRecipeCopy } from "../../../meals/operations/scaled-copy";
+} from "../../meals/operations/meal-status";
+import { applyMenu, listMenus, saveWeekAsMenu } from "../../meals/operations/menus";
+import { planMeal, rateMeal, readExtras, updateExtras } from "../../meals/operations/planning";
+import { importRecipe, previewRecipeImport } from "../../meals/operations/recipe-import/import-recipe";
+import { getRecipeView } from "../../meals/operations/recipe-view";
+import { saveScaledRecipeCopy } from "../../meals/operations/scaled-copy";
 import {
   addRecipeToShoppingList,
   buildShoppingList,
   generateShoppingList,
   listShoppingLists,
   regenerateShoppingList,
-} from "../../../meals/operations/shopping/shopping-lists";
-import { parseWikilinkTarget } from "../../../note/links/wikilinks";
+} from "../../meals/operations/shopping/shopping-lists";
 import type { DataLayerInternals } from "../internals";
 import { resolveLinkedFile } from "../links/wikilink-resolution";
 import type { FileFollower, TrashedFile } from "../operations/file-operations";

@@ -2,7 +2,7 @@ import type { IVaultFs, VaultCondition } from "../../../../shared/fs/types";
 import { writeAndLook } from "../../../../shared/fs/write-and-look";
 import { decodeOtherText, decodeUtf8 } from "../../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
-import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
+import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import type { NoteFileRead } from "../operations/notes";
 
 /** A plain read or write met a note whose text is sealed. */

@@ -1,7 +1,7 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { joinPath } from "../../../../shared/fs/paths";
-import { calendarEventKeyOfNote } from "../../../calendar/records/reconciliation";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
+import { calendarEventKeyOfNote } from "../../../records/calendar/reconciliation";
 import { baseNameOf, notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";

@@ -22,9 +22,9 @@ import {
   validateTypeChangePlan,
 } from "../../../note/types/type-change-plan";
 import { acceptsTypeChange, declaredNoteType } from "../../../note/types/type-names";
-import { habitFieldsForNote } from "../../../routines/records/new-habit";
-import { PropertyAuditError } from "../../audit/records/audit-error";
-import type { AuditRecoveryJournal } from "../../audit/records/journal";
+import { PropertyAuditError } from "../../../records/audit/audit-error";
+import type { AuditRecoveryJournal } from "../../../records/audit/journal";
+import { habitFieldsForNote } from "../../../records/routines/new-habit";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { AuditedProperty, TypeChangeResult } from "../operations/audit";

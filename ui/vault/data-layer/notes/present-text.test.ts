@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { mergeNotes } from "../../../note-actions/merge-notes";
 import { renameTagInNotes } from "../../../note-actions/vault-renames/rename-tag";
-import type { NoteSessionLease } from "../../../shell/note-session/lease";
-import { createNoteSessionRegistry, type NoteSessionRegistry } from "../../../shell/note-session/registry";
-import { createVaultPorts } from "../../../shell/note-session/vault-ports";
-import { createSessionIdentity, workspaceIdentityKey } from "../../../shell/note-session/workspace-authority";
+import type { NoteSessionLease } from "../../../note-session/lease";
+import { createNoteSessionRegistry, type NoteSessionRegistry } from "../../../note-session/registry";
+import { createVaultPorts } from "../../../note-session/vault-ports";
+import { createSessionIdentity, workspaceIdentityKey } from "../../../note-session/workspace-authority";
 import { LiveDocRegistry } from "../../live/live-doc-registry";
 import { noteText, openTestVault, type TestVault } from "../test-vault";
 import { installActiveDataLayer } from "../workspace-scope";

@@ -2,17 +2,17 @@ import { jsonEqual } from "../../../../shared/json/values";
 import { propertiesBelow } from "../../../note/text/frontmatter-reader";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType } from "../../../note/types/type-names";
-import { completionTimestamp } from "../../../routines/records/completion-inputs";
-import { readStoredMap } from "../../../routines/records/read-values";
-import { completeTaskOccurrencePlan, dueParts } from "../../../routines/records/task-occurrence-plan";
+import { completionTimestamp } from "../../../records/routines/completion-inputs";
+import { readStoredMap } from "../../../records/routines/read-values";
+import { completeTaskOccurrencePlan, dueParts } from "../../../records/routines/task-occurrence-plan";
 import {
   appendTaskOccurrence,
   readTaskOccurrenceStore,
   removeTaskOccurrence,
-} from "../../../routines/records/task-occurrences";
-import { remindAtKey, reminderTime } from "../../../routines/records/task-reminder";
-import { normalizeTaskRepeatRule } from "../../../routines/records/task-repeat";
-import type { TaskOccurrenceRecord, TaskRepeatRule } from "../../../routines/records/types";
+} from "../../../records/routines/task-occurrences";
+import { remindAtKey, reminderTime } from "../../../records/routines/task-reminder";
+import { normalizeTaskRepeatRule } from "../../../records/routines/task-repeat";
+import type { TaskOccurrenceRecord, TaskRepeatRule } from "../../../records/routines/types";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { NoteFields, UpdateOptions } from "../operations/notes";

@@ -1,9 +1,9 @@
 import type { LinkBindingRewrite } from "../../../note/links/ports";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
-import type { AuditRunSummary, PropertyHistoryPage, PropertyHistoryQuery } from "../../audit/records/history";
-import type { AuditedPropertyMetadata } from "../../audit/records/mutation-options";
-import type { RequestedRetentionChange, RetentionPreview } from "../../audit/records/retention";
-import type { PropertyAuditRecord } from "../../audit/records/types";
+import type { AuditRunSummary, PropertyHistoryPage, PropertyHistoryQuery } from "../../../records/audit/history";
+import type { AuditedPropertyMetadata } from "../../../records/audit/mutation-options";
+import type { RequestedRetentionChange, RetentionPreview } from "../../../records/audit/retention";
+import type { PropertyAuditRecord } from "../../../records/audit/types";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { NoteMeta } from "../../index/records";
 

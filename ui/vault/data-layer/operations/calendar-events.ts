@@ -1,6 +1,6 @@
 import type { CalendarReconcileOperation } from "../../../../shared/calendar/operations";
 import type { CalendarError } from "../../../../shared/calendar/service-records";
-import type { CalendarOperationIdentity } from "../../../calendar/records/reconciliation";
+import type { CalendarOperationIdentity } from "../../../records/calendar/reconciliation";
 
 /** Who changes the notes of outside events, as History and listeners are told. */
 export const CALENDAR_CHANGE_ORIGIN = "calendar";

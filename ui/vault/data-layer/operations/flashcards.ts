@@ -1,4 +1,4 @@
-import type { FlashcardSchedule } from "../../../routines/records/types";
+import type { FlashcardSchedule } from "../../../records/routines/types";
 import type { ChangeOrigin } from "./notes";
 
 export interface FlashcardReviewOptions {

@@ -1,5 +1,5 @@
-import type { DateKey } from "../../../routines/records/date-keys";
-import type { HabitOccurrence } from "../../../routines/records/types";
+import type { DateKey } from "../../../records/routines/date-keys";
+import type { HabitOccurrence } from "../../../records/routines/types";
 import type { ChangeOrigin } from "./notes";
 
 export interface HabitChangeOptions {

@@ -1,6 +1,6 @@
-import type { StoredAiAction } from "../../../ai/records/actions";
-import type { ReplacedFile } from "../../../sync/records/synced-vault";
-import type { KeptCopyCause } from "../../history/records/trash-name";
+import type { StoredAiAction } from "../../../records/ai/actions";
+import type { KeptCopyCause } from "../../../records/history/trash-name";
+import type { ReplacedFile } from "../../../records/sync/synced-vault";
 import type { ConflictReportArchiveResult, RetiredConflictReport } from "../../history/safety-trash";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { NoteMeta } from "../../index/records";

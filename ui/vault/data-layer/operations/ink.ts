@@ -1,7 +1,7 @@
-import type { InkDuplicateIds } from "../../../ink/records/duplicate-sheet";
-import type { InkFileOperationCode } from "../../../ink/records/errors";
-import type { InkPair } from "../../../ink/records/note-paths";
-import type { InkSheet } from "../../../ink/records/types";
+import type { InkDuplicateIds } from "../../../records/ink/duplicate-sheet";
+import type { InkFileOperationCode } from "../../../records/ink/errors";
+import type { InkPair } from "../../../records/ink/note-paths";
+import type { InkSheet } from "../../../records/ink/types";
 
 /** What the handwriting's file held, with the two revisions that a commit names. */
 export interface InkSourceSnapshot {

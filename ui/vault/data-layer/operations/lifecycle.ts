@@ -1,4 +1,4 @@
-import type { FindUnseen, SyncedPathChange } from "../../../sync/records/synced-vault";
+import type { FindUnseen, SyncedPathChange } from "../../../records/sync/synced-vault";
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import type { NoteListFilter, NoteListRow } from "../../index/listings";
 import type { DuplicateNoteIdCandidate, NoteMeta } from "../../index/records";

@@ -1,7 +1,7 @@
-import type { LiveEnabledIntents } from "../../../plugins/live/records/enabled-intent";
-import type { LivePluginBundle } from "../../../plugins/plugin-api/records/live-bundle";
-import type { LivePluginProvenance } from "../../../plugins/plugin-api/records/live-content";
-import type { LiveRevisionSummary } from "../../../plugins/plugin-api/records/live-records";
+import type { LiveEnabledIntents } from "../../../records/live-plugins/enabled-intent";
+import type { LivePluginBundle } from "../../../records/plugin-api/live-bundle";
+import type { LivePluginProvenance } from "../../../records/plugin-api/live-content";
+import type { LiveRevisionSummary } from "../../../records/plugin-api/live-records";
 
 export type LivePluginAuthor = Pick<LivePluginProvenance, "authorKind" | "actorId" | "toolId">;
 

@@ -1,5 +1,5 @@
 import type { NoteFrontmatter } from "../../../note/text/records";
-import type { PathMove } from "../../../shell/workspace-renderer/records/navigation-paths";
+import type { PathMove } from "../../../records/workspace/navigation-paths";
 import type { LockerStatus } from "../../locked/note-locker";
 import type {
   LockEligibility,

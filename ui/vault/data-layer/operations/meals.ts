@@ -1,5 +1,5 @@
-import type { MealPlanningOperations } from "../../../meals/contracts/operations";
 import type { NoteMeta } from "../../index/records";
+import type { MealPlanningOperations } from "../../meals/contracts/operations";
 import type { DataLayerDeps } from "../deps";
 import type { LinkOperations } from "./links";
 import type { NoteFields, NoteOperations, NoteRecord } from "./notes";

@@ -1,6 +1,6 @@
 import type { LinkBindingRewrite, LinkRewriteProgress } from "../../../note/links/ports";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
-import type { UnsavedSource } from "../../history/records/version-name";
+import type { UnsavedSource } from "../../../records/history/version-name";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { HabitFields, NoteMeta } from "../../index/records";
 

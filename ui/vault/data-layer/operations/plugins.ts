@@ -1,11 +1,11 @@
 import type { LinkLocation } from "../../../note/links/records";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
-import type { PluginSecretBundle, PluginSecretRecord } from "../../../plugins/services/records/secret-bundle";
+import type { PluginSecretBundle, PluginSecretRecord } from "../../../records/plugin-services/secret-bundle";
 import type {
   PluginStorageDocument,
   PluginStorageInspection,
   PluginStorageMutation,
-} from "../../../plugins/services/records/storage-document";
+} from "../../../records/plugin-services/storage-document";
 import type { FileKey, NoteMeta } from "../../index/records";
 import type { LivePluginOperations } from "./live-plugins";
 

@@ -2,7 +2,7 @@ import type { PlainObject } from "../../../../shared/json/values";
 import type { PropertyDefinitions } from "../../../note/properties/definition";
 import type { TagRegistry } from "../../../note/tags/records";
 import type { NoteTypeFileSnapshot, NoteTypeSaveRequest } from "../../../note/types/note-type";
-import type { TasksViewConfig } from "../../../search/records/tasks-view";
+import type { TasksViewConfig } from "../../../records/search/tasks-view";
 import type { FavouritesDocument, FavouritesEdit } from "../../favourites/favourites";
 
 export type FlatSettings = Readonly<Record<string, unknown>>;

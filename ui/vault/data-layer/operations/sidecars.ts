@@ -1,5 +1,5 @@
 import type { VaultFsStat } from "../../../../shared/fs/types";
-import type { DrawingScene } from "../../drawing/records/scene";
+import type { DrawingScene } from "../../../records/drawing/scene";
 import type { AssetMeta, NoteMeta } from "../../index/records";
 import type { PdfAnnotationOperations } from "./pdf-annotations";
 

@@ -1,4 +1,4 @@
-import type { TaskOccurrenceRecord } from "../../../routines/records/types";
+import type { TaskOccurrenceRecord } from "../../../records/routines/types";
 import type { ChangeOrigin } from "./notes";
 
 export interface TaskChangeOptions {

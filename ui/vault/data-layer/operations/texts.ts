@@ -1,5 +1,5 @@
 import type { NoteFrontmatter } from "../../../note/text/records";
-import type { SharedBodyAccess } from "../../../sync/records/synced-vault";
+import type { SharedBodyAccess } from "../../../records/sync/synced-vault";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { FileKey } from "../../index/records";
 import type { FileBackedBodySession } from "../notes/body-sessions";

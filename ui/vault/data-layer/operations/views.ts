@@ -1,11 +1,11 @@
 import type { PlainObject } from "../../../../shared/json/values";
-import type { SavedViewInput, SavedViewRecord } from "../../../search/records/saved-views";
 import type {
   FileCollection,
   FilePlacements,
   PlacementParent,
   PlacementTarget,
-} from "../../../shell/navigation-drawer/records/placements";
+} from "../../../records/navigation/placements";
+import type { SavedViewInput, SavedViewRecord } from "../../../records/search/saved-views";
 import type { FileKey } from "../../index/records";
 import type { FileMove } from "./moves";
 

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { liveManifest } from "../../../plugins/plugin-api/records/test-manifest";
+import { liveManifest } from "../../../records/plugin-api/test-manifest";
 import type { LivePluginChange } from "../operations/live-plugins";
 import { openTestVault } from "../test-vault";
 

@@ -5,19 +5,19 @@ import {
   type LiveEnabledIntents,
   parseLiveEnabledIntentState,
   writeLiveEnabledIntents,
-} from "../../../plugins/live/records/enabled-intent";
-import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../../../plugins/plugin-api/records/constants";
-import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
+} from "../../../records/live-plugins/enabled-intent";
+import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../../../records/plugin-api/constants";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
 import {
   applyLivePluginPatch,
   createLivePluginBundle,
   decodeLivePluginBundle,
   encodeLivePluginBundle,
   type LivePluginBundle,
-} from "../../../plugins/plugin-api/records/live-bundle";
-import { LivePluginContractError, type LivePluginProvenance } from "../../../plugins/plugin-api/records/live-content";
-import { summarizeLivePluginRevision } from "../../../plugins/plugin-api/records/live-records";
-import { isCanonicalPluginId, isSha256Revision } from "../../../plugins/plugin-api/records/text-rules";
+} from "../../../records/plugin-api/live-bundle";
+import { LivePluginContractError, type LivePluginProvenance } from "../../../records/plugin-api/live-content";
+import { summarizeLivePluginRevision } from "../../../records/plugin-api/live-records";
+import { isCanonicalPluginId, isSha256Revision } from "../../../records/plugin-api/text-rules";
 import type { DataLayerInternals } from "../internals";
 import type {
   LivePluginAuthor,

@@ -3,10 +3,10 @@ import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
 import { ownValue } from "../../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { isChecked } from "../../../note/yes-no";
+import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { FileKey, NoteMeta } from "../../index/records";
-import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
 import { bodyRevisionOf, propertiesRevisionOf, recordOfHeader } from "../notes/revisions";
 import type {

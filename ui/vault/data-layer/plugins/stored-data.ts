@@ -1,11 +1,11 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
-import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
-import { isCanonicalPluginId } from "../../../plugins/plugin-api/records/text-rules";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
+import { isCanonicalPluginId } from "../../../records/plugin-api/text-rules";
 import {
   decodePluginSecretBundle,
   serializePluginSecretBundle,
   setPluginSecretRecord,
-} from "../../../plugins/services/records/secret-bundle";
+} from "../../../records/plugin-services/secret-bundle";
 import {
   applyPluginStorageMutations,
   assertReviewed,
@@ -13,7 +13,7 @@ import {
   encodePluginStorageDocument,
   inspectPluginStorage,
   PluginStorageError,
-} from "../../../plugins/services/records/storage-document";
+} from "../../../records/plugin-services/storage-document";
 import type { DataLayerInternals } from "../internals";
 import type { PluginOperations } from "../operations/plugins";
 import { PLUGIN_DATA_FOLDER, PLUGIN_SECRETS_PATH } from "../vault-files";

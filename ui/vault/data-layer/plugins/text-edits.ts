@@ -1,5 +1,5 @@
 import { utf8Length } from "../../../../shared/fs/paths";
-import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
+import { PLUGIN_LIMITS } from "../../../records/plugin-api/limits";
 import type { PluginTextEdit } from "../operations/plugins";
 
 const { textEditItems, textEditInsertedBytes, noteBodyBytes } = PLUGIN_LIMITS;

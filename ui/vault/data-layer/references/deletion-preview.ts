@@ -1,5 +1,5 @@
 import { compareText } from "../../../../shared/json/values";
-import { inkSidecarPaths } from "../../../ink/records/note-paths";
+import { inkSidecarPaths } from "../../../records/ink/note-paths";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { ReferenceTarget } from "../../references/records";

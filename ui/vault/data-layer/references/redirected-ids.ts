@@ -3,7 +3,7 @@ import type { PropertyDefinitions } from "../../../note/properties/definition";
 import { ownValue } from "../../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { BUILTIN_PROPERTY_FIELDS } from "../../../note/types/builtins";
-import { readDrawingCardElement } from "../../drawing/records/card-elements";
+import { readDrawingCardElement } from "../../../records/drawing/card-elements";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { ReferenceRepairPlan } from "../../references/repair-plan";

@@ -1,5 +1,5 @@
 import { isMarkdownPath } from "../../../../shared/fs/paths";
-import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";

@@ -1,5 +1,5 @@
-import { inkSidecarPaths } from "../../../ink/records/note-paths";
-import { COMPANION_ENDINGS } from "../../fs/records/companions";
+import { COMPANION_ENDINGS } from "../../../records/files/companions";
+import { inkSidecarPaths } from "../../../records/ink/note-paths";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { ReferenceSource, ReferenceSourceFormat } from "../../references/records";

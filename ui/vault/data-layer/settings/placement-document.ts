@@ -6,7 +6,7 @@ import type {
   FileTop,
   PlacementParent,
   PlacementTarget,
-} from "../../../shell/navigation-drawer/records/placements";
+} from "../../../records/navigation/placements";
 import { fileKeyOf } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import { folderPathOf } from "../moves/folder-listings";

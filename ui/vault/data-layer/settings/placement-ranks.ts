@@ -1,5 +1,5 @@
 import type { PlainObject } from "../../../../shared/json/values";
-import { DAY_MS } from "../../history/records/constants";
+import { DAY_MS } from "../../../records/history/constants";
 import type { DataLayerInternals } from "../internals";
 import type { DocumentChange, RankedPlacements } from "../operations/views";
 import { removeRecord } from "./placement-document";

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from "vitest";
-import type { SavedViewError } from "../../../search/records/saved-views";
+import type { SavedViewError } from "../../../records/search/saved-views";
 import { noteText, openTestVault } from "../test-vault";
 
 const ROOT = { kind: "folder", path: "" } as const;

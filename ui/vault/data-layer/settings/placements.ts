@@ -6,7 +6,7 @@ import type {
   FileLink,
   PlacementParent,
   PlacementTarget,
-} from "../../../shell/navigation-drawer/records/placements";
+} from "../../../records/navigation/placements";
 import { sidecarKindOf } from "../../fs/classification";
 import type { DataLayerInternals } from "../internals";
 import { folderPathOf } from "../moves/folder-listings";

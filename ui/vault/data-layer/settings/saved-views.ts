@@ -4,7 +4,7 @@ import {
   SAVED_VIEWS_MARKER_KEY,
   SAVED_VIEWS_MARKER_VALUE,
   SAVED_VIEWS_PATH,
-} from "../../../search/records/constants";
+} from "../../../records/search/constants";
 import {
   createSavedViewRecord,
   createSearchWidgetBlock,
@@ -18,7 +18,7 @@ import {
   type SavedViewRecord,
   type StoredSavedView,
   updateSavedViewRecord,
-} from "../../../search/records/saved-views";
+} from "../../../records/search/saved-views";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";

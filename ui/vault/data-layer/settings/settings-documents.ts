@@ -12,8 +12,8 @@ import {
   repairNoteTypeRegistry,
   saveNoteTypeRegistry,
 } from "../../../note/types/registry-save";
-import { parseTasksViewConfig, serializeTasksViewConfig } from "../../../search/records/tasks-view";
-import { mergeTasksViewConfig } from "../../../search/records/tasks-view-merge";
+import { parseTasksViewConfig, serializeTasksViewConfig } from "../../../records/search/tasks-view";
+import { mergeTasksViewConfig } from "../../../records/search/tasks-view-merge";
 import { applyFavouritesEdit } from "../../favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../../favourites/replica";
 import { propertyDefinitionOperations } from "../audit/property-definitions";

@@ -1,4 +1,4 @@
-import type { PlacementParent, PlacementTarget } from "../../../shell/navigation-drawer/records/placements";
+import type { PlacementParent, PlacementTarget } from "../../../records/navigation/placements";
 import { classifyVaultPath } from "../../fs/classification";
 import type { DataLayerInternals } from "../internals";
 import type { RankedPlacements } from "../operations/views";

@@ -1,6 +1,6 @@
 import { cloneJson, isPlainObject } from "../../../../shared/json/values";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
-import { noteJsonName } from "../../history/records/version-name";
+import { noteJsonName } from "../../../records/history/version-name";
 import type { DataLayerInternals } from "../internals";
 import type { SidecarOperations, ViewState } from "../operations/sidecars";
 import { noteNotFoundError } from "../workspace/workspace";

@@ -1,7 +1,7 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { splitPath } from "../../../../shared/fs/paths";
 import type { IVaultFs } from "../../../../shared/fs/types";
-import { InkFileOperationError } from "../../../ink/records/errors";
+import { InkFileOperationError } from "../../../records/ink/errors";
 import { isPlainFile, isSameFile } from "./file-comparison";
 
 // Reads for work that changes several files as one, such as a handwritten note's. `check` throws to end the work.

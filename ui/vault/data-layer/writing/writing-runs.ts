@@ -1,7 +1,7 @@
 import { fileChangedError } from "../../../../shared/fs/errors";
 import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
 import { writeAndLook } from "../../../../shared/fs/write-and-look";
-import { HISTORY_DEDUP_INTERVAL_MS } from "../../history/records/constants";
+import { HISTORY_DEDUP_INTERVAL_MS } from "../../../records/history/constants";
 import type { DataLayerInternals } from "../internals";
 import { writeOver } from "./replacing";
 

@@ -1,0 +1,311 @@
+import { messageOf } from "../../shared/error-message";
+import { copyTextAction } from "../kit/copy-text-action";
+import { JoinedToast } from "../kit/joined-toast";
+import type { ToastOptions } from "../kit/toast";
+import { recordFrom } from "../note/properties/plain-data";
+import { parseFrontmatter } from "../note/text/frontmatter-reader";
+import { patchNoteFile } from "../note/text/note-file";
+import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
+import { UNSAVED_BASE_SOURCE } from "../records/history/version-name";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { NoteRecord, UpdateOptions } from "../vault/data-layer/operations/notes";
+import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
+import { DiskRetry } from "../vault/data-layer/writing/disk-retry";
+import { isFromHere } from "../vault/index/changed-by";
+import { fileChangesOf } from "../vault/index/file-changes";
+import { notePath, pathOfFileKey } from "../vault/index/path-rules";
+import type { NoteMeta } from "../vault/index/records";
+import { liveBodyText } from "../vault/live/file-bytes";
+import type { LiveDocRegistry } from "../vault/live/live-doc-registry";
+import { classifyAcquisitionError } from "./classify-error";
+import { NoteFileChangedError } from "./errors";
+import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
+import type { FileBackedNote, LostText, NoteSessionPorts, UnsavedNote } from "./ports";
+import type { NoteSessionIdentity } from "./records";
+import type { RefusedNotes } from "./refused-notes";
+import { dataLayerOf, evaluateAuthority, ownDataLayerOf, subscribeWorkspaceAuthority } from "./workspace-authority";
+
+const CAPABILITIES = Object.freeze({ wholeBodyEdits: true, scopedEdits: true });
+const nothing = () => {};
+
+/** When an opened note is looked for again that seems to have no file. */
+const MOVE_WAITS_MS = [10, 50, 200, 800];
+
+/** Note sessions over the open vault. Without live documents they save by themselves. */
+export function createVaultPorts(
+  liveDocs: Pick<LiveDocRegistry, "isLive" | "save"> = { isLive: false, save: (save) => save() },
+  refused: Pick<RefusedNotes, "add" | "remove"> = { add: nothing, remove: nothing },
+): NoteSessionPorts {
+  /** Marks this window's own saves in the feed of changes. */
+  const origin = `note-session:${crypto.randomUUID()}`;
+  /** What is known of a note, to create it again should another program delete it. */
+  const lastSeen = new WeakMap<NoteSessionIdentity, SeenNote>();
+
+  /** The files whose last words the host keeps. */
+  const lastWordsAt = new WeakMap<NoteSessionIdentity, string>();
+  const historyIds = new WeakMap<NoteSessionIdentity, string>();
+  const unsaved = new JoinedToast(describeUnsaved);
+  const kept = new JoinedToast(describeKept);
+
+  /** History keeps one version for each of these: a note that is written in all day has more than one. */
+  function historySession(identity: NoteSessionIdentity): string {
+    const id = historyIds.get(identity) ?? crypto.randomUUID().slice(0, 8);
+    historyIds.set(identity, id);
+    return `${id}-${Math.floor(Date.now() / HISTORY_INTERVAL_MS).toString(36)}`;
+  }
+
+  async function read(noteId: string, identity: NoteSessionIdentity): Promise<FileBackedNote> {
+    const data = dataLayerOf(identity);
+    let record = await data.getForEditor(noteId);
+    // The file of a note that is just being moved lies at a place of which the index hears next.
+    for (const wait of MOVE_WAITS_MS) {
+      if (record || !data.getFile(noteId)) break;
+      await new Promise((resolve) => setTimeout(resolve, wait));
+      record = await data.getForEditor(noteId);
+    }
+    dataLayerOf(identity);
+    const meta = data.getFile(noteId);
+    if (!record) {
+      throw new Error(meta ? "The note's file can't be read." : `Note not found: ${noteId}`);
+    }
+    const frontmatter = propertyValuesOf(record);
+    if (meta) see(identity, { meta, frontmatter: record.frontmatter, rawText: record.rawText });
+    return { content: record.content, frontmatter };
+  }
+
+  function see(identity: NoteSessionIdentity, note: ReadNote): void {
+    const last = lastSeen.get(identity) ?? null;
+    const { meta, frontmatter, rawText } = last ?? note;
+    const before = last?.rawText === note.rawText ? last.before : last && { meta, frontmatter, rawText };
+    lastSeen.set(identity, { ...note, before });
+  }
+
+  /** A text with the note's header. That of a locked note is on no disk unsealed, also once the note is gone. */
+  async function textToKeep(
+    data: VaultDataLayer,
+    identity: NoteSessionIdentity,
+    { text: body, replacedBy }: LostText,
+  ): Promise<string> {
+    const { noteId } = identity;
+    const last = lastSeen.get(identity);
+    // The other program may have changed the header, too.
+    const isReplaced = last && liveBodyText(parseFrontmatter(last.rawText).content) === replacedBy;
+    const seen = (isReplaced && last.before) || last;
+    const text = seen ? fileTextOf(seen, body) : body;
+    const isLocked = data.getFile(noteId)?.locked || seen?.meta.locked;
+    return isLocked ? data.sealNoteText(noteId, text) : text;
+  }
+
+  const write: NoteSessionPorts["updateFileBackedNote"] = async (noteId, body, identity, { isKnown, recreate }) => {
+    const data = dataLayerOf(identity);
+    const meta = data.getFile(noteId);
+    const seen = lastSeen.get(identity);
+    if (!meta && recreate && seen) {
+      const { type, subdir, locked } = seen.meta;
+      if (locked) {
+        await data.recreateLockedNote(noteId, notePath(seen.meta), fileTextOf(seen, body));
+        return;
+      }
+      const { frontmatter, rawText } = seen;
+      const id = pathOfFileKey(noteId) === null ? { id: noteId } : {};
+      // A file that tells no times was not made today.
+      const fields = { created: null, updated: null, ...frontmatter, ...id, title: seen.meta.title };
+      await data.create(type, fields, body, subdir, origin, { madeFrom: rawText });
+      return;
+    }
+    const precondition = (fileBody: string) => {
+      if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
+    };
+    if (meta?.locked) {
+      await liveDocs.save(() => data.updateFromEditor(noteId, {}, body, { precondition }));
+      return;
+    }
+    const author = { origin, sessionId: historySession(identity) };
+    const options: UpdateOptions = {
+      isTyped: true,
+      precondition: (_meta, _frontmatter, fileBody) => precondition(fileBody),
+    };
+    await liveDocs.save(() => data.update(noteId, {}, body, "manual", author, options));
+  };
+
+  return {
+    isLive: () => liveDocs.isLive,
+    registerFileReferenceBodySource(identity, source) {
+      const data = dataLayerOf(identity);
+      return data.registerFileReferenceBodySource(identity.noteId, source);
+    },
+    registerFileBackedSession(identity, session) {
+      const data = dataLayerOf(identity);
+      return data.registerFileBackedReferenceSession(identity.noteId, session);
+    },
+
+    getAuthority: (identity) => evaluateAuthority(identity),
+    subscribeAuthority: subscribeWorkspaceAuthority,
+    isNoteLocked(noteId, identity) {
+      try {
+        return dataLayerOf(identity).getFile(noteId)?.locked === true;
+      } catch {
+        return false;
+      }
+    },
+
+    getFileBackedCapability: () => CAPABILITIES,
+    readFileBackedNote: read,
+    async updateFileBackedNote(...change) {
+      await write(...change);
+      const [noteId] = change;
+      refused.remove(noteId);
+    },
+    watchFileBackedNote(noteId, callback, identity) {
+      const data = dataLayerOf(identity);
+      const stopLocked = data.watchLockedForEditor(noteId, (note, about) => {
+        const meta = data.getFile(noteId);
+        if (!note) return;
+        if (meta) see(identity, { meta, ...note });
+        callback(note, about);
+      });
+      let lastRequest = 0;
+      const stop = data.onVaultChange((event) => {
+        const { fullReset } = event;
+        const own = identity.noteId;
+        const change = fileChangesOf(event).findLast(({ id }) => id === own);
+        if (change?.kind === "deleted") {
+          lastRequest += 1;
+          callback(null, { internal: isFromHere(change.origin) });
+          return;
+        }
+        if (!fullReset && (!change || change.origin === origin)) return;
+        if (data.getFile(noteId)?.locked) return;
+        const request = ++lastRequest;
+        read(noteId, identity).then(
+          (note) => {
+            if (request === lastRequest) callback(note);
+          },
+          // The file may be half written. The next save looks at it again.
+          nothing,
+        );
+      });
+      return () => {
+        lastRequest += 1;
+        stop();
+        stopLocked();
+      };
+    },
+    async keepNoteVersion(noteId, lost, identity) {
+      const data = ownDataLayerOf(identity);
+      await data.keepNoteVersion(noteId, await textToKeep(data, identity, lost), "external-change");
+    },
+    async keepUnsavedText(noteId, body, identity, run, base) {
+      const data = ownDataLayerOf(identity);
+      await data.keepUnsavedText(noteId, await textToKeep(data, identity, { text: body }), run);
+      refused.add(noteId);
+      if (base === null) return;
+      // The words come first: a disk may have room for one of the two.
+      const before = await textToKeep(data, identity, { text: base });
+      await data.keepUnsavedText(noteId, before, run, UNSAVED_BASE_SOURCE);
+    },
+    async keepLastWords(words, identity) {
+      try {
+        const data = ownDataLayerOf(identity);
+        const meta = data.getFile(identity.noteId);
+        const before = lastWordsAt.get(identity);
+        // Nothing of a locked note leaves this window unsealed.
+        const path = words && meta && !meta.locked ? notePath(meta) : null;
+        if (path === null) lastWordsAt.delete(identity);
+        else lastWordsAt.set(identity, path);
+        // In this order: the note may have been moved.
+        const taken = before !== undefined && before !== path && data.keepLastWords(before, null);
+        await Promise.all([taken, path !== null && data.keepLastWords(path, words)]);
+      } catch {
+        // The save that follows tells of its own failures.
+      }
+    },
+    reportUnsavedNote: (note) => unsaved.add(note.noteId, note),
+    reportKeptInHistory: (noteId, error) => void kept.add(noteId, { noteId, error }),
+
+    createRetry: (retry) => new DiskRetry(retry),
+    persistenceDebounceMs: PERSISTENCE_DEBOUNCE_MS,
+    persistenceMaxWaitMs: PERSISTENCE_MAX_WAIT_MS,
+    // The system's clock may be set while somebody types.
+    now: () => performance.now(),
+    setTimer: (callback, delayMs) => setTimeout(callback, delayMs),
+    clearTimer: (timer) => clearTimeout(timer as ReturnType<typeof setTimeout>),
+  };
+}
+
+interface ReadNote extends Pick<NoteRecord, "frontmatter" | "rawText"> {
+  readonly meta: NoteMeta;
+}
+
+/** A note as it was read last, and before that. */
+interface SeenNote extends ReadNote {
+  readonly before: ReadNote | null;
+}
+
+/** The file of a note with another text. Nothing else in it changes. */
+function fileTextOf({ frontmatter, rawText }: ReadNote, body: string): string {
+  return patchNoteFile(rawText, frontmatter, body);
+}
+
+/** The header of a note, from the record that the data layer made of it. */
+function propertyValuesOf(record: NoteRecord): NoteFrontmatter {
+  const values: [string, FrontmatterValue][] = [];
+  for (const key of record.frontmatterKeys) {
+    const value = Object.hasOwn(record.customProperties, key)
+      ? record.customProperties[key]
+      : Object.hasOwn(record, key)
+        ? (record[key as keyof NoteRecord] as FrontmatterValue | undefined)
+        : undefined;
+    if (value !== undefined) values.push([key, value]);
+  }
+  return recordFrom(values);
+}
+
+type FailedNote = Pick<UnsavedNote, "noteId" | "error">;
+
+function describeUnsaved(notes: readonly UnsavedNote[]): ToastOptions {
+  const [only] = notes;
+  const isOne = notes.length === 1;
+  const text = () =>
+    isOne ? only!.getText() : notes.map(({ noteId, getText }) => `${nameOf(noteId)}\n\n${getText()}`).join("\n\n");
+  return {
+    message: isOne
+      ? `${nameOf(only!.noteId)} is not saved yet. Its text is kept while this window is open.`
+      : `${notes.length} notes are not saved yet. Their texts are kept while this window is open.`,
+    detail: reasonsOf(notes),
+    action: {
+      label: "Try again",
+      onClick: () => {
+        for (const { retry } of notes) retry();
+      },
+    },
+    secondaryAction: copyTextAction(text),
+  };
+}
+
+function describeKept(notes: readonly FailedNote[]): ToastOptions {
+  // The History of a note that is gone can't be opened.
+  if (notes.every(({ error }) => classifyAcquisitionError(error) === "missing-note")) {
+    const message =
+      notes.length === 1
+        ? "A note was deleted while you wrote in it. The trash has it, with your last words."
+        : `${notes.length} notes were deleted while you wrote in them. The trash has them, with your last words.`;
+    return { message };
+  }
+  const message =
+    notes.length === 1
+      ? `${nameOf(notes[0]!.noteId)} could not be saved. Your last words are in its History.`
+      : `${notes.length} notes could not be saved. Your last words are in their History.`;
+  return { message, detail: reasonsOf(notes) };
+}
+
+function reasonsOf(notes: readonly FailedNote[]): { readonly label: string; readonly text: string } {
+  if (notes.length === 1) return { label: "Why?", text: messageOf(notes[0]!.error) };
+  const lines = notes.map(({ noteId, error }) => `${nameOf(noteId)}: ${messageOf(error)}`);
+  return { label: "Which?", text: lines.join("\n") };
+}
+
+function nameOf(noteId: string): string {
+  const title = getWorkspaceScope().dataLayer?.getFile(noteId)?.title;
+  return title ? `“${title}”` : "A note";
+}

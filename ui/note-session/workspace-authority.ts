@@ -1,0 +1,136 @@
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { WorkspaceContext } from "../vault/data-layer/workspace/workspace-context";
+import {
+  assertWorkspaceScopeCurrent,
+  getWorkspaceScope,
+  subscribeWorkspaceContext,
+  type WorkspaceScope,
+  WorkspaceScopeError,
+} from "../vault/data-layer/workspace-scope";
+import type { NoteSessionAuthority, NoteSessionIdentity, NoteSessionReadOnlyReason } from "./records";
+
+/** Where a session began, and whether it may still write there. */
+interface SessionWorkspace {
+  scope: WorkspaceScope;
+  readonly initialContext: WorkspaceContext;
+  /** Once set, this session never writes again, whatever the workspace becomes. */
+  invalidated: boolean;
+}
+
+const workspaces = new WeakMap<NoteSessionIdentity, SessionWorkspace>();
+
+/** Names a note in the workspace that is open now, also once a file without an id has got one. */
+export function createSessionIdentity(given: string): NoteSessionIdentity {
+  const scope = getWorkspaceScope();
+  let noteId = given;
+  const identity = Object.freeze({
+    get noteId() {
+      noteId = scope.dataLayer?.getFile(noteId)?.id ?? noteId;
+      return noteId;
+    },
+  });
+  workspaces.set(identity, { scope, initialContext: scope.context, invalidated: false });
+  return identity;
+}
+
+/** Two acquisitions of a note share a session only when this is the same. */
+export function workspaceIdentityKey(identity: NoteSessionIdentity): string {
+  const workspace = workspaces.get(identity);
+  if (!workspace) return "";
+  const { context, dataLayer } = workspace.scope;
+  const layer = `data-layer:${dataLayer ? idOf(dataLayer) : 0}`;
+  if (context.kind === "personal") {
+    const vault = dataLayer?.getPersonalPluginVaultIdentity();
+    return vault ? `${layer}:personal:${vault}` : `${layer}:personal`;
+  }
+  if (context.kind === "unavailable") return `${layer}:unavailable:${context.reason}`;
+  const { originVaultId, shareSpaceId, keyGeneration, controlManifestGeneration } = context;
+  const space = JSON.stringify([originVaultId, shareSpaceId]);
+  return `${layer}:shared:${space}:${keyGeneration}:${controlManifestGeneration}`;
+}
+
+/** The data layer of the session's workspace. Fails once another one is open. */
+export function dataLayerOf(identity: NoteSessionIdentity): VaultDataLayer {
+  const workspace = workspaces.get(identity);
+  if (!workspace?.scope.dataLayer) throw new WorkspaceScopeError();
+  assertWorkspaceScopeCurrent(workspace.scope);
+  return workspace.scope.dataLayer;
+}
+
+/** The same, also after another one has taken its place: only for keeping what would be lost otherwise. */
+export function ownDataLayerOf(identity: NoteSessionIdentity): VaultDataLayer {
+  const dataLayer = workspaces.get(identity)?.scope.dataLayer;
+  if (!dataLayer) throw new WorkspaceScopeError();
+  return dataLayer;
+}
+
+export function evaluateAuthority(
+  identity: NoteSessionIdentity,
+  context: WorkspaceContext = getWorkspaceScope().context,
+): NoteSessionAuthority {
+  const workspace = workspaces.get(identity);
+  if (!workspace) return revoked("workspace-changed");
+  const change = changeSince(workspace.initialContext, context);
+  if (change) {
+    workspace.invalidated = true;
+    return change === "viewer" || change === "inactive" ? readOnly(change) : revoked(change);
+  }
+  const current = getWorkspaceScope();
+  if (
+    workspace.invalidated ||
+    current.dataLayer !== workspace.scope.dataLayer ||
+    keysChanged(workspace.scope.context, context)
+  ) {
+    return revoked("workspace-changed");
+  }
+  workspace.scope = current;
+  return context.kind === "personal" && context.editedIn !== undefined ? readOnly("edited-elsewhere") : WRITABLE;
+}
+
+export function subscribeWorkspaceAuthority(
+  identity: NoteSessionIdentity,
+  listener: (authority: NoteSessionAuthority) => void,
+): () => void {
+  return subscribeWorkspaceContext((context) => listener(evaluateAuthority(identity, context)));
+}
+
+const WRITABLE: NoteSessionAuthority = Object.freeze({ status: "writable", readOnly: false, reason: null });
+
+function readOnly(reason: NoteSessionReadOnlyReason): NoteSessionAuthority {
+  return Object.freeze({ status: "read-only", readOnly: true, reason });
+}
+
+function revoked(reason: NoteSessionReadOnlyReason): NoteSessionAuthority {
+  return Object.freeze({ status: "revoked", readOnly: true, reason });
+}
+
+function changeSince(initial: WorkspaceContext, context: WorkspaceContext): NoteSessionReadOnlyReason | null {
+  if (initial.kind === "unavailable") return "workspace-unavailable";
+  if (initial.kind === "personal") return context.kind === "personal" ? null : "workspace-changed";
+  if (
+    context.kind !== "shared-workspace" ||
+    context.originVaultId !== initial.originVaultId ||
+    context.shareSpaceId !== initial.shareSpaceId
+  ) {
+    return "workspace-changed";
+  }
+  if (!context.active) return "inactive";
+  return context.role === "viewer" ? "viewer" : null;
+}
+
+function keysChanged(before: WorkspaceContext, now: WorkspaceContext): boolean {
+  return (
+    before.kind === "shared-workspace" &&
+    now.kind === "shared-workspace" &&
+    (before.keyGeneration !== now.keyGeneration || before.controlManifestGeneration !== now.controlManifestGeneration)
+  );
+}
+
+const dataLayerIds = new WeakMap<VaultDataLayer, number>();
+let lastDataLayerId = 0;
+
+function idOf(dataLayer: VaultDataLayer): number {
+  const id = dataLayerIds.get(dataLayer) ?? ++lastDataLayerId;
+  dataLayerIds.set(dataLayer, id);
+  return id;
+}

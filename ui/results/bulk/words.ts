@@ -1,0 +1,4 @@
+import { countOf } from "../../../shared/count-of";
+export function countFiles(count: number): string {
+  return countOf(count, "file");
+}

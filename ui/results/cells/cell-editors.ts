@@ -1,0 +1,411 @@
+import { editorServices } from "../../editor/kit/services";
+import { formatTagListText, reparseTagListText } from "../../editor/kit/tag-list";
+import type { PropertyEditorHost } from "../../editor/properties/contracts";
+import { chosenValue, textOf } from "../../editor/properties/controls/control";
+import { createNumberInput } from "../../editor/properties/controls/number-input";
+import { isHalfTyped, toInputDateTime, toStoredDateTime, toStoredDay } from "../../editor/properties/date-times";
+import { parseNumberText, validateFieldValue } from "../../editor/properties/field-values";
+import { ListPropertyPicker } from "../../editor/properties/list-property-picker";
+import { optionLabel } from "../../editor/properties/option-label";
+import { createPropertyControlAdapter } from "../../editor/properties/property-control-adapter";
+import { attachInlineCellEditor } from "../../editor/properties/property-editor-host";
+import { ReferencePicker } from "../../editor/properties/reference-picker";
+import { buildElement } from "../../kit/build-element";
+import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import { uploadImageAsset } from "../../note-actions/image-asset-upload";
+import { placeCaretAtPoint } from "./caret-place";
+import "./cells.css";
+// The editor of text values is made of the note editor's extensions.
+import "../../editor/note-editor/create-editor";
+
+/** What an editor tells of itself. */
+export interface CellEditHandlers {
+  /** A value to keep. A text is handed over again and again while it is typed. */
+  readonly onCommit: (value: unknown) => void;
+  /** The editor has closed. Called once. */
+  readonly onDetached: () => void;
+  /** The person takes back what was typed. Nothing follows. */
+  readonly onCancel: () => void;
+  /** Tab was pressed in a line that is typed. */
+  readonly onTab: (event: KeyboardEvent) => void;
+  readonly sourceNoteId?: string;
+}
+
+export interface CellEditor {
+  /** Ends the edit and keeps what was typed. False when that can't be kept as it is. */
+  finish(): boolean;
+}
+
+export interface CellEditRequest {
+  /** The empty element that the editor fills. */
+  readonly cell: HTMLElement;
+  readonly host: PropertyEditorHost;
+  readonly field: PropertyFieldSpec;
+  readonly value: unknown;
+  readonly handlers: CellEditHandlers;
+  /** The press that began the edit. */
+  readonly press?: MouseEvent | null;
+}
+
+/** Puts the editor of a value into its cell: the one that fits the property. */
+export function createCellEditor(request: CellEditRequest): CellEditor {
+  const { field, value } = request;
+  switch (field.type) {
+    case "number":
+      return editNumber(request);
+    case "date":
+    case "formatted-date":
+      return editDate(request, "date");
+    case "datetime":
+      // An event that takes whole days stays one.
+      return editDate(request, /^\d{4}-\d{2}-\d{2}$/.test(textOf(value)) ? "date" : "datetime-local");
+    case "select":
+      return editChoice(request);
+    case "list-select":
+      return editOption(request);
+    case "list":
+      return editWithControl(request);
+    case "tags":
+      return editTags(request);
+    case "reference":
+    case "image":
+      return editReference(request, field.type);
+    default:
+      return field.key === "title" ? editTitle(request) : editText(request);
+  }
+}
+
+/** Native fields end once: with a value, or with nothing. */
+function nativeEditor(
+  { handlers }: CellEditRequest,
+  input: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement,
+  /** Undefined for what can't be taken. */
+  read: () => { readonly value: unknown } | undefined,
+): CellEditor & { readonly cancel: () => void } {
+  let isDone = false;
+  const finish = () => {
+    if (isDone) return true;
+    const taken = read();
+    if (!taken) {
+      // It stays to be mended, unless nobody can see it any more.
+      if (!input.isConnected) cancel();
+      return isDone;
+    }
+    isDone = true;
+    handlers.onCommit(taken.value);
+    handlers.onDetached();
+    return true;
+  };
+  const cancel = () => {
+    if (isDone) return;
+    isDone = true;
+    handlers.onCancel();
+  };
+  input.classList.add("quimbel-search-cell-input", "nodrag");
+  input.addEventListener("blur", () => void finish());
+  input.addEventListener("keydown", ((event: KeyboardEvent) => {
+    event.stopPropagation();
+    if (event.isComposing) return;
+    if (event.key === "Enter") {
+      event.preventDefault();
+      finish();
+    } else if (event.key === "Escape") {
+      event.preventDefault();
+      cancel();
+    } else if (event.key === "Tab" && !input.type.startsWith("date")) {
+      // Within a date it leads from the day to the month.
+      event.preventDefault();
+      handlers.onTab(event);
+    }
+  }) as EventListener);
+  return { finish, cancel };
+}
+
+function editTitle(request: CellEditRequest): CellEditor {
+  const { cell, value, press } = request;
+  const input = buildElement("textarea", {
+    rows: 1,
+    class: "quimbel-search-title-input",
+    "aria-label": "Title",
+    spellcheck: "true",
+  });
+  input.value = textOf(value);
+  cell.prepend(input);
+  const editor = nativeEditor(request, input, () => ({ value: input.value.replace(/[\r\n]+/g, " ") }));
+  input.focus({ preventScroll: true });
+  placeCaretAtPoint(input, press);
+  return editor;
+}
+
+function editNumber(request: CellEditRequest): CellEditor {
+  const { cell, field, value } = request;
+  const input = createNumberInput(field, { "aria-label": field.label });
+  input.value = textOf(value);
+  // A text of another program is no number, and the field can't show it.
+  if (input.value === "") input.placeholder = textOf(value);
+  const untouched = input.value;
+  cell.append(input);
+  const editor = nativeEditor(request, input, () => {
+    if (input.value === untouched && !input.validity.badInput) return { value };
+    // What the browser can't read as a number arrives as an empty text, and would erase the value.
+    const number = input.validity.badInput ? Number.NaN : parseNumberText(input.value);
+    const problem = validateFieldValue(field, number);
+    input.setCustomValidity(problem ?? "");
+    if (problem) input.reportValidity();
+    return problem ? undefined : { value: number };
+  });
+  input.addEventListener("input", () => input.setCustomValidity(""));
+  input.focus({ preventScroll: true });
+  input.select();
+  return editor;
+}
+
+function editDate(request: CellEditRequest, type: "date" | "datetime-local"): CellEditor {
+  const { cell, field, value, press } = request;
+  const input = buildElement("input", { type, "aria-label": field.label });
+  const isDay = type === "date";
+  const before = isDay ? textOf(value).slice(0, 10) : toInputDateTime(value);
+  input.value = before;
+  // Words, and days that don't exist, can't be shown here. Who only looked at them leaves them as they are.
+  const untouched = input.value;
+  cell.append(input);
+  const editor = nativeEditor(request, input, () => {
+    if (input.value === untouched || isHalfTyped(input, before)) return { value };
+    return { value: (isDay ? toStoredDay : toStoredDateTime)(input.value, value) };
+  });
+  // A date that is typed changes with every digit: only what is picked counts at once.
+  let isTyping = false;
+  input.addEventListener("keydown", () => {
+    isTyping = true;
+  });
+  input.addEventListener("pointerdown", () => {
+    isTyping = false;
+  });
+  input.addEventListener("change", () => {
+    if (!isTyping && isDay) editor.finish();
+  });
+  input.focus({ preventScroll: true });
+  const showMonth = () =>
+    // A time may still be wanted behind the day.
+    void editorServices().showMonth?.(input, () => isDay && editor.finish());
+  if (press) showMonth();
+  input.addEventListener("click", showMonth);
+  return editor;
+}
+
+function editChoice(request: CellEditRequest): CellEditor {
+  const { cell, field, value } = request;
+  const { options = [], optionLabels } = field;
+  const current = textOf(value);
+  const choices = ["", ...options.filter((option) => option !== "")];
+  // A value from another program is shown, too: choosing nothing must not change it.
+  if (!choices.includes(current)) choices.push(current);
+  const select = buildElement(
+    "select",
+    { "aria-label": field.label },
+    choices.map((option) =>
+      buildElement("option", { value: option, text: option === "" ? "(none)" : optionLabel(option, optionLabels) }),
+    ),
+  );
+  select.value = current;
+  cell.append(select);
+  const editor = nativeEditor(request, select, () => ({ value: select.value === current ? value : select.value }));
+  select.addEventListener("change", () => editor.finish());
+  select.addEventListener("keydown", (event) => {
+    // On a closed list these would choose another value, unseen.
+    if (!event.key.startsWith("Arrow")) return;
+    event.preventDefault();
+    showPicker(select);
+  });
+  select.addEventListener("keyup", ({ key }) => {
+    // The open list takes the keys itself. Choosing what was chosen before closes it without a change.
+    if (select.matches(":open")) return;
+    if (key === "Enter") editor.finish();
+    else if (key === "Escape") editor.cancel();
+  });
+  select.focus({ preventScroll: true });
+  showPicker(select);
+  return editor;
+}
+
+function showPicker(input: HTMLSelectElement): void {
+  try {
+    input.showPicker();
+  } catch {
+    // It opens with the next press, or is typed.
+  }
+}
+
+/** A picker that opens at once and ends with the first choice. */
+function pickerEditor({ handlers }: CellEditRequest): {
+  readonly choose: (value: unknown) => void;
+  readonly cancel: () => void;
+  readonly isDone: () => boolean;
+} {
+  let isDone = false;
+  const once = (act: () => void) => {
+    if (isDone) return;
+    isDone = true;
+    act();
+  };
+  return {
+    isDone: () => isDone,
+    choose: (value) =>
+      once(() => {
+        handlers.onCommit(value);
+        handlers.onDetached();
+      }),
+    cancel: () => once(() => handlers.onCancel()),
+  };
+}
+
+function editOption(request: CellEditRequest): CellEditor {
+  const { cell, field, value } = request;
+  const { options = [], optionLabels, optionColors, optionIcons, onAddOption } = field;
+  const end = pickerEditor(request);
+  const picker: ListPropertyPicker = new ListPropertyPicker({
+    value: textOf(value),
+    options,
+    ...(optionLabels && { optionLabels }),
+    ...(optionColors && { optionColors }),
+    ...(optionIcons && { optionIcons }),
+    ...(onAddOption && { onAddOption }),
+    allowNewOptions: field.allowNewOptions === true,
+    ariaLabel: field.label,
+    autoOpen: true,
+    cancelOnDismiss: true,
+    onChange: (next) => {
+      picker.destroy();
+      end.choose(chosenValue(next, value));
+    },
+    onCancel: () => {
+      picker.destroy();
+      end.cancel();
+    },
+  });
+  picker.el.classList.add("quimbel-search-list-property-editor", "nodrag");
+  cell.append(picker.el);
+  return closing(() => {
+    picker.destroy();
+    end.cancel();
+  });
+}
+
+function editReference(request: CellEditRequest, kind: "reference" | "image"): CellEditor {
+  const { cell, field, value } = request;
+  const end = pickerEditor(request);
+  const picker: ReferencePicker = new ReferencePicker({
+    kind,
+    value: textOf(value),
+    query: field.referenceQuery || "type:note",
+    ariaLabel: field.label || (kind === "image" ? "Image" : "Reference"),
+    autoOpen: true,
+    cancelOnDismiss: true,
+    onChange: (next) => {
+      picker.destroy();
+      end.choose(chosenValue(next, value));
+    },
+    onCancel: () => {
+      picker.destroy();
+      end.cancel();
+    },
+    ...(kind === "image" && { onUpload: async (file: File) => (await uploadImageAsset(file))?.value }),
+  });
+  picker.el.classList.add("quimbel-search-reference-editor", "nodrag");
+  picker.el.classList.toggle("quimbel-search-image-editor", kind === "image");
+  cell.append(picker.el);
+  return closing(() => {
+    picker.destroy();
+    end.cancel();
+  });
+}
+
+function closing(close: () => void): CellEditor {
+  return {
+    finish() {
+      close();
+      return true;
+    },
+  };
+}
+
+function editTags(request: CellEditRequest): CellEditor {
+  const before = Array.isArray(request.value) ? request.value.map(textOf) : [];
+  // The tags are offered while one is typed.
+  void editorServices().tags?.()?.loadTagRegistry();
+  // Whoever types at once writes the next tag, and not on in the last one.
+  const text = before.map((tag) => `${formatTagListText([tag])} `).join("");
+  return attachEditor(request, text, (typed) => reparseTagListText(typed, before), { tagInputMode: true });
+}
+
+function editText(request: CellEditRequest): CellEditor {
+  const text = textOf(request.value);
+  return attachEditor(request, text, (typed) => typed, { singleLine: !text.includes("\n") });
+}
+
+function attachEditor(
+  { cell, host, field, handlers, press }: CellEditRequest,
+  text: string,
+  read: (text: string) => unknown,
+  options: { readonly singleLine?: boolean; readonly tagInputMode?: boolean },
+): CellEditor {
+  const place = buildElement("div", { class: "quimbel-search-cell-cm nodrag" });
+  cell.append(place);
+  let isCancelled = false;
+  const edit = attachInlineCellEditor(
+    host,
+    text,
+    place,
+    {
+      label: field.label,
+      ...(handlers.sourceNoteId && { sourceNoteId: handlers.sourceNoteId }),
+      onCommit: (typed) => handlers.onCommit(read(typed)),
+      onCancel: () => {
+        isCancelled = true;
+      },
+      onTab: (event) => {
+        handlers.onTab(event);
+        return true;
+      },
+      onDetached: () => (isCancelled ? handlers.onCancel() : handlers.onDetached()),
+    },
+    press,
+    options,
+  );
+  return {
+    finish() {
+      edit.detach({ commit: true });
+      return true;
+    },
+  };
+}
+
+/** A list of texts has a field for each, and a button for the next. It ends when the focus leaves it. */
+function editWithControl(request: CellEditRequest): CellEditor {
+  const { cell, host, field, value, handlers } = request;
+  const control = createPropertyControlAdapter(cell, field, value, (_, next) => handlers.onCommit(next), {
+    host,
+    ariaLabel: field.label,
+  });
+  let isDone = false;
+  const finish = () => {
+    if (isDone) return true;
+    isDone = true;
+    control.commit();
+    control.destroy();
+    handlers.onDetached();
+    return true;
+  };
+  control.el.classList.add("nodrag");
+  control.el.addEventListener("focusout", () =>
+    setTimeout(() => {
+      if (!control.el.contains(document.activeElement)) finish();
+    }),
+  );
+  control.el.addEventListener("keydown", (event) => {
+    event.stopPropagation();
+    if (event.key === "Escape") finish();
+  });
+  control.focus();
+  return { finish };
+}

@@ -1,0 +1,36 @@
+import { PropertyFieldClass } from "../../note/properties/field-class";
+import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import { notePropertyField } from "../../note/properties/schema";
+import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
+import type { SearchColumnDef, ViewRow } from "../contract/columns";
+import type { SearchView } from "../contract/view";
+import { propertyNameOf } from "../group-values";
+
+/** The name under which a note holds what a column shows. */
+export function cellPropertyName({ dataKey, key }: Pick<SearchColumnDef, "dataKey" | "key">): string {
+  return dataKey ?? propertyNameOf(key);
+}
+
+/** The field that edits a column's value in one row, as the note's own panel has it. Null where nobody may edit it. */
+export function cellFieldOf(view: SearchView, row: ViewRow, column: SearchColumnDef): PropertyFieldSpec | null {
+  const { source, readOnly, key } = column;
+  const name = cellPropertyName(column);
+  if (readOnly || source === "derived" || source === "calculated" || row._asset || view.isRowReadOnly(row)) return null;
+  // A new type changes more than a value, and has a way of its own.
+  if (name === "type" || !mayEdit(view, row, name)) return null;
+  if (key === "repeat" && row.type !== "task") return null;
+  if (name === "title") return BUILTIN_PROPERTY_FIELDS["title"] ?? null;
+  const { id, type: noteType, custom: customValues } = row;
+  // A cell is there for a value that the note doesn't have yet, too.
+  const field = notePropertyField(name, { noteType, frontmatter: { id, [name]: "" }, customValues });
+  if (!field) return null;
+  const { classification } = field;
+  return classification === PropertyFieldClass.ADDRESSABLE || classification === PropertyFieldClass.TITLE
+    ? field
+    : null;
+}
+
+/** What the host allows, and the calendar leaves to people. */
+export function mayEdit(view: SearchView, row: ViewRow, name: string): boolean {
+  return (name === "title" ? view.can.rename : view.can.editValues) && !view.isCalendarManagedField(row, name);
+}

@@ -1,0 +1,112 @@
+import { followFirstLink } from "../../editor/properties/value-interactions";
+import { commandKey } from "../../kit/command-key";
+import type { SearchView } from "../contract/view";
+
+const CELL = ".quimbel-search-data-row [data-col-key]";
+
+/**
+ * Lets the keyboard go through the cells of a table: arrows move, and with Shift select rows, Ctrl+A selects them
+ * all, Enter edits, Ctrl+Enter follows the cell's link or opens the row. One cell at a time can be reached with Tab: the last one that had the focus,
+ * or else the first.
+ */
+export function installCellKeys(view: SearchView, root: HTMLElement): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+
+  root.addEventListener(
+    "focusin",
+    ({ target }) => {
+      if (!(target instanceof HTMLElement) || !target.matches(CELL)) return;
+      // A table that was drawn anew begins at its first cell again, whichever had the focus.
+      for (const cell of root.querySelectorAll<HTMLElement>(`${CELL}[tabindex="0"]`)) cell.tabIndex = -1;
+      target.tabIndex = 0;
+    },
+    { signal },
+  );
+  root.addEventListener(
+    "keydown",
+    (event) => {
+      const { target } = event;
+      // Keys that are pressed in something inside the cell belong to that.
+      if (!(target instanceof HTMLElement) || !target.matches(CELL) || event.isComposing || event.altKey) return;
+      const place = placeOf(target);
+      if (place && takeKey(view, target, place, event)) {
+        event.preventDefault();
+        event.stopPropagation();
+      }
+    },
+    { signal },
+  );
+  return () => listening.abort();
+}
+
+interface CellPlace {
+  readonly id: string;
+  readonly key: string;
+}
+
+function placeOf(cell: HTMLElement): CellPlace | null {
+  const id = cell.closest<HTMLElement>(".quimbel-search-data-row")?.dataset["id"];
+  const key = cell.dataset["colKey"];
+  return id !== undefined && key !== undefined ? { id, key } : null;
+}
+
+function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, event: KeyboardEvent): boolean {
+  const { parts } = view;
+  const row = view.rowOf(id);
+  if (!row) return false;
+  const isCommand = event.ctrlKey || event.metaKey;
+  if (event.key === "Enter" || event.key === "F2") {
+    if (isCommand) {
+      if (!followFirstLink(cell)) view.openRow(row);
+      return true;
+    }
+    const column = parts.columns.resolve(key);
+    if (parts.editing.isCellEditable(row, column)) parts.editing.startCellEdit(cell, row, column);
+    else if (key === "title") view.openRow(row);
+    return true;
+  }
+  const rows = view.displayedRows().map((other) => other.id);
+  const keys = parts.columns.tableColumns().map((column) => column.key);
+  const [rowAt, keyAt] = [parts.table.positionOf(cell), keys.indexOf(key)];
+  const goTo = (rowIndex: number, keyIndex: number) => {
+    const next = rows[rowIndex];
+    if (!focusCell(view, rowIndex, keys[keyIndex])) return false;
+    if (event.shiftKey && next !== undefined && next !== id) parts.selection?.extendWithKeys(id, next);
+    return true;
+  };
+  switch (event.key) {
+    case "ArrowDown":
+      return goTo(isCommand ? rows.length - 1 : rowAt + 1, keyAt);
+    case "ArrowUp":
+      return goTo(isCommand ? 0 : rowAt - 1, keyAt);
+    case "ArrowRight":
+      return goTo(rowAt, keyAt + 1);
+    case "ArrowLeft":
+      return goTo(rowAt, keyAt - 1);
+    case "Home":
+      return goTo(isCommand ? 0 : rowAt, 0);
+    case "End":
+      return goTo(isCommand ? rows.length - 1 : rowAt, keys.length - 1);
+    default:
+      if (commandKey(event) !== "a" || !isCommand || event.shiftKey || !view.can.select) return false;
+      parts.selection?.setSelection(rows);
+      return true;
+  }
+}
+
+/** Goes so many columns further in the row of a cell. At its ends the cell itself keeps the focus. */
+export function focusBeside(view: SearchView, cell: HTMLElement, step: number): void {
+  const { columns, table } = view.parts;
+  const keys = columns.tableColumns().map(({ key }) => key);
+  focusCell(view, table.positionOf(cell), keys[keys.indexOf(cell.dataset["colKey"] ?? "") + step]);
+}
+
+function focusCell(view: SearchView, position: number, key: string | undefined): boolean {
+  const cell = key === undefined || position < 0 ? null : view.parts.table.cellAt(position, key);
+  if (!cell) return false;
+  if (!cell.hasAttribute("tabindex")) cell.tabIndex = -1;
+  cell.focus();
+  cell.scrollIntoView({ block: "nearest", inline: "nearest" });
+  return true;
+}

@@ -1,0 +1,137 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from "vitest";
+import { nextTurn } from "../../../shared/fs/next-turn";
+import { unsavedProperties } from "../../editor/pane/unsaved-properties";
+import { openTestVault } from "../../vault/data-layer/test-vault";
+import type { SearchColumnDef, ViewRow } from "../contract/columns";
+import type { SearchView } from "../contract/view";
+import { createCellEditor } from "./cell-editors";
+import { createEditingPart } from "./editing-part";
+import { unsavedCell } from "./unsaved-cells";
+
+it("writes further values of a file that got its id with the first, also when no page shows it any more", async () => {
+  const { data } = await openTestVault({ "Plan.md": "Text" });
+  let rows = [data.getFile("bare:Plan.md")!] as unknown as ViewRow[];
+  const view = {
+    originToken: "view",
+    active: { sort: [] },
+    groupBy: null,
+    can: { editValues: true },
+    data,
+    parts: { table: { redrawCell: () => {} } },
+    rowOf: (id: string) => rows.find((row) => row.id === id),
+    isRowReadOnly: () => false,
+    isCalendarManagedField: () => false,
+    showToast: () => {},
+    updateRows: () => {},
+    refresh: () => {
+      rows = [];
+    },
+  } as unknown as SearchView;
+  const editing = createEditingPart(view);
+  await editing.commitCellValue("bare:Plan.md", "custom:Area", "a", { throwOnError: true });
+  await editing.commitCellValue("bare:Plan.md", "custom:Size", "b", { throwOnError: true });
+  expect(data.getFile("bare:Plan.md")).toMatchObject({ id: "id-1", custom: { Area: "a", Size: "b" } });
+  await data.shutdown();
+});
+
+it("leaves a task open that is ticked and unticked while the disk is slow", async () => {
+  const written: string[] = [];
+  const view = {
+    active: { sort: [] },
+    data: {
+      get: () => nextTurn().then(() => ({ type: "task" })),
+      getFile: () => ({ id: "tea" }),
+      async setValues(_: string, revise: (held: object) => { status: string }) {
+        written.push(revise({}).status);
+        return {};
+      },
+    },
+    rowOf: () => undefined,
+    updateRows: () => {},
+  };
+  const editing = createEditingPart(view as unknown as SearchView);
+  await Promise.all(["done", "todo"].map((status) => editing.commitCellValue("tea", "status", status)));
+  expect(written).toEqual(["done", "todo"]);
+});
+
+it("tries a value that no disk takes until the note has it, or somebody gives another one", async () => {
+  vi.useFakeTimers();
+  let disk: Error | null = new Error("The disk is full");
+  const said: string[] = [];
+  const metas: Record<string, { status: string }> = { tea: { status: "todo" }, milk: { status: "todo" } };
+  const view = {
+    originToken: "view",
+    active: { sort: [] },
+    can: { editValues: true },
+    data: {
+      get: async () => ({ type: "task" }),
+      getFile: (id: string) => metas[id],
+      async setValues(id: string, revise: (held: object) => { status: string }) {
+        if (disk) throw disk;
+        metas[id] = revise({});
+        return {};
+      },
+    },
+    parts: { table: { redrawCell: () => {} } },
+    rowOf: () => undefined,
+    showToast: (text: string) => said.push(text),
+    updateRows: () => {},
+    refresh: () => {},
+    isDestroyed: false,
+  };
+  const editing = createEditingPart(view as unknown as SearchView);
+  await editing.commitCellValue("tea", "status", "done");
+  await editing.commitCellValue("milk", "status", "done");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(said).toEqual(["Save failed: The disk is full", "Save failed: The disk is full"]);
+  await expect(unsavedProperties.flush()).rejects.toThrow("status");
+  expect(unsavedCell("tea", "status")?.value).toBe("done");
+
+  view.isDestroyed = true;
+  metas["milk"] = { status: "in-progress" };
+  disk = null;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(metas).toEqual({ tea: { status: "done" }, milk: { status: "in-progress" } });
+  await unsavedProperties.flush();
+  expect(unsavedCell("tea", "status")).toBeUndefined();
+  vi.useRealTimers();
+});
+
+it("leaves a value that another program has changed while it was edited, and asks whose counts", async () => {
+  const plan = (due: string) => `---\nid: plan\ntitle: Plan\ntype: task\ndue: ${due}\n---\n`;
+  const { data, fs, text } = await openTestVault({ "Plan.md": plan("2026-05-17") });
+  const row = { ...data.getFile("plan"), custom: {} } as unknown as ViewRow;
+  const view = {
+    originToken: "view",
+    active: { sort: [] },
+    groupBy: null,
+    can: { editValues: true },
+    options: {},
+    data,
+    parts: { table: { redrawCell: () => {} }, columns: { rawValue: () => row.due } },
+    rowOf: () => row,
+    isRowReadOnly: () => false,
+    isCalendarManagedField: () => false,
+    updateRows: () => {},
+  } as unknown as SearchView;
+  const editing = createEditingPart(view);
+  const cell = document.body.appendChild(document.createElement("div"));
+  editing.startCellEdit(cell, row, { key: "due" } as SearchColumnDef);
+  cell.querySelector("input")!.value = "2026-05-20";
+  await fs.write("Plan.md", new TextEncoder().encode(plan("2026-06-01")));
+  editing.endEdit();
+  await expect.poll(() => document.body.textContent).toContain("to “2026-06-01”. You wrote “2026-05-20”.");
+  expect(await text("Plan.md")).toContain("due: 2026-06-01");
+  document.querySelector<HTMLElement>(".quimbel-toast-action")!.click();
+  await expect.poll(() => text("Plan.md")).toContain("due: 2026-05-20");
+  await data.shutdown();
+});
+
+it.each(["next week", "2026-02-30"])("leaves a due date of %j to whoever only opened it", (value) => {
+  const handlers = { onCommit: vi.fn(), onDetached: () => {}, onCancel: () => {}, onTab: () => {} };
+  const cell = document.createElement("div");
+  const field = { key: "due", label: "Due", type: "date" } as const;
+  createCellEditor({ cell, host: {} as never, field, value, handlers }).finish();
+  expect(handlers.onCommit).toHaveBeenCalledWith(value);
+});

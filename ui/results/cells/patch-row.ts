@@ -1,0 +1,60 @@
+import { readStoredMap } from "../../records/routines/read-values";
+import type { SearchResultRow } from "../../search/result";
+import type { ViewRow } from "../contract/columns";
+import { propertyNameOf } from "../group-values";
+
+/** What a row holds itself. Everything else is among its properties. */
+const OWN_FIELDS: readonly string[] = [
+  "title",
+  "tags",
+  "status",
+  "priority",
+  "due",
+  "start",
+  "end",
+  "date",
+  "allDay",
+  "attendees",
+  "habitQuantity",
+  "habitUnit",
+  "habitMode",
+];
+
+type OpenRow = { -readonly [Key in keyof SearchResultRow]?: unknown } & { custom: ViewRow["custom"] };
+
+/** Puts a value into a loaded row, so that it shows before the note has it. */
+export function patchRowValue(row: ViewRow, key: string, value: unknown): void {
+  const target = row as unknown as OpenRow;
+  const name = propertyNameOf(key);
+  if (name === "repeat") {
+    patchRepeat(target, value);
+    return;
+  }
+  if (name === "isRecurring" || name === "repeatFrequency") {
+    if (value) target[name] = value;
+    else delete target[name];
+    return;
+  }
+  if (!key.startsWith("custom:") && OWN_FIELDS.includes(name)) (target as Record<string, unknown>)[name] = value;
+  // A map of its own: the one it came with belongs to the index.
+  else target.custom = { ...target.custom, [name]: value } as ViewRow["custom"];
+}
+
+/** A row that shows another value, while the loaded one stays as it is. */
+export function withRowValue(row: ViewRow, key: string, value: unknown): ViewRow {
+  const copy = { ...row };
+  patchRowValue(copy, key, value);
+  return copy;
+}
+
+function patchRepeat(row: OpenRow, value: unknown): void {
+  const rule = readStoredMap(value);
+  const { repeat: _, ...others } = row.custom;
+  const isSet = value !== null && value !== undefined && value !== "";
+  row.custom = (isSet ? { ...others, repeat: value } : others) as ViewRow["custom"];
+  delete row.isRecurring;
+  delete row.repeatFrequency;
+  if (rule?.["enabled"] !== true) return;
+  row.isRecurring = true;
+  if (typeof rule["frequency"] === "string") row.repeatFrequency = rule["frequency"];
+}

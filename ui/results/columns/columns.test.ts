@@ -1,0 +1,206 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { PropertyDefinitions } from "../../note/properties/definition";
+import { PropertyDefinitionStore } from "../../note/properties/definition-store";
+import { installPropertyServices } from "../../note/properties/services";
+import { DEFAULT_CONFIG, type SearchViewDefinition } from "../../records/search/search-config";
+import type { ViewRow } from "../contract/columns";
+import { mergeFieldSets } from "../new-rows/defaults";
+import { withSavedColumn } from "../related/save-column";
+import { durationText, formatRepeatColumn } from "./builtin-columns";
+import { groupKeyCandidates, sortKeyCandidates } from "./choices";
+import { derivedDependenciesOf, footerTotalsOf, formatFooterValue, presentView, totalOf } from "./presentation";
+import { resolveSearchColumn } from "./resolve-column";
+import { cellSignature } from "./values";
+import { visiblePropsForSearchView } from "./visible-props";
+
+const DEFS: PropertyDefinitions = {
+  Client: { type: "reference" },
+  Price: { type: "number", decimals: 1 },
+  Paid: { type: "checkbox" },
+  City: { type: "lookup", path: ["Client", "Town"] },
+  Orders: { type: "rollup", via: { property: "Client" }, calc: "sum", field: "Price" },
+  Total: { type: "calculated", expression: "prop('Price') * prop('Rate')" },
+  Twice: { type: "calculated", expression: "prop('Total') * prop('Price')" },
+};
+
+let uninstall = () => {};
+beforeEach(async () => {
+  const store = new PropertyDefinitionStore({
+    getPropertyDefs: async () => DEFS,
+    changePropertyDefs: async () => ({}),
+    registerPropertyDefs: async () => [],
+  });
+  await store.loadDefs();
+  uninstall = installPropertyServices({ store, currentTheme: () => "light" });
+});
+afterEach(() => uninstall());
+
+const data = { getFile: (id: string) => (id === "ann" ? ({ title: "Ann" } as never) : null) };
+const resolve = (key: string, derivedColumns?: object) =>
+  resolveSearchColumn(key, { data, derivedColumns: derivedColumns as never });
+const row = (fields: object) =>
+  ({ id: "r", title: "R", type: "task", tags: [], custom: {}, start: "", end: "", ...fields }) as unknown as ViewRow;
+const view = (changes: object): SearchViewDefinition => ({ ...DEFAULT_CONFIG.views[0]!, sort: [], ...changes });
+
+it("gives new notes what their query and group ask for as notes hold it, and nothing that is worked out", () => {
+  const asked = { Price: "5", Paid: "true", tags: ["a"], Total: "12", City: "Rome" };
+  const group = { "custom:Delivered": "2026-05-06", "derived:x": "3", "custom:Orders": "1", tags: ["b"] };
+  const given = { Price: 5, Paid: true, Delivered: "2026-05-06", tags: ["a", "b"] };
+  expect(mergeFieldSets(asked, group)).toEqual(given);
+});
+
+it("sorts and groups by what notes hold, defined or not", () => {
+  const rows = [row({ custom: { rating: 4, author: "Ann", repeat: { enabled: true }, id: "r" } })];
+  const offered = [sortKeyCandidates(view({}), rows, resolve), groupKeyCandidates(view({}), rows, resolve)];
+  for (const choices of offered) {
+    const labels = choices.filter(({ key }) => key?.startsWith("custom:")).map(({ label }) => label);
+    expect(labels).toEqual(["author", "Rating"]);
+  }
+});
+
+it.each([
+  ["custom:Client", { custom: { Client: "ann" } }, "Ann"],
+  ["Client", { custom: { Client: "gone" } }, "Missing file"],
+  ["Client", { custom: { Client: ["ann", "[[People/Bo|Bo]]"] } }, "Ann, Bo"],
+  ["Paid", { custom: { Paid: "true" } }, "☑"],
+  ["Total", { custom: { Price: 2, Rate: 3 } }, "6"],
+  ["Undefined", { custom: { Undefined: ["a", 2] } }, "a, 2"],
+  ["fileModified", { fileModified: -1 }, ""],
+  ["City", { derived: { "named:City": { status: "ok", display: "Bern", value: "Bern", ids: [] } } }, "Bern"],
+  ["City", { derived: { "named:City": { status: "unreadable", display: "", value: null, ids: [] } } }, "Not shared"],
+  ["derived:gone", {}, ""],
+])("shows %s of %j as %j", (key, fields, text) => {
+  expect(resolve(key).get(row(fields))).toBe(text);
+});
+
+it.each([
+  [{ type: "note" }, ""],
+  [{}, "No repeat"],
+  [{ custom: { repeat: '{"enabled":false,"frequency":"daily"}' } }, "No repeat"],
+  [
+    { custom: { repeat: { enabled: true, frequency: "weekly", weekdays: ["MO", "TU", "WE", "TH", "FR"] } } },
+    "Weekdays",
+  ],
+  [{ custom: { repeat: { enabled: true, frequency: "weekly", interval: 2 } } }, "Every 2 weeks"],
+  [{ isRecurring: true, repeatFrequency: "monthly" }, "Monthly"],
+])("words how %j repeats", (fields, text) => {
+  expect(formatRepeatColumn(row(fields))).toBe(text);
+});
+
+it.each([
+  ["2026-05-06T10:00", "2026-05-06T11:30", "1 h 30 min"],
+  ["2026-05-06", "2026-05-07", "2 days"],
+  ["2026-05-06T10:00", "", ""],
+  // The last day of an imported event is the one before its end.
+  ["2026-05-06", "2026-05-07", "1 day", { calendarManaged: true }],
+])("tells how long an event from %s to %s takes", (start, end, text, custom: object = {}) => {
+  expect(durationText(row({ type: "event", start, end, custom }))).toBe(text);
+});
+
+it.each([
+  ["America/Los_Angeles", "6 May 2026"],
+  ["Australia/Sydney", "7 May 2026"],
+])("gives what happened at a moment its day in %s", (zone, day) => {
+  vi.stubEnv("TZ", zone);
+  const time = "2026-05-07T02:00:00.000Z";
+  const moment = row({
+    created: time,
+    updated: time,
+    fileModified: Date.parse(time),
+    custom: { remindAt: time },
+    due: time,
+  });
+  const keys = ["created", "updated", "fileModified", "custom:remindAt", "due"];
+  const shown = keys.map((key) => resolve(key).get(moment));
+  vi.unstubAllEnvs();
+  expect(shown).toEqual([day, day, day, day, "7 May 2026"]);
+});
+
+it("gives the search what a view shows, sorts, filters and adds up, in the search's own words", () => {
+  const definition = view({
+    columns: [
+      { key: "City" },
+      { key: "Orders", footer: "sum" },
+      { key: "Price", footer: "avg" },
+      { key: "title", footer: "sum" },
+      { key: "Total", footer: "sum" },
+    ],
+    sort: [
+      { key: "Client", dir: "asc" },
+      { key: "City", dir: "desc" },
+      { key: "Price", dir: "asc" },
+    ],
+    filter: [
+      { property: "custom:City", operator: "is empty" },
+      { property: "status", operator: "is", value: ["todo"] },
+    ],
+  });
+  const { sorts, filters, derived } = presentView(definition);
+  expect(sorts.map(({ property }) => property)).toEqual([
+    "derived:title-of:Client",
+    "derived:named:City",
+    "custom:Price",
+  ]);
+  expect(filters.map(({ property }) => property)).toEqual(["derived:named:City", "status"]);
+  expect(Object.keys(derived).sort()).toEqual(["named:City", "named:Orders", "title-of:Client"]);
+  expect(footerTotalsOf(definition, (key) => resolve(key))).toEqual({
+    Orders: { calc: "sum", property: "derived:named:Orders" },
+    Price: { calc: "avg", property: "custom:Price" },
+    Total: { calc: "sum", property: "custom:Total" },
+  });
+  const shown = [row({ derived: { "named:City": { status: "ok", ids: ["ann"] } } })];
+  expect(derivedDependenciesOf(definition, shown)).toMatchObject({
+    dependencyIds: new Set(["ann"]),
+    rollupProperties: new Set(["Client"]),
+    orderSensitive: true,
+  });
+});
+
+it("goes on sorting, filtering and grouping by a column that has become a property", () => {
+  const own = "derived:town";
+  const definition = view({
+    columns: [{ key: own, labelOverride: "Town" }],
+    derivedColumns: { town: { kind: "lookup", path: ["Client", "Town"] } },
+    sort: [{ key: own, dir: "asc" }],
+    filter: [{ property: own, operator: "is not empty" }],
+    group: { key: own, collapsed: [] },
+  });
+  const saved = withSavedColumn(definition, "town", "City");
+  const { sorts, filters, groupBy } = presentView(saved);
+  expect([sorts[0]?.property, filters[0]?.property, groupBy]).toEqual(Array(3).fill("derived:named:City"));
+  expect(saved.columns).toEqual([{ key: "City" }]);
+});
+
+it("adds up a group, and says when some values could not be counted", () => {
+  const rows = [1, 2, "x"].map((Price) => row({ custom: { Price } }));
+  const average = totalOf(rows, { calc: "avg", property: "custom:Price" });
+  expect(formatFooterValue(average, resolve("Price"))).toBe("1.5 (partial)");
+  const products = [1, 2].map((Price) => row({ custom: { Price, Rate: 3 } }));
+  expect(totalOf(products, { calc: "sum", property: "custom:Total" }).value, "of a formula").toBe(9);
+  expect(formatFooterValue(totalOf([], { calc: "percentChecked", property: "custom:Paid" }), resolve("Paid"))).toBe(
+    "—",
+  );
+});
+
+it("watches what its layout shows, and what that is worked out from", () => {
+  const table = visiblePropsForSearchView(view({ columns: [{ key: "Twice" }, { key: "due", visible: false }] }));
+  expect(["Price", "Rate", "Total", "due"].map((key) => table.has(key))).toEqual([true, true, false, false]);
+  const list = visiblePropsForSearchView(
+    view({ type: "list", options: { listDensity: "compact" }, group: { key: "due" } }),
+  );
+  expect([...list].sort()).toEqual(["due", "status", "title", "type"]);
+  const calendar = visiblePropsForSearchView(view({ type: "calendar" }));
+  expect(["status", "priority", "due"].every((key) => calendar.has(key))).toBe(true);
+  const own = visiblePropsForSearchView(view({ type: "timeline" }), undefined, ["custom:Twice"]);
+  expect([own.has("Twice"), own.has("Price")]).toEqual([true, true]);
+});
+
+it("draws a cell again exactly when it looks different", () => {
+  const signature = (key: string, fields: object) => cellSignature(row(fields), resolve(key));
+  expect(signature("tags", { tags: ["a", "b"] })).toBe(signature("tags", { tags: ["a", "b"] }));
+  expect(signature("tags", { tags: ["a,b"] })).not.toBe(signature("tags", { tags: ["a", "b"] }));
+  expect(signature("Total", { custom: { Price: 1, Rate: 1 } })).not.toBe(
+    signature("Total", { custom: { Price: 1, Rate: 2 } }),
+  );
+});

@@ -1,0 +1,67 @@
+import { showPromptDialog } from "../kit/dialogs";
+import type { PlacementParent } from "../records/navigation/placements";
+import { DEFAULT_SEARCH_QUERY } from "../records/search/constants";
+import type { SavedViewRecord } from "../records/search/saved-views";
+import { DEFAULT_CONFIG, normalizeSearchConfig } from "../records/search/search-config";
+import { showSearchQueryDialog } from "../search/inputs/search-query-dialog";
+import { showFilePlacementPickerDialog } from "../shell/navigation-drawer/placement-picker";
+import { requireVaultData } from "../vault/data-layer/workspace-scope";
+import type { FolderTreeNode } from "../vault/index/listings";
+
+export interface CreateSavedViewOptions {
+  readonly config?: unknown;
+  /** Where it stands in the file browser. Asked for unless given. */
+  readonly parent?: PlacementParent | null;
+  readonly heading?: string;
+  readonly suggestedName?: string;
+  /** Asks for the query as well. */
+  readonly editQuery?: boolean;
+  readonly getFolderTree?: () => Promise<FolderTreeNode>;
+  readonly getPlacements?: Parameters<typeof showFilePlacementPickerDialog>[0]["getPlacements"];
+}
+
+/** Keeps a search under a name, in a place of the file browser. Null when the person changed their mind. */
+export async function showCreateSavedViewDialog(options: CreateSavedViewOptions = {}): Promise<SavedViewRecord | null> {
+  const { heading = "Create Saved View", suggestedName = "", editQuery = false } = options;
+  const data = requireVaultData();
+  // The copy is a search of its own, with a state of its own.
+  const { id: _, ...config } = normalizeSearchConfig(options.config ?? DEFAULT_CONFIG);
+  const lastStep = options.parent ? "Create" : "Choose location";
+  const name = await showPromptDialog({
+    heading,
+    message: "Saved Views stay personal and always show live results.",
+    defaultValue: suggestedName,
+    placeholder: "Saved View name",
+    confirmText: editQuery ? "Next" : lastStep,
+    validate: (value: string) => (value.trim() === "" ? "Enter a name." : ""),
+  });
+  if (name === null) return null;
+  let { query } = config;
+  if (editQuery) {
+    const answer = await showSearchQueryDialog({
+      heading: "Saved View query",
+      defaultValue: query || DEFAULT_SEARCH_QUERY,
+      placeholder: DEFAULT_SEARCH_QUERY,
+      confirmText: lastStep,
+      validate: (value) => (value.trim() === "" ? "Enter a query." : ""),
+    });
+    if (answer === null) return null;
+    query = answer.trim();
+  }
+  const parent =
+    options.parent ??
+    (await showFilePlacementPickerDialog({
+      heading: "Saved View location",
+      message: "Choose a folder or Collection. This controls navigation only.",
+      confirmText: "Create",
+      getFolderTree: options.getFolderTree ?? (() => data.listFolderTree()),
+      getPlacements: options.getPlacements ?? (() => data.getFilePlacements()),
+    }));
+  if (!parent) return null;
+  return data.createSavedView({
+    name: name.trim(),
+    parent,
+    config: { ...config, query },
+    defaultPresentationId: config.activeView,
+  });
+}

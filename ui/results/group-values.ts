@@ -1,0 +1,59 @@
+import { calendarDayNumber, dayKeyOf } from "../../shared/day-keys";
+import type { PropertyDefinitions } from "../note/properties/definition";
+import { ownValue } from "../note/properties/plain-data";
+import { currentPropertyDefinitions } from "../note/properties/services";
+import type { SearchDateContext } from "../records/search/date-groups";
+import { normalizeSearchDateContext } from "../search/dates/context";
+import { ALL_ROWS_KEY, EMPTY_GROUP_KEY } from "./constants";
+
+/** Under what a view keeps the hand-made order of a group, in `manualOrder`. */
+export function manualOrderKey(groupBy: string | null | undefined, groupKey: string | null | undefined): string {
+  return groupBy ? `${groupBy}:${groupKey ?? ""}` : ALL_ROWS_KEY;
+}
+
+/** The name of the property that a column key speaks of: of "custom:Author" and "Author" it is "Author". */
+export function propertyNameOf(key: string): string {
+  return key.replace(/^custom:/, "");
+}
+
+/**
+ * The value that puts a note into a group: the day of "Today", true of a checkbox's "true", the empty text where the
+ * group is of notes without a value. Undefined for groups that name no one value, such as "Overdue".
+ */
+export function groupValueOf(
+  groupBy: string,
+  groupKey: string,
+  dateContext?: SearchDateContext | null,
+  defs: PropertyDefinitions = currentPropertyDefinitions(),
+): unknown {
+  if (groupKey === EMPTY_GROUP_KEY || groupKey === "") return "";
+  if (groupBy === "due") {
+    const day = /^(?:week|next):(\d{4}-\d{2}-\d{2})/.exec(groupKey)?.[1];
+    if (day) return day;
+    if (groupKey === "No date") return "";
+    const { now } = normalizeSearchDateContext(dateContext ?? undefined);
+    return groupKey === "Today" ? dayKeyOf(calendarDayNumber(now)) : undefined;
+  }
+  const type = groupBy === "tags" ? undefined : ownValue(defs, propertyNameOf(groupBy))?.type;
+  if (type === "checkbox") return groupKey === "true";
+  if (type === "number") return Number.isFinite(Number(groupKey)) ? Number(groupKey) : groupKey;
+  // What dates are gathered by, such as a week, is no date.
+  if (/^(?:relative|week|month|year):/.test(groupKey) && (type === "date" || isDateField(groupBy))) return undefined;
+  return groupKey;
+}
+
+/** What a note made inside a group starts with, under the names of its properties. */
+export function groupSeedValues(
+  groupBy: string,
+  groupKey: string,
+  dateContext?: SearchDateContext | null,
+  defs?: PropertyDefinitions,
+): Readonly<Record<string, unknown>> {
+  const value = groupBy ? groupValueOf(groupBy, groupKey, dateContext, defs) : undefined;
+  if (value === undefined || value === "") return {};
+  return groupBy === "tags" ? { tags: [value] } : { [propertyNameOf(groupBy)]: value };
+}
+
+function isDateField(key: string): boolean {
+  return key === "start" || key === "end" || key === "date" || key === "created" || key === "updated";
+}

@@ -1,0 +1,37 @@
+import { buildElement } from "../../../kit/build-element";
+import type { CalendarModeView, SearchCalendar } from "./mode";
+
+/** How many entries are drawn at once. */
+const PART = 100;
+
+/** What is on today and comes after it. */
+export function buildListMode(calendar: SearchCalendar): CalendarModeView {
+  const { today } = calendar;
+  const rows = calendar.rowsForList(today);
+  if (rows.length === 0) {
+    const text = "No calendar items in this search.";
+    return { navigation: null, content: buildElement("p", { class: "calendar-search-empty", text }) };
+  }
+  const list = buildElement("div", { class: "calendar-search-list", role: "list" });
+  const showMore = (from: number) => {
+    const items = rows.slice(from, from + PART).map((row) => {
+      const label = row.occurrenceDate === today ? "Today" : row.occurrenceDateLabel;
+      return calendar.buildItem(row, "list", row.occurrenceDate, label);
+    });
+    list.append(...items);
+    const next = from + PART;
+    if (next >= rows.length) return;
+    const more = buildElement("button", {
+      type: "button",
+      class: "kit-button kit-button--quiet calendar-search-list-more",
+      text: `Show more (${(rows.length - next).toLocaleString()})`,
+      onClick: () => {
+        more.remove();
+        showMore(next);
+      },
+    });
+    list.append(more);
+  };
+  showMore(0);
+  return { navigation: null, content: list };
+}

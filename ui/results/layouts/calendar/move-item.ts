@@ -1,0 +1,43 @@
+import { messageOf } from "../../../../shared/error-message";
+import { type CalendarRow, moveCalendarRowToDate } from "../../../calendar/views/calendar-rows";
+import type { CalendarOptions } from "../../../records/search/view-options";
+import { TOAST_FAILURE_MS } from "../../constants";
+import type { SearchView } from "../../contract/view";
+import { propertyNameOf } from "../../group-values";
+
+const SOURCE = "search-node-calendar";
+
+/** Whether the days of a row may be changed here. */
+export function canMoveItem(view: SearchView, item: CalendarRow, { startField, endField }: CalendarOptions): boolean {
+  const row = view.rowOf(item.noteId);
+  if (!row || !startField || !view.can.editValues) return false;
+  const isWritable = (key: string) => view.parts.editing.isCellEditable(row, view.parts.columns.resolve(key));
+  return isWritable(startField) && (!endField || item.end === "" || isWritable(endField));
+}
+
+/** Moves an entry by as many days as lie between the day it was taken from and the target. */
+export async function moveItem(
+  view: SearchView,
+  item: CalendarRow,
+  targetDate: string,
+  sourceDate: string,
+  options: CalendarOptions,
+): Promise<void> {
+  const { startField, endField } = options;
+  if (sourceDate === targetDate || !startField || !canMoveItem(view, item, options)) return;
+  const { timeZone } = view.dateContext;
+  const moved = moveCalendarRowToDate(item, targetDate, { timeZone, sourceDate });
+  const row = view.rowOf(item.noteId);
+  if (!moved || !row) return;
+  const changes = [[startField, moved.start] as const];
+  if (endField && item.end !== "" && moved.end !== "") changes.push([endField, moved.end]);
+  for (const [key, value] of changes) view.parts.editing.patchLocalRow(row.id, key, value);
+  view.updateRows();
+  try {
+    const fields = Object.fromEntries(changes.map(([key, value]) => [propertyNameOf(key), value]));
+    await view.data.setValues(row.id, () => fields, { source: SOURCE, origin: view.originToken });
+  } catch (error) {
+    view.showToast(`Move failed: ${messageOf(error)}`, TOAST_FAILURE_MS);
+  }
+  view.refresh();
+}

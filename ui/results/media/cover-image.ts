@@ -1,0 +1,52 @@
+import { buildElement } from "../../kit/build-element";
+import type { SearchViewData } from "../contract/options";
+import { whenNearViewport } from "./near-viewport";
+
+export type MediaData = Pick<SearchViewData, "getAssetUrl" | "workspacePolicy">;
+
+export interface CoverImageOptions {
+  readonly dataApi: MediaData;
+  /** There is no such picture: called at most once. */
+  readonly onUnavailable: () => void;
+}
+
+/** Puts the picture of a card into its element, once that comes near to what is in view. */
+export function mountCardCoverImage(element: HTMLElement, target: string, options: CoverImageOptions): () => void {
+  const { dataApi, onUnavailable } = options;
+  const image = buildElement("img", {
+    class: "quimbel-search-card-cover-image",
+    alt: "",
+    decoding: "async",
+    draggable: "false",
+  });
+  element.append(image);
+  let isWanted = true;
+  const giveUp = () => {
+    if (!isWanted) return;
+    isWanted = false;
+    onUnavailable();
+  };
+  image.addEventListener("error", giveUp);
+  const stop = whenNearViewport(element, () => {
+    addressOf(target, dataApi).then((address) => {
+      if (!isWanted) return;
+      if (address) image.src = address;
+      else giveUp();
+    }, giveUp);
+    return undefined;
+  });
+  return () => {
+    isWanted = false;
+    stop();
+  };
+}
+
+async function addressOf(target: string, dataApi: MediaData): Promise<string | null> {
+  if (!/^https:/i.test(target)) return dataApi.getAssetUrl(target);
+  return isSharedWorkspace(dataApi) ? null : target;
+}
+
+/** There, nothing is fetched from outside the vault. */
+export function isSharedWorkspace(dataApi: Pick<MediaData, "workspacePolicy">): boolean {
+  return dataApi.workspacePolicy.kind === "shared-workspace";
+}

@@ -1,0 +1,101 @@
+import { isDerivedProperty } from "../../note/properties/derived";
+import { ownValue } from "../../note/properties/plain-data";
+import { isCustomPropertyKey } from "../../note/properties/property-keys";
+import { currentPropertyDefinitions } from "../../note/properties/services";
+import { BUILTIN_PROPERTY_FIELDS, isBuiltinProperty } from "../../note/types/builtins";
+import { getNoteTypeRegistry } from "../../note/types/shared-registry";
+import { compareInLocale } from "../../search/relations/columns";
+import { referenceQueryType } from "../../search/relations/labels";
+import { MAX_LOOKUP_HOPS } from "../../search/relations/limits";
+import { createLookupEvaluator } from "../../search/relations/lookup";
+import { type FieldSource, referenceIn } from "../../search/relations/note-fields";
+import type { NoteStatus } from "../../vault/data-layer/operations/workspace";
+import type { NoteMeta } from "../../vault/index/records";
+import { formatDerivedValue, resolveSpec } from "../columns/resolve-column";
+import type { SearchView } from "../contract/view";
+import type { RelatedField, RelatedNotesSource } from "../fields/contracts";
+import { addRollupColumn } from "./add-rollup";
+import { addDerivedColumn } from "./derived-columns";
+import { listReferencedByRelations } from "./relations";
+
+/** Rows whose related notes tell which properties there are, and values shown as a sample. */
+const SAMPLED_ROWS = 50;
+const SAMPLES = 3;
+/** What every note can tell, in the order in which it is offered. */
+const BUILTIN_LOOKUP_FIELDS: readonly string[] = [
+  "title",
+  "type",
+  "status",
+  "priority",
+  "due",
+  "tags",
+  "created",
+  "updated",
+];
+
+/** The ways from the notes of a view to others. Null when there are none. */
+export function buildRelatedNotesSource(view: SearchView): RelatedNotesSource | null {
+  const defs = currentPropertyDefinitions();
+  const references = Object.entries(defs)
+    .filter(([, { type, hidden }]) => type === "reference" && !hidden)
+    .map(([key, { label }]): RelatedField => ({ key, label: label || key, reference: true }))
+    .sort((a, b) => compareInLocale(a.label, b.label));
+  const referencedBy = listReferencedByRelations(view);
+  if (references.length === 0 && referencedBy.length === 0) return null;
+  return {
+    references,
+    referencedBy,
+    onReferencedBy: ({ id }) => void addRollupColumn(view, id),
+    maxHops: MAX_LOOKUP_HOPS,
+    fieldsFor: (path) => listLookupFields(view, path),
+    preview: (path) => previewLookup(view, path),
+    onAdd: (path) => addDerivedColumn(view, { kind: "lookup", path }),
+  };
+}
+
+function listLookupFields(view: SearchView, path: readonly string[]): RelatedField[] {
+  const defs = currentPropertyDefinitions();
+  const target = referenceQueryType(ownValue(defs, path.at(-1) ?? "")?.query);
+  const declared = target
+    ? getNoteTypeRegistry()
+        .resolve(target)
+        .properties.map(({ key }) => key)
+    : [];
+  const held = collectRelatedNotes(view, path).flatMap(({ custom }) => Object.keys(custom ?? {}));
+  return [...new Set([...BUILTIN_LOOKUP_FIELDS, ...declared, ...held])].flatMap((key): RelatedField[] => {
+    const property = ownValue(defs, key);
+    const isKnown = isBuiltinProperty(key) || isCustomPropertyKey(key);
+    if (!isKnown || BUILTIN_PROPERTY_FIELDS[key]?.hidden || property?.hidden || isDerivedProperty(property)) return [];
+    const label = property?.label || BUILTIN_PROPERTY_FIELDS[key]?.label || key;
+    return [{ key, label, reference: property?.type === "reference" }];
+  });
+}
+
+/** The notes at the end of a path, from the first rows on, each once. */
+export function collectRelatedNotes(view: SearchView, path: readonly string[]): NoteMeta[] {
+  const found = new Map<string, NoteMeta>();
+  for (const row of view.rows.slice(0, SAMPLED_ROWS)) {
+    let note: FieldSource | null = row as unknown as FieldSource;
+    for (const property of path) {
+      const id: string | null = note && referenceIn(note, property);
+      const status: NoteStatus | null = id === null ? null : view.data.resolveNoteStatus(id);
+      note = status?.status === "ok" ? status.meta : null;
+    }
+    if (note) found.set(note.id, note as NoteMeta);
+  }
+  return [...found.values()];
+}
+
+function previewLookup(view: SearchView, path: readonly string[]): string {
+  const spec = resolveSpec({ kind: "lookup", path }, currentPropertyDefinitions());
+  if (!spec) return "";
+  const evaluate = createLookupEvaluator(spec, { getNote: (id) => view.data.resolveNoteStatus(id) });
+  const texts: string[] = [];
+  for (const row of view.rows.slice(0, SAMPLED_ROWS)) {
+    const value = evaluate(row as unknown as FieldSource);
+    const text = value.status === "ok" ? formatDerivedValue(value, spec) : "";
+    if (text !== "") texts.push(text);
+    if (texts.length === SAMPLES) break;
+  }
+  return texts.join(" · ");
+}

@@ -1,4 +1,0 @@
-import { countOf } from "../../../../shared/count-of";
-export function countFiles(count: number): string {
-  return countOf(count, "file");
-}
