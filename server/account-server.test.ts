@@ -36,17 +36,32 @@ async function linkTo(page: string, name: string): Promise<string> {
 }
 
 describe("an account", () => {
-  it("confirms its address by a button on the page that the e-mail links to", async () => {
+  it("is confirmed by its owner's word that they made it: anybody can make one with their address", async () => {
     const { sessionToken: token } = await signUp(server.address, "anna");
     expect((await call("me", { token })).body).toMatchObject({ email: "anna@example.org", emailVerifiedAt: null });
     const link = await linkTo("verify", "anna");
-    expect(await (await fetch(link)).text()).toContain("This address is mine");
-    const confirm = () => fetch(link, { method: "POST", body: new URL(link).searchParams });
+    const question = await (await fetch(link)).text();
+    expect(question).toMatch(/Did you make this account\?.*anna@example\.org/s);
+    const answer = (url: string, made: Record<string, string>) =>
+      fetch(url, {
+        method: "POST",
+        body: new URLSearchParams({ ...made, token: new URL(url).searchParams.get("token")! }),
+      });
+    const confirm = () => answer(link, { made: "yes" });
+    // A page that was opened before the server asked.
+    expect(await (await answer(link, {})).text()).toBe(question);
+    expect((await call("me", { token })).body.emailVerifiedAt).toBeNull();
     expect((await confirm()).status).toBe(200);
     const again = await confirm();
     // Somebody may open the e-mail once more.
     expect([again.status, await again.text()]).toEqual([404, expect.stringContaining("there is nothing to do")]);
     expect((await call("me", { token })).body.emailVerifiedAt).toBeGreaterThan(0);
+
+    const { sessionToken: stranger } = await signUp(server.address, "olga");
+    const linkForOlga = await linkTo("verify", "olga");
+    expect(await (await answer(linkForOlga, { made: "no" })).text()).toContain("isn’t confirmed");
+    expect((await answer(linkForOlga, { made: "yes" })).status).toBe(404);
+    expect((await call("me", { token: stranger })).body.emailVerifiedAt).toBeNull();
   });
 
   it("gets a new password by a link, and whoever knew the old one gets nothing more", async () => {

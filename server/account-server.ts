@@ -7,7 +7,7 @@ import { SYNC_SOCKET_PATH } from "../shared/account/calls";
 import { inSlices } from "../shared/slices";
 import { BlobFiles } from "./blobs/blob-files";
 import { cleanUp } from "./cleanup";
-import { callerAddress } from "./http/caller-address";
+import { createCallerAddress } from "./http/caller-address";
 import { createRequestListener } from "./http/request-listener";
 import { targetOf } from "./http/request-target";
 import type { SendMail } from "./mail/mail";
@@ -52,10 +52,11 @@ export function createMailSender(
   return sendmail ? mailToProgram(sendmail, { from, onError }) : mailToFiles(filesIn(folder).mail, { from, onError });
 }
 
-/** Starts to answer. Resolves once the server can be reached. */
+/** Starts to answer. Resolves once the server can be reached. `warn` tells whoever runs it what they should change. */
 export async function startAccountServer(
   settings: Settings,
   onError: (error: unknown) => void,
+  warn: (text: string) => void = console.warn,
 ): Promise<RunningServer> {
   const { folder } = settings;
   await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -63,7 +64,7 @@ export async function startAccountServer(
   // Each would tell what is new to its own devices alone, and the others would seem to be up to date.
   if (!unlock) throw new SettingsError(`Another server is at work in ${folder} already.`);
   try {
-    const server = await openServer(settings, onError);
+    const server = await openServer(settings, onError, warn);
     return { ...server, close: () => server.close().finally(unlock) };
   } catch (error) {
     unlock();
@@ -71,7 +72,11 @@ export async function startAccountServer(
   }
 }
 
-async function openServer(settings: Settings, onError: (error: unknown) => void): Promise<RunningServer> {
+async function openServer(
+  settings: Settings,
+  onError: (error: unknown) => void,
+  warn: (text: string) => void,
+): Promise<RunningServer> {
   const key = await readServerKey(filesIn(settings.folder).key);
   const database = openRecords(filesIn(settings.folder).records);
   // A video may take its time.
@@ -90,16 +95,20 @@ async function openServer(settings: Settings, onError: (error: unknown) => void)
   const { port } = server.address() as AddressInfo;
   const address = settings.address ?? `http://127.0.0.1:${port}`;
   const core = createServerCore({ ...coreOptions(settings, database, address, onError), key });
-  const { proxies } = settings;
+  // Without an address for others there is no proxy.
+  const callerAddress = createCallerAddress({
+    proxies: settings.proxies,
+    warn: settings.address === null ? () => {} : warn,
+  });
   const basePath = new URL(address).pathname.replace(/\/$/, "");
   const sockets = new SyncSockets({ openLine: core.openLine, onError });
   // A connection that the system couldn't give.
   server.on("error", onError);
-  server.on("request", createRequestListener({ core, basePath, proxies, onError }));
+  server.on("request", createRequestListener({ core, basePath, callerAddress, onError }));
   server.on("upgrade", (request, stream, head) => {
     stream.on("error", () => {});
     if (targetOf(request, basePath).path === SYNC_SOCKET_PATH) {
-      sockets.accept(request, stream, head, callerAddress(request, proxies));
+      sockets.accept(request, stream, head, callerAddress(request));
     } else stream.end("HTTP/1.1 404 Not Found\r\n\r\n");
   });
   const { blobs, world, calendars } = core;
@@ -155,7 +164,7 @@ function coreOptions(
   address: string,
   onError: (error: unknown) => void,
 ): Omit<CoreOptions, "key"> {
-  const { folder, hasWaitlist, calendarProviders } = settings;
+  const { folder, hasWaitlist, sendmail, calendarProviders } = settings;
   const files = filesIn(folder);
   return {
     database,
@@ -176,6 +185,7 @@ function coreOptions(
     sendMail: createMailSender(settings, onError),
     address,
     hasWaitlist,
+    hasMail: sendmail !== null,
     calendarProviders,
     freeBytes: (place) => {
       const { bavail, bsize } = statfsSync(folder);

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rm, stat } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { Readable } from "node:stream";
@@ -177,6 +177,24 @@ it("gives no number of a key twice after a backup was restored", async () => {
   const restored = createTestCore({ database: openRecords(path.join(folder, "records.db")), seed: 1 });
   expect(restored.rotations.prepare(anna.userId, "share-1").nextGeneration).toBeGreaterThan(1000);
   restored.database.close();
+});
+
+it("writes a backup that nobody else can read, into whatever folder", async () => {
+  createTestCore({ database: openRecords(path.join(folder, "records.db")) }).database.close();
+  const bytes = Buffer.from("sealed");
+  const hash = createHash("sha256").update(bytes).digest("hex");
+  await new BlobFiles(path.join(folder, "blobs")).write(1, hash, bytes.length, Readable.from([bytes]));
+  const backup = path.join(folder, "backup");
+  await mkdir(backup, { mode: 0o755 });
+  await COMMANDS["backup"]!(folder, backup);
+  const rights = (await readdir(backup)).map(async (name) => {
+    const { mode } = await stat(path.join(backup, name));
+    return [name, mode & 0o077];
+  });
+  expect(await Promise.all(rights)).toEqual([
+    ["blobs", 0],
+    ["records.db", 0],
+  ]);
 });
 
 it("goes on from a backup that was made while it ran, and asks again for files that aren't in it", async () => {

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { copyFile, link, mkdir, readdir } from "node:fs/promises";
+import { chmod, copyFile, link, mkdir, open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { normalizeEmail } from "../shared/account/credentials";
 import { filesIn } from "./account-server";
@@ -57,8 +57,9 @@ export const COMMANDS: Readonly<Record<string, Command>> = {
     const [from, to] = [filesIn(folder), filesIn(path.resolve(target))];
     await mkdir(path.dirname(to.records), { recursive: true, mode: 0o700 });
     // Records first: whatever blob they speak of is there by then.
-    await withRecords(folder, (database) => {
+    await withRecords(folder, async (database) => {
       try {
+        await createForOwner(to.records);
         database.prepare("VACUUM INTO ?").run(to.records);
       } catch (error) {
         throw new SettingsError(`The backup can't be written: ${(error as Error).message}`);
@@ -124,8 +125,17 @@ function findAccount(accounts: AccountRecords, email: string) {
   return account;
 }
 
+/** An empty file that nobody else may read, for what is written there next. One that is there is left alone. */
+async function createForOwner(file: string): Promise<void> {
+  const handle = await open(file, "a", 0o600);
+  await handle.close();
+}
+
 /** Blobs never change, so that a second name for each of them is as good as a copy on the same disk. */
 async function copyBlobs(from: string, to: string): Promise<void> {
+  await mkdir(to, { recursive: true, mode: 0o700 });
+  // An earlier backup left it open to others, like all that is in it. Some disks know no rights.
+  await chmod(to, 0o700).catch(() => {});
   for (const stream of await readdir(from).catch(() => [])) {
     const [source, target] = [path.join(from, stream), path.join(to, stream)];
     await mkdir(target, { recursive: true });

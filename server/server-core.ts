@@ -39,6 +39,8 @@ export interface CoreOptions {
   /** Where people reach the server. */
   readonly address: string;
   readonly hasWaitlist?: boolean;
+  /** Whether e-mails reach people. Accounts have little room then until their addresses are confirmed. */
+  readonly hasMail?: boolean;
   /** Seals what others gave in trust: without it, the records don't open their calendars. */
   readonly key: Uint8Array;
   /** None unless given. */
@@ -75,11 +77,15 @@ export interface ServerCore {
 }
 
 export function createServerCore(options: CoreOptions): ServerCore {
-  const { database, blobs, world, turns, sendMail, address, hasWaitlist = false, freeBytes, onError } = options;
-  const { key, calendarProviders: providers = {} } = options;
+  const { database, blobs, world, turns, sendMail, address, freeBytes, onError } = options;
+  const { hasWaitlist = false, hasMail = false, key, calendarProviders: providers = {} } = options;
   const streams = new StreamRecords(database);
   const accountRecords = new AccountRecords(database);
-  const accounts = new Accounts({ records: accountRecords, world, sendMail, address, hasWaitlist });
+  const accounts = new Accounts({
+    records: accountRecords,
+    ...{ world, sendMail, address, hasWaitlist, hasMail },
+    onSessionEnd: () => recheck(),
+  });
   const vaults = new Vaults({ records: new VaultRecords(database), streams, world });
   const cleanup = new CleanupRecords(database);
   const roomFor = createRoom({

@@ -48,13 +48,14 @@ export interface TestCoreOptions {
   /** When what has come in is stored; at once unless given. */
   readonly soon?: Turns["soon"];
   readonly calendarProviders?: CalendarProviderSettings;
+  readonly hasMail?: boolean;
   /** Told of what must not happen, which is thrown unless given. */
   readonly onError?: (error: unknown) => void;
 }
 
 /** A server in this process, with nothing left to chance. */
 export function createTestCore(options: TestCoreOptions = {}): TestCore {
-  const { onError = fail } = options;
+  const { onError = fail, hasMail = false } = options;
   const { database = openRecords(":memory:"), seed = 0, soon = (work) => work(), calendarProviders = {} } = options;
   const fate = { now: 1_000_000, freeBytes: Number.MAX_SAFE_INTEGER };
   const mails: Mail[] = [];
@@ -76,6 +77,7 @@ export function createTestCore(options: TestCoreOptions = {}): TestCore {
     address: "https://sync.example.org",
     key: new Uint8Array(32),
     calendarProviders,
+    hasMail,
     freeBytes: () => fate.freeBytes,
     onError,
   });
@@ -92,7 +94,7 @@ const WRAPPING = { wrappedVaultKeyB64: "AAAA", kdfParamsJson: "{}", saltB64: "AA
 
 /** An account with one vault, and devices that are signed in. */
 export function createTestVault(core: ServerCore, vaultId = "vault-1", email = "anna@example.org") {
-  const { sessionToken, userId } = core.accounts.register({ email, password: TEST_PASSWORD }, "test");
+  const { sessionToken, refreshToken, userId } = core.accounts.register({ email, password: TEST_PASSWORD }, "test");
   const key = vaultCredential(TEST_VAULT_KEY);
   core.vaults.create(userId, { ...WRAPPING, vaultId, name: "Notes", vaultKeyHash: vaultKeyHash(key) });
   const connect = (deviceId: string, subscribe: Partial<FileSyncSubscribe> = {}) =>
@@ -107,7 +109,7 @@ export function createTestVault(core: ServerCore, vaultId = "vault-1", email = "
       accountSessionToken: sessionToken,
       ...subscribe,
     });
-  return { vaultId, userId, sessionToken, connect };
+  return { vaultId, userId, sessionToken, refreshToken, connect };
 }
 
 /** The other end of a line, whose frames arrive at once. */

@@ -26,6 +26,10 @@ export interface AccountsOptions {
   readonly address: string;
   /** New accounts wait until whoever runs the server lets them in. */
   readonly hasWaitlist: boolean;
+  /** Whether e-mails reach people, so that they can confirm their addresses. */
+  readonly hasMail: boolean;
+  /** A session has ended that others may still use. */
+  onSessionEnd(): void;
 }
 
 /** Who has an account here, and how they show it. Passwords never come here, only proofs of them. */
@@ -35,6 +39,7 @@ export class Accounts {
   private readonly wrongPasswords: Tries;
   private readonly signInsFrom: Tries;
   private readonly mailsTo: Tries;
+  private readonly resetsFrom: Tries;
   private readonly renewals: Tries;
   private readonly knownPlaces = new KnownPlaces();
 
@@ -44,6 +49,7 @@ export class Accounts {
     this.wrongPasswords = new Tries({ most: 10, withinMs: QUARTER_HOUR }, this.world);
     this.signInsFrom = new Tries({ most: 100, withinMs: QUARTER_HOUR }, this.world);
     this.mailsTo = new Tries({ most: 5, withinMs: HOUR }, this.world);
+    this.resetsFrom = new Tries({ most: 20, withinMs: HOUR }, this.world);
     // A device needs one an hour for all its windows. Each is kept for months.
     this.renewals = new Tries({ most: 60, withinMs: QUARTER_HOUR }, this.world);
   }
@@ -60,6 +66,7 @@ export class Accounts {
         email,
         emailVerifiedAt: null,
         syncAuthorised: this.options.hasWaitlist ? 0 : 1,
+        awaitsConfirmation: this.options.hasMail ? 1 : 0,
         ...this.keepPassword(login.password),
         createdAt: this.world.now(),
       });
@@ -96,6 +103,7 @@ export class Accounts {
 
   /**
    * New tokens for an old one. The old one stays good until a new one is used, for the answer may get lost on its way.
+   * If it comes back after that, two have the session, one of them a thief, and it ends for both.
    */
   refresh(refreshToken: string, from: string): SessionTokens {
     const { userId, sessionId } = this.takeToken(refreshToken, true);
@@ -134,8 +142,10 @@ export class Accounts {
   }
 
   /** Says the same whether or not the address has an account. */
-  requestReset(address: string): void {
+  requestReset(address: string, from: string): void {
     const email = readEmail(address);
+    this.resetsFrom.check(from);
+    this.resetsFrom.count(from);
     this.mailsTo.check(email);
     this.mailsTo.count(email);
     const account = this.records.byEmail(email);
@@ -166,6 +176,17 @@ export class Accounts {
     if (emailVerifiedAt !== null) return;
     this.mailsTo.check(email);
     this.sendVerification(userId, email);
+  }
+
+  /** The account that a link out of an e-mail is to confirm, as long as the link is good. */
+  awaitingConfirmation(token: string): Pick<StoredAccount, "email" | "createdAt"> | undefined {
+    const userId = this.records.mailToken(hashOf(token), "verify", this.world.now());
+    return userId === undefined ? undefined : this.records.byId(userId);
+  }
+
+  /** Whoever has the address didn't make the account. The link is of no use to anybody any more. */
+  disownEmail(token: string): void {
+    this.records.spendMailToken(hashOf(token), "verify", this.world.now());
   }
 
   verifyEmail(token: string): void {
@@ -204,7 +225,9 @@ export class Accounts {
     const now = this.world.now();
     const expiresAt = now + LIFETIMES.session;
     const refreshExpiresAt = now + LIFETIMES.refreshToken;
-    const [sessionToken, refreshToken] = [randomText(this.world, 32), randomText(this.world, 32)];
+    const [sessionToken, secret] = [randomText(this.world, 32), randomText(this.world, 32)];
+    // Says of which session it was, also when it has been replaced and forgotten.
+    const refreshToken = `${sessionId}.${secret}`;
     const common = { sessionId, generation };
     this.records.addToken({ ...common, tokenHash: hashOf(sessionToken), isRefresh: 0, expiresAt });
     this.records.addToken({ ...common, tokenHash: hashOf(refreshToken), isRefresh: 1, expiresAt: refreshExpiresAt });
@@ -216,11 +239,20 @@ export class Accounts {
     const token = this.records.token(hashOf(text));
     const session = token && this.records.session(token.sessionId);
     const isGood = token && session && token.expiresAt > this.world.now() && (token.isRefresh === 1) === isRefresh;
+    if (!token && isRefresh) this.endStolenSession(text);
     if (!isGood) throw new CallError("session_invalid", "Please sign in again.");
     if (token.generation > session.generation) {
       this.records.transaction(() => this.records.confirmGeneration(session.sessionId, token.generation));
     }
     return { userId: session.userId, sessionId: session.sessionId };
+  }
+
+  /** Nobody but a holder of its tokens knows a session's id. */
+  private endStolenSession(replacedToken: string): void {
+    const [sessionId = "", secret] = replacedToken.split(".");
+    if (secret === undefined || !this.records.session(sessionId)) return;
+    this.records.transaction(() => this.records.endSession(sessionId));
+    this.options.onSessionEnd();
   }
 
   private keepPassword(password: string): StoredPassword {

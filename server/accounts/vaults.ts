@@ -10,6 +10,8 @@ import { Tries } from "./tries";
 
 /** More than anybody keeps, and too few to fill a disk with. */
 const MAX_VAULTS = 200;
+/** For accounts that nobody has confirmed, of which there may be very many. */
+const MAX_UNCONFIRMED_VAULTS = 5;
 
 /** Without letters and digits that look alike. */
 const CODE_ALPHABET = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
@@ -48,8 +50,13 @@ export class Vaults {
     }
     // Not `vault_exists`: the client's key wouldn't open this one.
     if (existing) throw new CallError("forbidden", "This vault's id is taken.");
-    if (this.records.vaultsOf(userId).length >= MAX_VAULTS) {
+    const others = this.records.vaultsOf(userId);
+    if (others.length >= MAX_VAULTS) {
       throw new CallError("forbidden", `An account has room for ${MAX_VAULTS} vaults.`);
+    }
+    const isUnconfirmed = others.some(({ streamId }) => this.streams.awaitsConfirmation(streamId));
+    if (isUnconfirmed && others.length >= MAX_UNCONFIRMED_VAULTS) {
+      throw new CallError("email_unverified", "Confirm your e-mail address first, and you can make more vaults.");
     }
     this.streams.transaction(() => {
       const streamId = this.streams.createStream(userId);

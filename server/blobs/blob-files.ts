@@ -23,7 +23,7 @@ export class BlobFiles implements BlobStore {
     const unfinished = path.join(folder, `.upload-${randomUUID()}`);
     const finished = path.join(folder, hash);
     try {
-      const file = await open(unfinished, "wx");
+      const file = await open(unfinished, "wx", 0o600);
       try {
         if (!(await takeIn(file, source, size, hash))) return "wrong";
         await file.sync();

@@ -17,7 +17,7 @@ export function createCallHandlers(core: ServerCore): Handlers {
       core.recheck();
     },
     me: ({ caller }) => ({ ...accounts.me(caller()), sharingKeyState: sharingKeys.state(caller().userId) }),
-    requestReset: ({ body }) => accounts.requestReset(body.email),
+    requestReset: ({ body, from }) => accounts.requestReset(body.email, from),
     resetPassword: ({ body, from }) => {
       streams.transaction(() => {
         const userId = accounts.resetPassword(body.resetToken, body.newPassword, from);

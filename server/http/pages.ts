@@ -27,7 +27,13 @@ export const RESET_PAGE = page(
   "Copy the whole address of this page, and paste it in Quimbel under “Forgot password?”.",
 );
 
-export const CONFIRMED_PAGE = page("Thank you", "Your address is confirmed. You can close this page.");
+export const CONFIRMED_PAGE = page("Thank you", "Your account is confirmed. You can close this page.");
+
+export const DISOWNED_PAGE = page(
+  "The account isn’t confirmed",
+  "Whoever made it can’t share anything in your name. There is nothing more to do.",
+  "If you want an account here yourself, choose “Forgot password?” in Quimbel, and this address is yours: whoever made the account is signed out.",
+);
 
 export const LINK_OVER_PAGE = page(
   "This link is no longer valid",
@@ -35,11 +41,23 @@ export const LINK_OVER_PAGE = page(
   "Otherwise, Quimbel sends you a new one: choose “Resend verification email” in Settings, under Sync.",
 );
 
-/** Programs that look at links for people don't press buttons. */
-export function confirmPage(token: string): string {
+export interface UnconfirmedAccount {
+  readonly email: string;
+  readonly createdAt: number;
+}
+
+/**
+ * Anybody can make an account with somebody else's address, and would have it confirmed by whoever only knows that the
+ * address is theirs. Programs that look at links for people don't press buttons.
+ */
+export function confirmPage(token: string, { email, createdAt }: UnconfirmedAccount): string {
+  const made = `${new Date(createdAt).toISOString().slice(0, 16).replace("T", " at ")} UTC`;
   return page(
-    "Confirm your address",
+    "Did you make this account?",
+    `Somebody made a Quimbel account for <strong>${escapeMarkup(email)}</strong> on ${made}, and chose its password.`,
+    "Confirm it only if that was you. Otherwise somebody else could share folders in your name.",
     `<form method="post"><input type="hidden" name="token" value="${escapeMarkup(token)}">
-    <button>This address is mine</button></form>`,
+    <button name="made" value="no">No, it wasn’t me</button>
+    <button name="made" value="yes">Yes, I made it</button></form>`,
   );
 }

@@ -26,7 +26,10 @@ it.each([
   const core = createTestCore();
   const caller = core.accounts.authorise(createTestVault(core).sessionToken);
   const onError = (error: unknown) => errors.push(error);
-  server.on("request", createRequestListener({ core: { ...core, blobs }, basePath: "", proxies: [], onError }));
+  server.on(
+    "request",
+    createRequestListener({ core: { ...core, blobs }, basePath: "", callerAddress: () => "test", onError }),
+  );
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const { pathname } = new URL(core.grants.grant({ kind: "upload", stream: 1, hash: "a".repeat(64), size: 9, caller }));
   core.fate.freeBytes = freeBytes;

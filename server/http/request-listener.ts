@@ -9,9 +9,8 @@ import type { ServerCore } from "../server-core";
 import { providerOf } from "./calendar-calls";
 import { streamCalendarFeed } from "./calendar-stream";
 import type { CallRequest } from "./call-request";
-import { callerAddress } from "./caller-address";
 import { createCallHandlers, findCall } from "./calls";
-import { CONFIRMED_PAGE, confirmPage, HOME_PAGE, LINK_OVER_PAGE, RESET_PAGE } from "./pages";
+import { CONFIRMED_PAGE, confirmPage, DISOWNED_PAGE, HOME_PAGE, LINK_OVER_PAGE, RESET_PAGE } from "./pages";
 import { targetOf } from "./request-target";
 import { sendSignInPage } from "./sign-in-page";
 
@@ -22,14 +21,14 @@ export interface HttpOptions {
   readonly core: ServerCore;
   /** What may stand before every path. */
   readonly basePath: string;
-  /** Proxies on other machines that are believed to say where a request comes from. */
-  readonly proxies: readonly string[];
+  /** Where a request comes from, for counting tries. */
+  callerAddress(request: IncomingMessage): string;
   /** Told of what must not happen. */
   onError(error: unknown): void;
 }
 
 /** Answers calls, transfers of blobs, and people who open a link. */
-export function createRequestListener({ core, basePath, proxies, onError }: HttpOptions) {
+export function createRequestListener({ core, basePath, callerAddress, onError }: HttpOptions) {
   const handlers = createCallHandlers(core);
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -44,7 +43,7 @@ export function createRequestListener({ core, basePath, proxies, onError }: Http
     if (grant !== undefined && method === "GET") return giveBlob(core, grant, response);
     if (method === "GET" && path === "/") return sendPage(response, HOME_PAGE);
     if (method === "GET" && path === "/reset") return sendPage(response, RESET_PAGE);
-    if (method === "GET" && path === "/verify") return sendPage(response, confirmPage(query.get("token") ?? ""));
+    if (method === "GET" && path === "/verify") return askWhoMadeIt(query.get("token") ?? "", response);
     if (method === "POST" && path === "/verify") return confirm(request, response);
     const [, provider] = /^\/calendar\/providers\/(\w+)\/oauth\/callback$/.exec(path) ?? [];
     if (provider !== undefined && method === "GET") {
@@ -64,22 +63,28 @@ export function createRequestListener({ core, basePath, proxies, onError }: Http
       ids: found.ids,
       query,
       body,
-      from: callerAddress(request, proxies),
+      from: callerAddress(request),
       caller,
     } as CallRequest<never>);
     if (result === undefined) response.writeHead(204).end();
     else sendJson(response, 200, result);
   }
 
+  function askWhoMadeIt(token: string, response: ServerResponse): void {
+    const account = core.accounts.awaitingConfirmation(token);
+    if (account) sendPage(response, confirmPage(token, account));
+    else sendPage(response, LINK_OVER_PAGE, 404);
+  }
+
   async function confirm(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const token = new URLSearchParams(await readBody(request)).get("token") ?? "";
-    try {
-      core.accounts.verifyEmail(token);
-      sendPage(response, CONFIRMED_PAGE);
-    } catch (error) {
-      if (!(error instanceof CallError)) throw error;
-      sendPage(response, LINK_OVER_PAGE, error.status);
+    const answer = new URLSearchParams(await readBody(request));
+    const [token, made] = [answer.get("token") ?? "", answer.get("made")];
+    if ((made !== "yes" && made !== "no") || !core.accounts.awaitingConfirmation(token)) {
+      return askWhoMadeIt(token, response);
     }
+    if (made === "yes") core.accounts.verifyEmail(token);
+    else core.accounts.disownEmail(token);
+    sendPage(response, made === "yes" ? CONFIRMED_PAGE : DISOWNED_PAGE);
   }
 
   function fail(error: unknown, request: IncomingMessage, response: ServerResponse): void {

@@ -10,10 +10,10 @@ export type SendMail = (mail: Mail) => void;
 export function verificationMail(to: string, address: string, token: string): Mail {
   return {
     to,
-    subject: "Confirm your address for Quimbel",
+    subject: "Confirm your Quimbel account",
     text: `Somebody, hopefully you, has made a Quimbel account with this address.
 
-Open this page within a day to confirm that it is yours:
+If it was you, open this page within a day to confirm it:
 ${address}/verify?token=${token}
 
 If it wasn't you, there is nothing to do.

@@ -6,6 +6,8 @@ export interface StoredAccount {
   readonly emailVerifiedAt: number | null;
   /** 1 when it may sync, 0 while it waits to be let in. */
   readonly syncAuthorised: number;
+  /** 1 while nobody has confirmed that the account is theirs, where the server can ask. It has little room until then. */
+  readonly awaitsConfirmation: number;
   readonly passwordVersion: number;
   readonly passwordSalt: Uint8Array;
   readonly passwordHash: Uint8Array;
@@ -128,6 +130,11 @@ export class AccountRecords {
     this.statements.addMailToken.run(token);
   }
 
+  /** Whose a token is, as long as it is good. */
+  mailToken(tokenHash: Uint8Array, purpose: MailPurpose, now: number): string | undefined {
+    return this.statements.mailToken.get(tokenHash, purpose, now);
+  }
+
   /** Gives a token that is still good, and ends it. */
   spendMailToken(tokenHash: Uint8Array, purpose: MailPurpose, now: number): string | undefined {
     return this.statements.spendMailToken.get(tokenHash, purpose, now);
@@ -150,7 +157,7 @@ export class AccountRecords {
 type Statements = ReturnType<typeof prepareStatements>;
 
 const ACCOUNT = `user_id AS userId, email, email_verified_at AS emailVerifiedAt, sync_authorised AS syncAuthorised,
-  password_version AS passwordVersion, password_salt AS passwordSalt, password_hash AS passwordHash,
+  awaits_confirmation AS awaitsConfirmation, password_version AS passwordVersion, password_salt AS passwordSalt, password_hash AS passwordHash,
   created_at AS createdAt`;
 
 function prepareStatements(database: RecordsDatabase) {
@@ -158,16 +165,20 @@ function prepareStatements(database: RecordsDatabase) {
     byEmail: database.prepare<[string], StoredAccount>(`SELECT ${ACCOUNT} FROM accounts WHERE email = ?`),
     byId: database.prepare<[string], StoredAccount>(`SELECT ${ACCOUNT} FROM accounts WHERE user_id = ?`),
     addAccount: database.prepare<[StoredAccount]>(
-      `INSERT INTO accounts (user_id, email, email_verified_at, sync_authorised, password_version, password_salt,
-        password_hash, created_at) VALUES (@userId, @email, @emailVerifiedAt, @syncAuthorised, @passwordVersion,
-        @passwordSalt, @passwordHash, @createdAt)`,
+      `INSERT INTO accounts (user_id, email, email_verified_at, sync_authorised, awaits_confirmation, password_version,
+        password_salt, password_hash, created_at) VALUES (@userId, @email, @emailVerifiedAt, @syncAuthorised,
+        @awaitsConfirmation, @passwordVersion, @passwordSalt, @passwordHash, @createdAt)`,
     ),
     setPassword: database.prepare<[StoredPassword & { readonly userId: string }]>(
       `UPDATE accounts SET password_version = @passwordVersion, password_salt = @passwordSalt,
         password_hash = @passwordHash WHERE user_id = @userId`,
     ),
-    setVerified: database.prepare<[number, string]>("UPDATE accounts SET email_verified_at = ? WHERE user_id = ?"),
-    authoriseSync: database.prepare<[string]>("UPDATE accounts SET sync_authorised = 1 WHERE user_id = ?"),
+    setVerified: database.prepare<[number, string]>(
+      "UPDATE accounts SET email_verified_at = ?, awaits_confirmation = 0 WHERE user_id = ?",
+    ),
+    authoriseSync: database.prepare<[string]>(
+      "UPDATE accounts SET sync_authorised = 1, awaits_confirmation = 0 WHERE user_id = ?",
+    ),
     removeCalendarConnections: database.prepare<[string]>("DELETE FROM calendar_connections WHERE user_id = ?"),
     removeAccount: database.prepare<[string]>("DELETE FROM accounts WHERE user_id = ?"),
 
@@ -209,6 +220,11 @@ function prepareStatements(database: RecordsDatabase) {
       `INSERT INTO mail_tokens (token_hash, user_id, purpose, expires_at)
         VALUES (@tokenHash, @userId, @purpose, @expiresAt)`,
     ),
+    mailToken: database
+      .prepare<[Uint8Array, MailPurpose, number], string>(
+        "SELECT user_id FROM mail_tokens WHERE token_hash = ? AND purpose = ? AND expires_at > ?",
+      )
+      .pluck(),
     spendMailToken: database
       .prepare<[Uint8Array, MailPurpose, number], string>(
         "DELETE FROM mail_tokens WHERE token_hash = ? AND purpose = ? AND expires_at > ? RETURNING user_id",

@@ -1,6 +1,6 @@
 import { clockOfRevision } from "../../shared/account/revision-names";
 import type { RecordsDatabase } from "./database";
-import { LEAVE_BLOB, LEAVE_CONTENT, REVISION_BYTES } from "./stream-records";
+import { BYTES_OF_REVISION, LEAVE_BLOB, LEAVE_CONTENT } from "./stream-records";
 
 /** Rows that one step is about. */
 const STEP = 200;
@@ -135,12 +135,12 @@ export class CleanupRecords {
       const clock = clockOfRevision(walk.next);
       const found = clock === null ? undefined : revision.get(walk.stream, clock);
       if (clock === null || found?.revId !== walk.next) break;
-      if (walk.age >= keep && walk.authors.has(found.author)) removed += removeRevision.run(walk.stream, clock).changes;
+      if (walk.age >= keep && walk.authors.has(found.author)) removed += removeRevision.get(walk.stream, clock) ?? 0;
       walk.age += 1;
       walk.authors.add(found.author);
       walk.next = found.parentRevId;
     }
-    giveBytes.run(removed * REVISION_BYTES, walk.stream);
+    giveBytes.run(removed, walk.stream);
     return seen;
   }
 
@@ -187,10 +187,13 @@ function prepareStatements(database: RecordsDatabase) {
       "SELECT rev_id AS revId, parent_rev_id AS parentRevId, author FROM revisions WHERE stream_id = ? AND clock = ?",
     ),
     // A client may have named the head of another file as the one that it replaced.
-    removeRevision: database.prepare<[number, number]>(
-      `DELETE FROM revisions WHERE stream_id = ? AND clock = ?
-        AND NOT EXISTS (SELECT 1 FROM heads WHERE stream_id = revisions.stream_id AND clock = revisions.clock)`,
-    ),
+    removeRevision: database
+      .prepare<[number, number], number>(
+        `DELETE FROM revisions WHERE stream_id = ? AND clock = ?
+          AND NOT EXISTS (SELECT 1 FROM heads WHERE stream_id = revisions.stream_id AND clock = revisions.clock)
+          RETURNING ${BYTES_OF_REVISION}`,
+      )
+      .pluck(),
     countHistory: database.prepare<[number, number, string]>(
       "UPDATE heads SET revisions = ? WHERE stream_id = ? AND address = ?",
     ),

@@ -127,6 +127,11 @@ const SCHEMA = [
   -- Whether a head has ever had it. The first revision of one that was sent long ago may still come.
   ALTER TABLE blobs ADD COLUMN was_used INTEGER NOT NULL DEFAULT 1;
   `,
+  `
+  -- Who was here before keeps the room of an account.
+  ALTER TABLE accounts ADD COLUMN awaits_confirmation INTEGER NOT NULL DEFAULT 0;
+  CREATE INDEX unconfirmed_accounts ON accounts (user_id) WHERE awaits_confirmation = 1;
+  `,
 ];
 
 /** The records of a server, in a file, or in memory for `":memory:"` and for the bytes of a database. */

@@ -28,8 +28,14 @@ export const LEAVE_CONTENT =
 export const LEAVE_BLOB =
   "UPDATE blobs SET heads = heads - 1, unused_since = iif(heads = 1, ?, NULL) WHERE stream_id = ? AND hash = ?";
 
-/** What every revision takes besides its content, so that no number of small ones is free. */
+/** What every revision takes besides its content at least, so that no number of small ones is free. */
 export const REVISION_BYTES = 1024;
+/** The same in the records. Its address stands there twice. */
+export const BYTES_OF_REVISION = `max(${REVISION_BYTES}, 2 * octet_length(address) + octet_length(meta))`;
+
+function bytesOfRevision({ address, meta }: Pick<StoredRevision, "address" | "meta">): number {
+  return Math.max(REVISION_BYTES, 2 * Buffer.byteLength(address) + Buffer.byteLength(meta));
+}
 
 /** No server stores as many revisions between two backups. */
 export const RESTORED_LIFT = 1_000_000_000;
@@ -106,7 +112,7 @@ export class StreamRecords {
   ): StoredRevision {
     const { address, parentRevId, mergeParentRevId, blobHash, meta, author, createdAt } = revision;
     const newBytes = content instanceof Uint8Array ? content.length : 0;
-    const clock = this.statements.nextClock.get(REVISION_BYTES + newBytes, stream);
+    const clock = this.statements.nextClock.get(bytesOfRevision(revision) + newBytes, stream);
     if (clock === undefined) throw new Error("There is no such stream.");
     const revId = revIdAt(clock);
     const contentId = this.takeContent(stream, content);
@@ -156,6 +162,16 @@ export class StreamRecords {
    */
   usedBytes(stream: number): number {
     return this.statements.usedBytes.get(stream, stream) ?? 0;
+  }
+
+  /** Whether the stream belongs to an account that nobody has confirmed yet. */
+  awaitsConfirmation(stream: number): boolean {
+    return this.statements.awaitsConfirmation.get(stream) !== undefined;
+  }
+
+  /** What all such accounts take together, and what somebody has left behind: they could do that again and again. */
+  unconfirmedBytes(): number {
+    return this.statements.unconfirmedBytes.get() ?? 0;
   }
 
   /** Whether a share is to have the stream with its next key. */
@@ -261,6 +277,17 @@ function prepareStatements(database: RecordsDatabase) {
         `SELECT sum(used_bytes) FROM streams AS own WHERE user_id = (SELECT user_id FROM streams WHERE stream_id = ?)
           AND NOT EXISTS (SELECT 1 FROM shares WHERE user_id = own.user_id AND next_stream_id IS NOT NULL
             AND own.stream_id = iif(next_stream_id = ?, stream_id, next_stream_id))`,
+      )
+      .pluck(),
+    awaitsConfirmation: database
+      .prepare<[number], number>(
+        "SELECT 1 FROM streams JOIN accounts USING (user_id) WHERE stream_id = ? AND awaits_confirmation = 1",
+      )
+      .pluck(),
+    unconfirmedBytes: database
+      .prepare<[], number>(
+        `SELECT (SELECT ifnull(sum(used_bytes), 0) FROM streams WHERE user_id IS NULL) + ifnull(sum(used_bytes), 0)
+          FROM accounts JOIN streams USING (user_id) WHERE awaits_confirmation = 1`,
       )
       .pluck(),
     isNext: database.prepare<[number], number>("SELECT 1 FROM shares WHERE next_stream_id = ?").pluck(),

@@ -217,7 +217,7 @@ describe("an invitation", () => {
       anna.invite(dora, "editor");
     }
     expect(sent()).toHaveLength(5);
-    core.accounts.requestReset(dora.email);
+    core.accounts.requestReset(dora.email, "test");
     expect(sent()).toHaveLength(6);
   });
 

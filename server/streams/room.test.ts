@@ -3,12 +3,13 @@ import { createRoom } from "./room";
 
 const MIB = 1024 ** 2;
 const ACCOUNT = 20 * 1024 * MIB;
+const confirmed = { awaitsConfirmation: () => false, unconfirmedBytes: () => 0 };
 
 it("refuses nothing while room is being made in a full account, and makes some only now and then", () => {
   let [now, used] = [0, ACCOUNT];
   const ends: (() => void)[] = [];
   const roomFor = createRoom({
-    records: { usedBytes: () => used, accountOf: () => "anna", isNext: () => false },
+    records: { ...confirmed, usedBytes: () => used, accountOf: () => "anna", isNext: () => false },
     world: { now: () => now },
     freeBytes: () => Number.MAX_SAFE_INTEGER,
     makeRoom: (_, onEnd) => ends.push(onEnd),
@@ -30,9 +31,22 @@ it("refuses nothing while room is being made in a full account, and makes some o
 
 it("takes no more long files while the disk still has room for notes, but for a share's new key", () => {
   let free = 3 * 1024 * MIB;
-  const records = { usedBytes: () => 0, accountOf: () => "anna", isNext: (stream: number) => stream === 2 };
+  const isNext = (stream: number) => stream === 2;
+  const records = { ...confirmed, usedBytes: () => 0, accountOf: () => "anna", isNext };
   const roomFor = createRoom({ records, world: { now: () => free }, freeBytes: () => free, makeRoom: () => {} });
   expect(roomFor(1, 200 * MIB, "blobs")).toBe("enough");
   free = 2 * 1024 * MIB;
   expect([roomFor(1, MIB, "blobs"), roomFor(2, MIB, "blobs"), roomFor(1, MIB)]).toEqual(["little", "enough", "enough"]);
+});
+
+it("takes a hundred megabytes from an account that nobody has confirmed, and no long files", () => {
+  const isMine = (stream: number) => stream === 1;
+  const records = { ...confirmed, awaitsConfirmation: isMine, accountOf: () => "anna", isNext: () => false };
+  const freeBytes = () => Number.MAX_SAFE_INTEGER;
+  const roomFor = createRoom({
+    ...{ records: { ...records, usedBytes: () => 0 }, world: { now: () => 0 }, freeBytes },
+    makeRoom: () => {},
+  });
+  expect([roomFor(1, 90 * MIB), roomFor(1, 90 * MIB), roomFor(2, 90 * MIB)]).toEqual(["enough", "none", "enough"]);
+  expect([roomFor(1, 1, "blobs"), roomFor(2, 1, "blobs")]).toEqual(["little", "enough"]);
 });

@@ -152,7 +152,7 @@ it("shares a folder, and gives it a new key once somebody has left", async () =>
       code: "email_unverified",
     });
     const link = await linkInMail(new RegExp(`To: ${email}[^]*?(?<=\\n)(http.*/verify\\?token=.*)`), 1);
-    await fetch(link, { method: "POST", body: new URL(link).searchParams });
+    await fetch(link, { method: "POST", body: new URLSearchParams(`${new URL(link).search}&made=yes`) });
     const { bundle } = await client.shares.registerAccountSharingKeyBundle(token, testBundle(name));
     expect(await client.shares.fetchAccountSharingKeyBundle(token)).toMatchObject({ bundle });
     return { client, token, email, userId, keyVersion: 1, fingerprint: bundle.fingerprint };
