@@ -178,7 +178,11 @@ async function openFolder(files: Readonly<Record<string, string>> = {}) {
 }
 
 it("keeps a folder equal for those who share it, whatever they do at the same time, and nothing else", async () => {
-  const { mine, his } = await openFolder({ "Projects/a.md": "one\n", "Projects/In/b.md": "two\n", "Diary.md": "dear" });
+  const { mine, his } = await openFolder({
+    "Projects/a.md": "one\n",
+    "Projects/In/b.md": "two\n",
+    "Diary.md": "dear",
+  });
   await expect.poll(() => his.files).toEqual({ "a.md": "one\n", "In/b.md": "two\n" });
   expect(his.fs.texts()["Diary.md"]).toBeUndefined();
 
@@ -192,9 +196,12 @@ it("keeps a folder equal for those who share it, whatever they do at the same ti
   await expect.poll(() => his.files).toEqual(mine.files);
 
   // Something changed in the vault, and nobody could say what.
+  mine.fs.put("Projects/.vscode/tasks.json", "{}");
   mine.fs.put("Projects/d.md", "four\n");
   mine.endpoint.look([""]);
   await expect.poll(() => his.files["d.md"]).toBe("four\n");
+  await mine.endpoint.settled();
+  expect(his.files[".vscode/tasks.json"]).toBeUndefined();
 });
 
 it("leaves a file with the others that gets a name here which they can't store", async () => {
@@ -294,13 +301,15 @@ it("sets aside what can't be opened or may not be written here, and goes on", as
   await forge({ relativePath: ".quimbel/sync-binding.json", fileId: "1" });
   await forge({ relativePath: "run.exe", fileId: "2" });
   await forge({ relativePath: ".quimbel/run.exe", fileId: "5", trashedAt: 5, trashReason: "deleted" });
+  await forge({ relativePath: ".vscode/tasks.json", fileId: "6" });
+  await forge({ relativePath: ".vscode/launch.json", fileId: "7", trashedAt: 5, trashReason: "deleted" });
   await forge({ fileId: "3" }, { encryptedContent: btoa("sealed with another key, or with none at all") });
   await forge({ fileId: "4" }, { encryptedMeta: btoa("sealed with another key, or with none at all") });
   his.put("good.md", "good");
   await his.endpoint.settled();
   await expect.poll(() => mine.files).toEqual({ "good.md": "good" });
   expect(Object.keys(mine.fs.texts())).toEqual(["Projects/.keep", "Projects/good.md"]);
-  expect(mine.progress.quarantinedRevisions).toHaveLength(5);
+  expect(mine.progress.quarantinedRevisions).toHaveLength(7);
   // Nor does it get in as something to bring back.
   expect(await mine.endpoint.listDeleted()).toEqual([]);
 });

@@ -1,16 +1,16 @@
-import { validateVaultRelativePath } from "../../../shared/fs/paths";
+import { isHiddenVaultPath, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { CONFLICT_REPORT_SUFFIX } from "../../records/sync/path-kinds";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
 import { classifyVaultPath } from "../../vault/fs/classification";
 
 /**
  * Whether a file of such a name travels in a shared folder, by its path there: notes, what lies beside them, and files
- * that only show something. Neither settings nor anything that could be started gets in or out. One with a name that not
+ * that only show something. Neither settings, nor anything that is hidden or could be started gets in or out. One with a name that not
  * every device can store belongs here, too: it stays as the others have it, and is named.
  */
 export function travelsInShare(path: string): boolean {
   const { category } = classifyVaultPath(validateVaultRelativePath(path) ?? `file${/(\.\w+)*$/.exec(path)![0]}`);
-  if (path.toLowerCase().endsWith(CONFLICT_REPORT_SUFFIX)) return false;
+  if (isHiddenVaultPath(path) || path.toLowerCase().endsWith(CONFLICT_REPORT_SUFFIX)) return false;
   if (category === "ordinary-asset") return assetMimeTypeForPath(path) !== null;
   return category === "ordinary-note" || category === "note-sidecar";
 }

@@ -27,6 +27,8 @@ it.each([
   [FAVOURITES_PATH, "owner-internal-state"],
   [".git/notes.md", "owner-internal-state"],
   [".quimbel/trash/a.md", "owner-internal-state"],
+  ["code/.vscode/tasks.json", "owner-internal-state"],
+  ["code/.Notes.md", "owner-internal-state"],
   ["shared/.quimbel/state/file-references-v1/1.json", "derived-metadata"],
   ["notes/Plan.Canvas.json", "note-sidecar"],
   ["notes/Plan.Markdown", "ordinary-note"],

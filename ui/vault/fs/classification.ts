@@ -1,4 +1,4 @@
-import { fileNameOf, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { fileNameOf, isHiddenVaultPath, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { COMPANION_ENDINGS } from "../../records/files/companions";
 import { PLUGIN_FOLDER } from "../../records/plugin-api/constants";
 
@@ -33,19 +33,6 @@ const EXECUTABLE_EXTENSIONS = new Set(
   ).split(" "),
 );
 
-/** Folders in which systems and other programs keep their own state. */
-const INTERNAL_FOLDERS = new Set([
-  ".svn",
-  ".hg",
-  ".trash",
-  ".trashes",
-  "$recycle.bin",
-  ".stfolder",
-  ".stversions",
-  ".spotlight-v100",
-  ".fseventsd",
-]);
-
 const DERIVED_METADATA = [/^\.quimbel\/(index|cache|thumbnails)[./-]/, /^\.quimbel\/state\/file-references-v1\//];
 /** Also "ai-secrets.json" and "general-settings.json", and the keys of locked notes. */
 const CREDENTIALS = [
@@ -70,7 +57,6 @@ export function classifyVaultPath(path: string): VaultPathCategory {
     return { path, category: "executable-plugin" };
   }
   if (segments.includes(".obsidian")) return { path, category: "credentials-settings" };
-  if (segments.includes(".git") || has(INTERNAL_FOLDERS)) return { path, category: "owner-internal-state" };
   const own = segments.indexOf(".quimbel");
   if (own >= 0) {
     const inside = segments.slice(own).join("/");
@@ -78,6 +64,8 @@ export function classifyVaultPath(path: string): VaultPathCategory {
     if (DERIVED_METADATA.some(matches)) return { path, category: "derived-metadata" };
     return { path, category: CREDENTIALS.some(matches) ? "credentials-settings" : "owner-internal-state" };
   }
+  // Systems and other programs keep their own state there. Whoever changed it for others could have them run something.
+  if (isHiddenVaultPath(path)) return { path, category: "owner-internal-state" };
   const sidecarKind = sidecarKindOf(path);
   if (sidecarKind) return { path, category: "note-sidecar", sidecarKind };
   return { path, category: /\.(md|markdown)$/.test(lower) ? "ordinary-note" : "ordinary-asset" };

@@ -1,4 +1,4 @@
-import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
+import { isHiddenVaultPath, isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
 import { Slices } from "../../../../shared/slices";
 import { createShareLinkBinding, projectOwnerBinding } from "../../../note/links/share-link-bindings";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
@@ -102,7 +102,8 @@ export async function previewOwnerShare(
   for (const root of roots) {
     for await (const { path, kind, size } of data.backgroundFs.walk(root)) {
       signal?.throwIfAborted();
-      if (kind !== "file") continue;
+      // Nobody sees what is hidden: it would only fill the list of what stays.
+      if (kind !== "file" || isHiddenVaultPath(path)) continue;
       const { category } = classifyVaultPath(path);
       const code = await refusalOf(data, context, path, size);
       if (code) heldBack.push({ path, code });

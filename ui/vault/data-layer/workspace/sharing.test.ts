@@ -16,6 +16,7 @@ const OWNED = {
   "Team/Bare.md": "written elsewhere",
   "Team/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
   "Team/run.sh": "rm",
+  "Team/.vscode/tasks.json": "{}",
   "Team/photo.png": "no picture, but nobody reads it before it goes",
   "Team/Inbox/Letter.md": noteText("letter", "Letter", "just in"),
   "Diary.md": noteText("diary", "Diary", "dear"),
