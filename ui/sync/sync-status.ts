@@ -1,3 +1,4 @@
+import { SHARE_REFUSALS } from "../records/sync/share-refusals";
 import {
   READING_PHASE,
   type ShareHealth,
@@ -75,6 +76,8 @@ export function hasHeldFiles(status: SyncStatus): boolean {
   const { nonPortablePaths, unrepresentablePaths, takenNames, unreadablePaths } = status;
   const { blockedUploads, quarantinedRevisions, undecidedDeletions, undecidedLeftovers } = status;
   if (undecidedDeletions || undecidedLeftovers) return true;
+  // Others look for these in vain. What its owner keeps to themselves, nobody misses.
+  if (status.withheldFiles?.some(({ reason }) => !SHARE_REFUSALS[reason].isWanted)) return true;
   const paths = [nonPortablePaths, unrepresentablePaths, takenNames, unreadablePaths];
   return [...paths, blockedUploads, quarantinedRevisions].some((files) => files?.length);
 }

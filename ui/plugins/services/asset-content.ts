@@ -1,3 +1,4 @@
+import { decodeUtf8 } from "../../note/text/decode-utf8";
 import type { FileViewerDeclaration } from "../../records/plugin-api/file-viewers";
 import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import { VaultReadError } from "../../vault/data-layer/operations/assets";
@@ -25,11 +26,12 @@ export function decodeIndexedTextAsset(path: string, bytes: Uint8Array): string 
   if (!mediaType?.startsWith("text/") && !TEXT_TYPES.includes(mediaType ?? "")) {
     throw mismatch("The indexed asset extension does not identify UTF-8 text.");
   }
-  if (bytes.includes(0)) throw mismatch("The indexed text asset does not contain valid UTF-8 text.");
+  const text = bytes.includes(0) ? null : decodeUtf8(bytes);
+  if (text === null) throw mismatch("The indexed text asset does not contain valid UTF-8 text.");
   if (!checkAssetAdmission(path, bytes, PLUGIN_LIMITS.assetReadMaxBytes).ok) {
     throw mismatch("The indexed text asset bytes do not match its extension.");
   }
-  return new TextDecoder().decode(bytes);
+  return text.startsWith("\ufeff") ? text.slice(1) : text;
 }
 
 /** Gives a file to the viewer that declared its kind, if its content is of that kind as well. */

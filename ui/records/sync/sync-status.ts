@@ -1,4 +1,5 @@
 import type { OutboxBlockedReason } from "./outbox";
+import type { ShareRefusal } from "./share-refusals";
 
 /** A file whose two versions could not be merged. */
 export interface SyncConflictSummary {
@@ -60,7 +61,7 @@ interface SyncStatusDetails {
   /** Files here that aren't sent, since this device can't read them. */
   readonly unreadablePaths?: readonly string[];
   /** Files that don't go to the people with whom their folder is shared. */
-  readonly withheldFiles?: readonly { readonly path: string; readonly reason: string }[];
+  readonly withheldFiles?: readonly { readonly path: string; readonly reason: ShareRefusal }[];
   /** Files that the server doesn't take. */
   readonly blockedUploads?: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
   /** Long files that don't get to the server, however often they are sent. */

@@ -2,6 +2,7 @@ import type { FileRevision } from "../../../shared/account/vault-frames";
 import type { RemoteApplyContext, SyncedBefore } from "../../records/sync/apply";
 import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deletions";
 import type { HandwritingMerger } from "../../records/sync/merge-outcome";
+import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SyncedVault } from "../../records/sync/synced-vault";
 import type { PrivatePlaces } from "../apply/private-places";
@@ -72,7 +73,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly olderCopy: OlderCopy;
   readonly setAside: SetAside;
   /** Why files may not leave as they are, by their numbers. They are tried again now and then. */
-  readonly withheld: Map<string, string>;
+  readonly withheld: Map<string, ShareRefusal>;
   /** Files and revisions with which this device's storage had trouble. */
   readonly resting: Resting;
   /** Files that a shared folder carries from now on. Some may still have to go from the server. */

@@ -2,6 +2,7 @@ import { compareText } from "../../../shared/json/values";
 import { MAX_SEALED } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { FileOutboxEntry, OutboxBlockedReason } from "../../records/sync/outbox";
+import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { ShareHealth, SyncConflictSummary } from "../../records/sync/sync-status";
 import type { SuppressedPathRecord } from "../safety/set-aside";
 import type { EngineInternals } from "./internals";
@@ -31,7 +32,7 @@ export interface EngineProgress {
   /** Files here that aren't sent, since this device's storage hasn't given them for a while. */
   readonly unreadablePaths: readonly string[];
   /** Files that may not leave as they are, such as private notes in a shared folder. */
-  readonly withheldFiles: readonly { readonly path: string; readonly reason: string }[];
+  readonly withheldFiles: readonly { readonly path: string; readonly reason: ShareRefusal }[];
   /** Files that the server doesn't take. */
   readonly blockedUploads: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
   /** Long files that don't get to the server, however often they are sent. */

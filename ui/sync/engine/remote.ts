@@ -1,6 +1,7 @@
 import type { FileRevision, VaultServerFrame } from "../../../shared/account/vault-frames";
 import type { IncomingRevision, NoteMovedOut, RevisionAncestor, ServerAddressing } from "../../records/sync/apply";
 import type { Compression, FilePayloadMeta } from "../../records/sync/file-payload";
+import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits } from "../../records/sync/share-routes";
 import type { OutboxWire } from "../safety/file-outbox";
 import type {
@@ -24,7 +25,7 @@ export interface RevisionToSeal extends Pick<FilePayloadInput, "file" | "now" | 
 export class WithheldError extends Error {
   override readonly name = "WithheldError";
 
-  constructor(readonly code: string) {
+  constructor(readonly code: ShareRefusal) {
     super(`This file isn't sent: ${code}.`);
   }
 }

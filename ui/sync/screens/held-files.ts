@@ -8,12 +8,12 @@ import {
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { showPromptDialog } from "../../kit/dialogs";
+import { SHARE_REFUSALS } from "../../records/sync/share-refusals";
 import { DISK_FULL, type SyncStatus } from "../../records/sync/sync-status";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { SyncController } from "../runner/sync-controller";
 import { openConflictReviewModal } from "./conflict-review";
 import { keepAllIncoming } from "./held-conflicts";
-import { reasonForStaying } from "./share/held-back";
 import type { SyncViewContext } from "./view-context";
 import { buttons, hint, run } from "./view-parts";
 
@@ -177,7 +177,7 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
     {
       paths: withheld.map(({ path }) => path),
       text: `${count(withheld, "1 file", "files")} in shared folders ${withheld.length === 1 ? "stays" : "stay"} with you. The others don't see ${withheld.length === 1 ? "it" : "them"}.`,
-      details: new Map(withheld.map(({ path, reason }) => [path, reasonForStaying(reason)])),
+      details: new Map(withheld.map(({ path, reason }) => [path, SHARE_REFUSALS[reason].text])),
     },
   ];
   return groups.filter(({ paths, others = 0 }) => paths.length + others > 0);

@@ -4,8 +4,8 @@ import { COMPANION_ENDINGS } from "../../records/files/companions";
 import type { NoteMovedOut } from "../../records/sync/apply";
 import type { FileTraits, ShareHoldings, ShareRoute, ShareRouteTable } from "../../records/sync/share-routes";
 import { pathBesideNote } from "../../vault/data-layer/vault-files";
+import { refusalOfSharedName } from "../../vault/fs/share-admission";
 import { parseOwnerShares } from "./owner-shares";
-import { travelsInShare } from "./shared-paths";
 
 /** Nothing is routed until `replace` is given what the vault remembers of its shares. */
 export function createShareRouteTable(): ShareRouteTable {
@@ -47,7 +47,7 @@ class RouteTable implements ShareRouteTable {
 
   isShareRouted(path: string): boolean {
     const route = this.routeFor(path);
-    if (!route || route.state === "moving-out" || !travelsInShare(inside(route, path))) return false;
+    if (!route || route.state === "moving-out" || !mayTravel(route, path)) return false;
     return !this.holdings.get(route.shareSpaceId)?.refused(path);
   }
 
@@ -84,7 +84,7 @@ class RouteTable implements ShareRouteTable {
       if (place !== null) return place;
     }
     const route = this.routeFor(path);
-    const isClosed = route !== null && travelsInShare(inside(route, path)) && !this.holdingsFor(path);
+    const isClosed = route !== null && mayTravel(route, path) && !this.holdingsFor(path);
     this.isAwaited ||= isClosed;
     return isClosed ? undefined : null;
   }
@@ -156,8 +156,9 @@ function withCompanions(path: string): string[] {
   return [path, ...endings.map((ending) => pathBesideNote(path, ending))];
 }
 
-function inside({ sourcePath }: ShareRoute, path: string): string {
-  return sourcePath === "" ? path : path.slice(sourcePath.length + 1);
+/** Whether the share can have a file of such a name. */
+function mayTravel({ sourcePath }: ShareRoute, path: string): boolean {
+  return refusalOfSharedName(sourcePath === "" ? path : path.slice(sourcePath.length + 1)) === null;
 }
 
 function routesIn(document: unknown): readonly ShareRoute[] {

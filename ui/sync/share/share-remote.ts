@@ -19,6 +19,7 @@ import type { FileOutboxEntry, OutgoingPut } from "../../records/sync/outbox";
 import type { FileTraits } from "../../records/sync/share-routes";
 import type { TrashedFile } from "../../records/sync/shared-trash";
 import { sidecarKindOf } from "../../vault/fs/classification";
+import { refusalOfSharedName } from "../../vault/fs/share-admission";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
 import type { BlobTransfer } from "../engine/blobs";
 import { LineLostError } from "../engine/questions";
@@ -32,7 +33,7 @@ import type { SuppressionReason } from "../safety/set-aside";
 import { encodeFrame } from "../safety/vault-wire";
 import type { ShareFileCodec, ShareRevisionInput, ShareSealedRevision } from "./file-codec";
 import { ShareCodecError, type ShareFileMetadata } from "./file-metadata";
-import { hasEarlierVersions, travelsInShare } from "./shared-paths";
+import { hasEarlierVersions } from "./shared-paths";
 
 /** What can be asked over the line of a share. */
 export type ShareQuestion = Extract<
@@ -118,7 +119,7 @@ export class ShareRemote implements SyncRemote {
   }
 
   refusalOf(path: string): SuppressionReason | null {
-    return travelsInShare(path) ? null : "invalid-revision";
+    return refusalOfSharedName(path) && "invalid-revision";
   }
 
   /** No file goes from one share to another by itself. */

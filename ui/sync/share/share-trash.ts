@@ -2,8 +2,9 @@ import { holding, isFlag, isText, isWhole, optional } from "../../../shared/acco
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { type DeletedFile, SharedTrashError, type TrashedFile } from "../../records/sync/shared-trash";
 import type { SyncStateStore } from "../../records/sync/state-store";
+import { refusalOfSharedName } from "../../vault/fs/share-admission";
 import type { SeenRevision, ShareRemote } from "./share-remote";
-import { hasEarlierVersions, travelsInShare } from "./shared-paths";
+import { hasEarlierVersions } from "./shared-paths";
 
 const KEY_PREFIX = "trash/";
 export const TRASH_DAYS = 30;
@@ -42,7 +43,7 @@ export class ShareTrash {
   see({ rootScopeId, pathToken, meta }: SeenRevision): void {
     const { fileId: file, relativePath: path, trashedAt: deletedAt, originalSize: size, deleted } = meta;
     // Whoever brings a file back writes it here: nothing may come that way that couldn't come otherwise.
-    const isAllowed = validateVaultRelativePath(path) !== null && travelsInShare(path);
+    const isAllowed = validateVaultRelativePath(path) !== null && refusalOfSharedName(path) === null;
     const isInTrash = deletedAt !== undefined && !deleted && isAllowed;
     const earlier = meta.trashReason === "replaced" && hasEarlierVersions(path) && { isEarlierVersion: true };
     const trashed = isInTrash ? { rootScopeId, file, path, deletedAt, size, ...earlier } : null;

@@ -66,14 +66,29 @@ const riff =
     holds(bytes, 0, "RIFF") && holds(bytes, 8, form);
 
 const isMp3: Signature = (bytes) => holds(bytes, 0, "ID3") || (bytes[0] === 0xff && (bytes[1]! & 0xe0) === 0xe0);
+const isMatroska = startsWith([0x1a, 0x45, 0xdf, 0xa3]);
 const isMp4: Signature = (bytes) => holds(bytes, 4, "ftyp");
-const isAvif: Signature = (bytes) => isMp4(bytes) && ["avif", "avis", "mif1"].some((brand) => holds(bytes, 8, brand));
+const branded =
+  (...brands: string[]): Signature =>
+  (bytes) =>
+    isMp4(bytes) && brands.some((brand) => holds(bytes, 8, brand));
+const isHeic = branded("heic", "heix", "heim", "heis", "hevc", "hevx", "mif1", "msf1");
+/** Films of older cameras begin with their parts. */
+const isMov: Signature = (bytes) =>
+  isMp4(bytes) || ["moov", "mdat", "wide", "free", "skip", "pnot"].some((part) => holds(bytes, 4, part));
+
+const isZip = startsWith("PK\x03\x04", "PK\x05\x06", "PK\x07\x08");
+/** An archive that begins with what it is. */
+const typedZip =
+  (mime: string): Signature =>
+  (bytes) =>
+    isZip(bytes) && holds(bytes, 30, `mimetype${mime}`);
 
 /** An office document is an archive whose list of contents names the folder of its kind. */
 const office =
   (folder: string): Signature =>
   (bytes) => {
-    if (!holds(bytes, 0, [0x50, 0x4b, 0x03, 0x04])) return false;
+    if (!isZip(bytes)) return false;
     const text = new TextDecoder().decode(bytes.subarray(0, 4 * 1024 * 1024));
     return text.includes("[Content_Types].xml") && text.includes(folder);
   };
@@ -86,6 +101,9 @@ const isText: Signature = (bytes) => {
   }
 };
 
+/** Pages and e-mails may be in any encoding, and say so themselves. */
+const isTextInAnyEncoding: Signature = (bytes) => !bytes.includes(0) || startsWith([0xff, 0xfe], [0xfe, 0xff])(bytes);
+
 const isJson: Signature = (bytes) => {
   try {
     JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
@@ -96,7 +114,9 @@ const isJson: Signature = (bytes) => {
 };
 
 const isJpeg = startsWith([0xff, 0xd8, 0xff]);
+const isTiff = startsWith("II*\0", "MM\0*");
 const OFFICE_MIME = "application/vnd.openxmlformats-officedocument";
+const ODF_MIME = "application/vnd.oasis.opendocument";
 
 const ASSET_TYPES = new Map<string, readonly [mime: string, hasSignature: Signature]>([
   ["png", ["image/png", startsWith([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])]],
@@ -105,17 +125,37 @@ const ASSET_TYPES = new Map<string, readonly [mime: string, hasSignature: Signat
   ["gif", ["image/gif", startsWith("GIF87a", "GIF89a")]],
   ["webp", ["image/webp", riff("WEBP")]],
   ["bmp", ["image/bmp", startsWith("BM")]],
-  ["avif", ["image/avif", isAvif]],
+  ["avif", ["image/avif", branded("avif", "avis", "mif1")]],
+  ["heic", ["image/heic", isHeic]],
+  ["heif", ["image/heif", isHeic]],
+  ["tif", ["image/tiff", isTiff]],
+  ["tiff", ["image/tiff", isTiff]],
   ["svg", ["image/svg+xml", isText]],
   ["pdf", ["application/pdf", startsWith("%PDF-")]],
   ["mp3", ["audio/mpeg", isMp3]],
   ["wav", ["audio/wav", riff("WAVE")]],
   ["ogg", ["audio/ogg", startsWith("OggS")]],
+  ["opus", ["audio/ogg", startsWith("OggS")]],
+  ["flac", ["audio/flac", startsWith("fLaC", "ID3")]],
+  ["m4a", ["audio/mp4", isMp4]],
+  ["aac", ["audio/aac", startsWith([0xff, 0xf1], [0xff, 0xf9], "ID3")]],
   ["mp4", ["video/mp4", isMp4]],
-  ["webm", ["video/webm", startsWith([0x1a, 0x45, 0xdf, 0xa3])]],
+  ["m4v", ["video/mp4", isMp4]],
+  ["mov", ["video/quicktime", isMov]],
+  ["webm", ["video/webm", isMatroska]],
+  ["mkv", ["video/x-matroska", isMatroska]],
   ["docx", [`${OFFICE_MIME}.wordprocessingml.document`, office("word/")]],
   ["xlsx", [`${OFFICE_MIME}.spreadsheetml.sheet`, office("xl/")]],
   ["pptx", [`${OFFICE_MIME}.presentationml.presentation`, office("ppt/")]],
+  ["odt", [`${ODF_MIME}.text`, typedZip(`${ODF_MIME}.text`)]],
+  ["ods", [`${ODF_MIME}.spreadsheet`, typedZip(`${ODF_MIME}.spreadsheet`)]],
+  ["odp", [`${ODF_MIME}.presentation`, typedZip(`${ODF_MIME}.presentation`)]],
+  ["rtf", ["application/rtf", startsWith("{\\rtf")]],
+  ["epub", ["application/epub+zip", typedZip("application/epub+zip")]],
+  ["zip", ["application/zip", isZip]],
+  ["html", ["text/html", isTextInAnyEncoding]],
+  ["htm", ["text/html", isTextInAnyEncoding]],
+  ["eml", ["message/rfc822", isTextInAnyEncoding]],
   ["json", ["application/json", isJson]],
   ["txt", ["text/plain", isText]],
   ["log", ["text/plain", isText]],

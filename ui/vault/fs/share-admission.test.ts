@@ -94,12 +94,12 @@ it.each<[string, string, unknown, string | null]>([
 ])("decides whether %s may leave", async (_, path, content, code) => {
   const bytes = content instanceof Uint8Array ? content : encode(content);
   const admitted = admitShareContent(context, path, bytes);
-  if (code === null) expect(await admitted).toBe(bytes);
+  if (code === null) await admitted;
   else await expect(admitted).rejects.toThrow(new RegExp(`^${code}$`));
 });
 
 it("lets a deletion leave without looking at the file", async () => {
-  expect(await admitShareContent({ ...context, read: async () => expect.fail() }, "team/a.md", null)).toBeNull();
+  await admitShareContent({ ...context, read: async () => expect.fail() }, "team/a.md", null);
   await expect(admitShareContent(context, "other/plan.md", null)).rejects.toThrow("outside-share-root");
 });
 

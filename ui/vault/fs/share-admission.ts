@@ -1,4 +1,4 @@
-import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { isHiddenVaultPath, isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import type { LinkTargetSpec } from "../../note/links/records";
 import { parseShareLinkBinding } from "../../note/links/share-link-bindings";
@@ -6,7 +6,9 @@ import { extractWikilinks } from "../../note/links/wikilinks";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { INK_LIMITS } from "../../records/ink/constants";
 import { inkSidecarPaths } from "../../records/ink/note-paths";
-import { checkAssetAdmission, checkNoteAdmission } from "./admission";
+import { CONFLICT_REPORT_SUFFIX } from "../../records/sync/path-kinds";
+import type { ShareRefusal } from "../../records/sync/share-refusals";
+import { assetMimeTypeForPath, checkAssetAdmission, checkNoteAdmission } from "./admission";
 import { classifyVaultPath, type SidecarKind } from "./classification";
 import { validateSidecarBytes } from "./sidecar-validation";
 
@@ -39,7 +41,7 @@ export interface ShareAdmissionContext {
 export class ShareAdmissionError extends Error {
   override readonly name = "ShareAdmissionError";
 
-  constructor(readonly code: string) {
+  constructor(readonly code: ShareRefusal) {
     super(code);
   }
 }
@@ -52,29 +54,43 @@ const SIDECAR_LIMITS: Partial<Record<SidecarKind, number>> = {
 };
 
 /**
- * Decides whether a file may go to those who share its folder, and gives the very bytes that it looked at; null for a
- * deletion. Refuses with a `ShareAdmissionError`.
+ * May a file go to other people? Refuses with a `ShareAdmissionError` if it may not. Of a long one its size is enough, as
+ * long as nobody sends it. Null stands for a deletion.
  */
 export async function admitShareContent(
   context: ShareAdmissionContext,
   path: string,
-  bytes: Uint8Array | null,
-): Promise<Uint8Array | null> {
+  content: Uint8Array | number | null,
+): Promise<void> {
   if (context.isPersonal?.(path)) return refuse("personal-inbox");
   if (rootOf(context, path) === null) return refuse("outside-share-root");
+  const refusal = refusalOfSharedName(path);
+  if (refusal) return refuse(refusal);
+  if (content === null) return;
   const place = classifyVaultPath(path);
-  const { category } = place;
-  if (category !== "ordinary-note" && category !== "ordinary-asset" && category !== "note-sidecar") {
-    return refuse("unshareable-content");
-  }
-  if (bytes === null) return null;
-  if (category === "ordinary-note") await admitNote(context, path, bytes);
-  else if (category === "note-sidecar") await admitSidecar(context, path, place.sidecarKind, bytes);
-  else {
-    const asset = checkAssetAdmission(path, bytes);
-    if (!asset.ok) return refuse(asset.code);
-  }
-  return bytes;
+  if (place.category === "ordinary-asset") return admitAsset(path, content);
+  if (typeof content === "number") throw new TypeError("Whether a note may leave, its text tells.");
+  if (place.category === "note-sidecar") return admitSidecar(context, path, place.sidecarKind, content);
+  return admitNote(context, path, content);
+}
+
+/**
+ * The same as far as a file's name tells, by its path in the shared folder: notes, what lies beside them, and files that
+ * only show something may travel. Neither settings, nor anything that is hidden or could be started gets in or out. Nobody
+ * asks for more where a file comes from others, or where the vault is to know which files a share leaves to it.
+ */
+export function refusalOfSharedName(path: string): ShareRefusal | null {
+  if (isHiddenVaultPath(path)) return "unshareable-content";
+  if (path.toLowerCase().endsWith(CONFLICT_REPORT_SUFFIX)) return "conflict-report";
+  // One with a name that not every device can store travels, too: it stays as the others have it, and is named.
+  const { category } = classifyVaultPath(validateVaultRelativePath(path) ?? `file${/(\.\w+)*$/.exec(path)![0]}`);
+  if (category === "ordinary-asset") return assetMimeTypeForPath(path) === null ? "unsupported-type" : null;
+  return category === "ordinary-note" || category === "note-sidecar" ? null : "unshareable-content";
+}
+
+function admitAsset(path: string, content: Uint8Array | number): void {
+  const admission = checkAssetAdmission(path, content);
+  if (!admission.ok) refuse(admission.code);
 }
 
 /** The first shared folder that the path lies in. A shared folder doesn't lie in itself. */
@@ -193,6 +209,6 @@ function readJson(bytes: Uint8Array): unknown {
   }
 }
 
-function refuse(code: string): never {
+function refuse(code: ShareRefusal): never {
   throw new ShareAdmissionError(code);
 }

@@ -85,7 +85,8 @@ export class AssetUrls {
     // Without its type the window shows no SVG picture. HTML gets none, so that it never runs as a page of ours.
     const admission = checkAssetAdmission(path, data.workspace.isPersonal ? 0 : bytes);
     if (!admission.ok && !data.workspace.isPersonal) return null;
-    return harmlessPicture(bytes, admission.ok ? admission.mime : "");
+    const type = admission.ok && admission.mime !== "text/html" ? admission.mime : "";
+    return harmlessPicture(bytes, type);
   }
 
   private follow(): void {

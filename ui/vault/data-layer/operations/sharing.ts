@@ -1,4 +1,5 @@
 import type { ShareLinkDocument } from "../../../note/links/share-link-bindings";
+import type { ShareRefusal } from "../../../records/sync/share-refusals";
 
 /** What would leave with folders that somebody is about to share. */
 export interface ShareContentPreview {
@@ -6,8 +7,8 @@ export interface ShareContentPreview {
   /** Everything but notes and what belongs to them. */
   readonly assetCount: number;
   readonly bytes: number;
-  /** What stays on the owner's own devices, with a `ShareAdmissionError`'s code. */
-  readonly heldBack: readonly { readonly path: string; readonly code: string }[];
+  /** What stays on the owner's own devices. */
+  readonly heldBack: readonly { readonly path: string; readonly code: ShareRefusal }[];
 }
 
 /** Knows who else is at work on the files of shared folders. */

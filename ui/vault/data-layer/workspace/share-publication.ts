@@ -2,7 +2,7 @@ import { isHiddenVaultPath, isInFolder, isMarkdownPath } from "../../../../share
 import { Slices } from "../../../../shared/slices";
 import { createShareLinkBinding, projectOwnerBinding } from "../../../note/links/share-link-bindings";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
-import { checkAssetAdmission } from "../../fs/admission";
+import type { ShareRefusal } from "../../../records/sync/share-refusals";
 import { classifyVaultPath } from "../../fs/classification";
 import {
   admitShareContent,
@@ -76,7 +76,8 @@ async function publish(
   roots: readonly string[],
 ): Promise<Uint8Array | null> {
   try {
-    return await admitShareContent(shareAdmissionContext(data, roots), path, bytes);
+    await admitShareContent(shareAdmissionContext(data, roots), path, bytes);
+    return bytes;
   } catch (error) {
     if (error instanceof ShareAdmissionError && error.code === "missing-note-identity") {
       // Whoever asks may have the file's turn, for which this has to wait. The file is published once it has changed.
@@ -105,7 +106,12 @@ export async function previewOwnerShare(
       // Nobody sees what is hidden: it would only fill the list of what stays.
       if (kind !== "file" || isHiddenVaultPath(path)) continue;
       const { category } = classifyVaultPath(path);
-      const code = await refusalOf(data, context, path, size);
+      // Nobody wants to wait until each video has been read.
+      const isRead = category === "ordinary-note" || category === "note-sidecar";
+      const admission = (isRead ? data.backgroundFs.read(path) : Promise.resolve(size)).then((content) =>
+        admitShareContent(context, path, content),
+      );
+      const code = await admission.then(() => null, refusalIn);
       if (code) heldBack.push({ path, code });
       else {
         preview.bytes += size;
@@ -119,23 +125,10 @@ export async function previewOwnerShare(
   return { ...preview, heldBack };
 }
 
-async function refusalOf(
-  data: DataLayerInternals,
-  context: ShareAdmissionContext,
-  path: string,
-  size: number,
-): Promise<string | null> {
-  try {
-    // Nobody wants to wait until each video has been read.
-    const asset = classifyVaultPath(path).category === "ordinary-asset" ? checkAssetAdmission(path, size) : null;
-    if (asset) return asset.ok ? null : asset.code;
-    await admitShareContent(context, path, await data.backgroundFs.read(path));
-    return null;
-  } catch (error) {
-    if (!(error instanceof ShareAdmissionError)) return "unreadable";
-    // It gets one on its way.
-    return error.code === "missing-note-identity" ? null : error.code;
-  }
+function refusalIn(error: unknown): ShareRefusal | null {
+  if (!(error instanceof ShareAdmissionError)) return "unreadable";
+  // It gets one on its way.
+  return error.code === "missing-note-identity" ? null : error.code;
 }
 
 export async function buildOwnerShareScopeLinkProjection(
