@@ -8,6 +8,7 @@ interface ShareRefusalKind {
 /** Why files of a shared folder don't go to other people. */
 export const SHARE_REFUSALS = {
   "private-note": { text: "private", isWanted: true },
+  "private-asset": { text: "only private notes show it", isWanted: true },
   "personal-inbox": { text: "in your Inbox", isWanted: true },
   "kept-here": { text: "named by .quimbelignore", isWanted: true },
   "sidecar-owner-unavailable": { text: "its note isn’t shared", isWanted: true },

@@ -32,6 +32,8 @@ export interface ShareAdmissionContext {
   inkOwnerAtPath?(path: string): ShareNote | null;
   /** More than one file has the id. */
   isDuplicate(noteId: string): boolean;
+  /** Whether only private and locked notes show a file. */
+  isSecret?(path: string): Promise<boolean>;
   /** The id of the note that a link leads to. */
   resolveLink?(sourceNoteId: string, target: LinkTargetSpec): string | null;
   read(path: string): Promise<Uint8Array>;
@@ -68,7 +70,7 @@ export async function admitShareContent(
   if (refusal) return refuse(refusal);
   if (content === null) return;
   const place = classifyVaultPath(path);
-  if (place.category === "ordinary-asset") return admitAsset(path, content);
+  if (place.category === "ordinary-asset") return admitAsset(context, path, content);
   if (typeof content === "number") throw new TypeError("Whether a note may leave, its text tells.");
   if (place.category === "note-sidecar") return admitSidecar(context, path, place.sidecarKind, content);
   return admitNote(context, path, content);
@@ -88,9 +90,14 @@ export function refusalOfSharedName(path: string): ShareRefusal | null {
   return category === "ordinary-note" || category === "note-sidecar" ? null : "unshareable-content";
 }
 
-function admitAsset(path: string, content: Uint8Array | number): void {
+async function admitAsset(
+  { isSecret }: ShareAdmissionContext,
+  path: string,
+  content: Uint8Array | number,
+): Promise<void> {
   const admission = checkAssetAdmission(path, content);
   if (!admission.ok) refuse(admission.code);
+  if (await isSecret?.(path)) refuse("private-asset");
 }
 
 /** The first shared folder that the path lies in. A shared folder doesn't lie in itself. */

@@ -48,6 +48,9 @@ export interface FileDeletionPreview extends ReferenceQueryResult {
   readonly selectionKey: string;
 }
 
+/** "owner" where only notes show a file that are the owner's alone. */
+export type FileAudience = "owner" | "others";
+
 /** The lines in which references stand, what can't be read, and word of every change. */
 export type FileReferenceDetails = Pick<ReferenceIndex, "occurrences" | "canvasDetail" | "diagnostics" | "subscribe">;
 
@@ -62,6 +65,11 @@ export interface ReferenceOperations extends ReferenceRepairOperations {
   _publishObserved(paths: Iterable<string>, publish: () => void): void;
   _referenceResolution(): Promise<ReferenceResolutionContext>;
   getFileReferences(targets: readonly ReferenceTarget[], query?: FileReferenceQuery): Promise<ReferenceQueryResult>;
+  /**
+   * Who may see a file, such as a picture, by the notes that show it: one that only private and locked notes show is as
+   * secret as they are. Null where no note shows it.
+   */
+  audienceOf(path: string): Promise<FileAudience | null>;
   readonly fileReferenceDetails: FileReferenceDetails;
 
   // Open views, each until the answer is called.

@@ -8,6 +8,7 @@ import type { ManagedRoot } from "./workspace-context";
 import { createSharedWorkspacePolicy, folderForNew } from "./workspace-policies";
 
 const ROOTS = ["Team"];
+const latin1 = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0));
 const encode = (text: string) => new TextEncoder().encode(text);
 
 const OWNED = {
@@ -55,6 +56,28 @@ it("shows before a folder is shared what goes and what stays, and gives notes of
   const publish = async () => data.prepareOwnerSharePublication(path, await fs.read(path), ROOTS);
   await expect(publish()).rejects.toThrow("missing-note-identity");
   await vi.waitFor(publish);
+});
+
+it("leaves pictures with their owner that only private and locked notes show", async () => {
+  const scan = "\x89PNG\r\n\x1a\n";
+  const { data } = await openTestVault({
+    "Team/Plan.md": noteText("plan", "Plan", "![](shown.png)"),
+    "Team/Secret.md": noteText("secret", "Secret", "![](scan.png) ![[shown.png]]", "private: true\n"),
+    "Team/Bare.md": "---\nprivate: true\n---\n![[letter.png]]",
+    "Diary.md": "---\nid: diary\ntitle: Diary\nlocked: 1\nlockedKey: k\nlockedAssets: [Team/sealed.png]\n---\nx",
+  });
+  const files = ["scan.png", "letter.png", "sealed.png", "shown.png", "loose.png"];
+  for (const name of files) await data.saveAsset(`Team/${name}`, new Blob([latin1(scan)]));
+  const isSent = async (name: string) => {
+    const publication = data.prepareOwnerSharePublication(`Team/${name}`, latin1(scan), ROOTS);
+    return publication.then(Boolean, (error: Error) => error.message);
+  };
+  expect(await Promise.all(files.map(isSent))).toEqual([...Array(3).fill("private-asset"), true, true]);
+  const { heldBack, assetCount } = await data.previewOwnerShare(ROOTS);
+  expect([heldBack.filter(({ code }) => code === "private-asset").length, assetCount]).toEqual([3, 2]);
+
+  await data.update("secret", { private: false });
+  expect(await isSent("scan.png")).toBe(true);
 });
 
 it("tells members where links lead, and nothing of notes that aren't theirs", async () => {
