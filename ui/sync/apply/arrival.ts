@@ -150,9 +150,11 @@ export class Arrival {
         ? { kind: "known", bytes: local && incoming ? (base?.bytes ?? (await this.sharedBefore(incoming))) : null }
         : await this.ancestor(entry, local, incomingHash);
     const cameAfter = async () => {
-      const isNext = revision.parentRevId === entry?.serverRevId;
-      const lineage = local && !isNext ? await context.lineageOf(revision) : [];
-      return lineage.some(({ contentHash }) => contentHash === local?.hash);
+      const accepted = entry?.serverRevId ?? null;
+      const lineage = local && revision.parentRevId !== accepted ? await context.lineageOf(revision) : [];
+      // What the file held before both agreed on it may come again. What followed it then doesn't follow it now.
+      const counts = (revId: string) => accepted === null || !isNewer(accepted, revId);
+      return lineage.some(({ revId, contentHash }) => contentHash === local?.hash && counts(revId));
     };
     const unmarked = local && local.hash !== incomingHash ? this.unmarked(local.bytes, ancestor) : null;
     const request = {

@@ -7,7 +7,7 @@ import type { AcceptedVersion, ManifestEntry, SyncRecordsChange } from "../../re
 import type { FileOutboxEntry, OutgoingMove, OutgoingPut } from "../../records/sync/outbox";
 import { removeSections } from "../conflicts/report-file";
 import type { OutboxAnswer } from "../safety/file-outbox";
-import { newManifestEntry } from "../safety/manifest-entry";
+import { isNewer, newManifestEntry } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
 import type { EngineInternals } from "./internals";
 import { isTakenOut } from "./taken-out";
@@ -16,6 +16,8 @@ import { settleForgotten } from "./unfinished-reports";
 /** Takes in what the server says of something that was sent. */
 export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer): Promise<void> {
   await engine.outbox.answered(answer, async (outgoing) => {
+    // No honest server gives an id twice. What followed the other revision of that id would seem to follow this one.
+    if (!isLater(outgoing, answer)) return "retry";
     const change = changeFor(engine, outgoing, answer);
     const report = engine.manifest.get(outgoing.file)?.settles?.report;
     const isAccepted = answer.type === "file-revision-ack" && outgoing.kind === "put";
@@ -30,6 +32,15 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     await releaseBases(engine, outgoing.file);
     return "keep";
   });
+}
+
+/** Whether what was accepted came after what it replaced. */
+function isLater(outgoing: FileOutboxEntry, answer: OutboxAnswer): boolean {
+  if (answer.type === "file-revision-ack" && outgoing.kind === "put") return isNewer(answer.revId, outgoing.baseRevId);
+  if (answer.type !== "file-revision-rename-ack" || outgoing.kind !== "move") return true;
+  const { fromBaseRevId, toBaseRevId } = outgoing;
+  const { fromRevId, toRevId } = answer;
+  return isNewer(fromRevId, fromBaseRevId) && isNewer(toRevId, fromBaseRevId) && isNewer(toRevId, toBaseRevId);
 }
 
 function changeFor(engine: EngineInternals, outgoing: FileOutboxEntry, answer: OutboxAnswer): SyncRecordsChange {
