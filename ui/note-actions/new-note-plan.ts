@@ -8,7 +8,8 @@ import {
 } from "../editor/properties/editing-schemas";
 import { parseNumberText } from "../editor/properties/field-values";
 import { isDerivedPropertyDefinition } from "../note/properties/derived";
-import { type PropertyFieldSpec, READ_ONLY_FIELD_TYPES } from "../note/properties/field-spec";
+import { FIELD_KINDS } from "../note/properties/field-kinds";
+import type { PropertyFieldSpec } from "../note/properties/field-spec";
 import { copyPlain, deepFreeze, ownValue } from "../note/properties/plain-data";
 import type { ResolvedNoteType } from "../note/types/note-type";
 import { readYesNo } from "../note/yes-no";
@@ -146,7 +147,7 @@ export function planNewNote(input: NewNoteInput): NewNotePlan {
     return (
       IDENTITY.has(key) ||
       isDerivedPropertyDefinition(ownValue(definitions, key)) ||
-      (field ? field.readOnly === true || READ_ONLY_FIELD_TYPES.has(field.type) : field === null)
+      (field ? field.readOnly === true || FIELD_KINDS[field.type].isComputed : field === null)
     );
   };
   const layer = (values: Values, source: ValueSource) => {

@@ -16,8 +16,3 @@ export function readYesNo(value: unknown): boolean | null {
 export function isChecked(value: unknown): boolean {
   return readYesNo(value) === true;
 }
-
-/** A property's value, which is on or off where the vault defines the property as a checkbox. */
-export function asDefined(definition: { readonly type?: string } | undefined, value: unknown): unknown {
-  return definition?.type === "checkbox" ? (readYesNo(value) ?? value) : value;
-}

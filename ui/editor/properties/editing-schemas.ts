@@ -1,11 +1,9 @@
 import { isPlainObject } from "../../../shared/json/values";
 import type { ListOption, PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
-import {
-  type PropertyFieldSpec,
-  type PropertyFieldType,
-  READ_ONLY_FIELD_TYPES,
-} from "../../note/properties/field-spec";
-import { FIELD_TYPES, propertyFieldSpecFromDefinition } from "../../note/properties/field-specs";
+import { FIELD_KINDS } from "../../note/properties/field-kinds";
+import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
+import { propertyFieldSpecFromDefinition } from "../../note/properties/field-specs";
+import { PROPERTY_KINDS } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
 import { notePropertyField } from "../../note/properties/schema";
 import { propertyFieldContext } from "../../note/properties/services";
@@ -78,7 +76,7 @@ export function resolveEditingNoteType(context: PropertyEditingContext, type: st
 
 /** The control that edits a stored type of property. Lookups and rollups have none. */
 export function controlTypeForDefinition(definition: PropertyDefinition | null | undefined): PropertyFieldType | null {
-  return FIELD_TYPES[definition?.type ?? ""] ?? null;
+  return ownValue(PROPERTY_KINDS, definition?.type ?? "")?.field ?? null;
 }
 
 /** The field of one property, for dialogs that edit several notes or new ones. */
@@ -90,7 +88,7 @@ export function editingFieldSpec(
   if (builtinField) return { key, ...builtinField } as PropertyFieldSpec;
   // Whoever allows new options attaches what adds them.
   const { onAddOption: _, ...spec } = propertyFieldSpecFromDefinition(key, definition, {}, propertyFieldContext());
-  return READ_ONLY_FIELD_TYPES.has(spec.type) ? { ...spec, readOnly: true } : spec;
+  return FIELD_KINDS[spec.type].isComputed ? { ...spec, readOnly: true } : spec;
 }
 
 export function fieldSpecForKey(key: string, context: PropertyEditingContext): PropertyFieldSpec | null {
@@ -148,8 +146,14 @@ export function validatePropertyValue(
   if (context.validateValue) return context.validateValue(field, value) || null;
   const problem = validateFieldValue(field, value);
   if (problem) return problem;
-  const isChoice = field.type === "select" || field.type === "list-select";
-  if (!isChoice || value === "" || value === null || value === undefined || field.allowNewOptions === true) return null;
+  if (
+    !FIELD_KINDS[field.type].isChoice ||
+    value === "" ||
+    value === null ||
+    value === undefined ||
+    field.allowNewOptions === true
+  )
+    return null;
   const options: readonly (string | ListOption)[] = Array.isArray(field.options) ? field.options : [];
   const values = options.map((option) => (typeof option === "string" ? option : option.value));
   return values.length === 0 || values.includes(String(value))

@@ -2,7 +2,7 @@ import { buildElement } from "../../kit/build-element";
 import { createIcon } from "../../kit/icons";
 import { keepTyping } from "../../kit/keep-typing";
 import type { ColorPair, ListOption } from "../../note/properties/definition";
-import { normalizeListOption } from "../../note/properties/list-options";
+import { normalizeListOption } from "../../note/properties/list-option";
 import { ownValue } from "../../note/properties/plain-data";
 import { noteTitleKey } from "../../note/title-key";
 import { foldText } from "../../search/fold-text";

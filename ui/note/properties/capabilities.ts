@@ -1,5 +1,6 @@
 import { CREATABLE_NOTE_TYPES, HABIT_STATUSES, MEAL_STATUSES, TASK_STATUSES } from "../types/builtins";
 import type { BuiltinPropertyCapabilities, ConditionalType } from "./definition";
+import { PROPERTY_KINDS, valueTypeOf } from "./kinds";
 import { ownValue, recordFrom } from "./plain-data";
 
 type CapabilityGroup = readonly [capabilities: BuiltinPropertyCapabilities, keys: string];
@@ -111,9 +112,8 @@ type TypedDefinition = { readonly type?: string; readonly valueType?: string };
 
 /** The family of conditions that fits a property. */
 export function conditionalTypeOf(definition: TypedDefinition | string | undefined): ConditionalType {
-  const { type, valueType } = typeof definition === "string" ? { type: definition } : (definition ?? {});
-  const shown = type !== "calculated" ? type : valueType === "boolean" ? "checkbox" : (valueType ?? "number");
-  return shown === "date" || shown === "number" || shown === "checkbox" ? shown : "text";
+  const type = valueTypeOf(typeof definition === "string" ? { type: definition } : definition);
+  return PROPERTY_KINDS[type].conditions ?? "text";
 }
 
 export function conditionOperatorsFor(definition: TypedDefinition | string | undefined): readonly ConditionOperator[] {

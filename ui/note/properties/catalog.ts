@@ -8,8 +8,9 @@ import {
 } from "../types/builtins";
 import type { PropertyDefinition } from "./definition";
 import { isDerivedPropertyDefinition } from "./derived";
+import { PROPERTY_KINDS } from "./kinds";
 import { listPropertyOptionValues } from "./list-options";
-import { deepFreeze } from "./plain-data";
+import { deepFreeze, ownValue } from "./plain-data";
 import {
   isApplicationOwnedKey,
   isAuditablePropertyKey,
@@ -99,21 +100,7 @@ export function createPropertyClassifier(catalog: PropertyCatalog): (id: string)
 
 /** The kind of value an audit records for a stored property type. */
 export function auditValueTypeForProperty(type: string | undefined): CatalogValueType {
-  switch (type) {
-    case "number":
-    case "date":
-    case "list":
-    case "reference":
-    case "image":
-    case "text":
-      return type;
-    case "checkbox":
-      return "boolean";
-    case "calculated":
-      return "text";
-    default:
-      return "unknown";
-  }
+  return ownValue(PROPERTY_KINDS, type ?? "")?.catalogType ?? "unknown";
 }
 
 function customEntry(key: string, definition: PropertyDefinition): PropertyCatalogEntry {

@@ -2,6 +2,7 @@ import { isPlainObject } from "../../../shared/json/values";
 import { isChecked, readYesNo } from "../yes-no";
 import { conditionalTypeOf } from "./capabilities";
 import type { ConditionalRule, ConditionalStyle, ConditionalType, PropertyDefinition } from "./definition";
+import { propertyKindOf } from "./kinds";
 
 /** The look of the first rule that holds for the value, or nothing. */
 export function conditionalStyleFor(
@@ -11,6 +12,20 @@ export function conditionalStyleFor(
 ): ConditionalStyle | undefined {
   const family = conditionalTypeOf(definition);
   return rules?.find((rule) => evaluateConditionRule(value, rule, family))?.style;
+}
+
+const usableRules = new WeakMap<readonly unknown[], readonly ConditionalRule[]>();
+
+/** The rules by which a property's values look different: none for choices, which have looks of their own. */
+export function conditionalRulesOf(definition: PropertyDefinition | null | undefined): readonly ConditionalRule[] {
+  const stored = definition?.conditionalFormatting?.rules;
+  if (!Array.isArray(stored) || propertyKindOf(definition).hasOptions) return [];
+  let rules = usableRules.get(stored);
+  if (!rules) {
+    rules = normalizeConditionalRules(stored);
+    usableRules.set(stored, rules);
+  }
+  return rules;
 }
 
 /** Whether a rule holds. Odd values and conditions of another family just don't. */

@@ -5,6 +5,7 @@ import { normalizeBuiltinPropertyConfig } from "./builtin-config";
 import { isConfigurableBuiltin } from "./capabilities";
 import { withoutFalseColors } from "./color";
 import type { BuiltinPropertyConfig, ListOption, PropertyDefinition, PropertyDefinitions } from "./definition";
+import { propertyKindOf } from "./kinds";
 import { listOptionsOf } from "./list-options";
 import { copyPlain, deepFreeze, emptyRecord, ownValue, recordFrom } from "./plain-data";
 import { validatePropertyDefinition } from "./property-keys";
@@ -139,7 +140,7 @@ export class PropertyDefinitionStore {
     await this.change((map) => {
       const next = seen ? withLaterOptions(definition, seen, ownValue(map, key)) : definition;
       const { showInFileBrowser, ...saved } = copyPlain(next);
-      const shows = definition.type === "list" && showInFileBrowser === true;
+      const shows = propertyKindOf(definition).hasOptions === true && showInFileBrowser === true;
       // One property at a time shows in the file browser.
       if (shows) {
         for (const [other, own] of Object.entries(map)) {
@@ -192,7 +193,7 @@ export class PropertyDefinitionStore {
     let option: ListOption = { value: text };
     await this.change((map) => {
       const definition = ownValue(map, key) as PropertyDefinition | undefined;
-      if (definition?.type !== "list") throw new Error("List property definition not found.");
+      if (!definition || !propertyKindOf(definition).hasOptions) throw new Error("List property definition not found.");
       const known = listOptionsOf(definition).find(
         ({ value }) => value.toLocaleLowerCase() === text.toLocaleLowerCase(),
       );
@@ -279,7 +280,7 @@ function withLaterOptions(
 ): PropertyDefinition {
   const known = new Set([...listOptionsOf(seen), ...listOptionsOf(definition)].map(({ value }) => value));
   const later = listOptionsOf(asPlainObject(stored)).filter(({ value }) => !known.has(value));
-  const isSame = definition.type !== "list" || later.length === 0;
+  const isSame = !propertyKindOf(definition).hasOptions || later.length === 0;
   return isSame ? definition : { ...definition, options: [...listOptionsOf(definition), ...later] };
 }
 
@@ -300,10 +301,6 @@ function storedConfigs(map: PlainObject): Readonly<PlainObject> {
 }
 
 function assertStorable(key: string, definition: PropertyDefinition): void {
-  const problem =
-    validatePropertyDefinition(key, definition) ??
-    (definition.type === "reference" && (typeof definition.query !== "string" || definition.query.trim() === "")
-      ? "Reference properties need a non-empty candidate query."
-      : null);
+  const problem = validatePropertyDefinition(key, definition) ?? propertyKindOf(definition).problemOf?.(definition);
   if (problem) throw new Error(problem);
 }

@@ -1,20 +1,13 @@
 // What a vault stores about its properties, in `.quimbel/property-defs.json`.
 
-/** The types a property can be stored under. Lookups, rollups and calculated properties hold no value of their own. */
-const PROPERTY_TYPES = [
-  "text",
-  "number",
-  "date",
-  "checkbox",
-  "list",
-  "reference",
-  "image",
-  "wikitext",
-  "calculated",
-  "lookup",
-  "rollup",
-] as const;
-export type PropertyType = (typeof PROPERTY_TYPES)[number];
+/** The kinds of properties whose values stand in notes. */
+export type StoredPropertyType = "text" | "number" | "date" | "checkbox" | "list" | "reference" | "image" | "wikitext";
+
+/** The kinds of properties whose values are read from related notes. */
+export type RelationPropertyType = "lookup" | "rollup";
+
+/** What a property can be. `PROPERTY_KINDS` has all there is to say of each. */
+export type PropertyType = StoredPropertyType | RelationPropertyType | "calculated";
 
 export type Theme = "light" | "dark";
 

@@ -1,7 +1,9 @@
 import type { DerivedTypeProperty } from "../types/note-type";
 import type { NoteTypeRegistry } from "../types/registry-contract";
 import { getNoteTypeRegistry } from "../types/shared-registry";
+import { conditionalTypeOf } from "./capabilities";
 import type { PropertyDefinition, PropertyDefinitions } from "./definition";
+import { isFormulaProperty } from "./derived";
 import type { PropertyFieldSpec } from "./field-spec";
 import { ownValue, recordFrom } from "./plain-data";
 import type {
@@ -60,12 +62,11 @@ export function derivedPropertyFields(
   const { properties, values } = evaluateNoteDerivedProperties(noteId, type, options);
   return properties.map(({ key, def, resolved }) => {
     const result = resultOf(values, key);
-    const valueType = engine.derivedValueType(resolved);
     return {
       key,
       label: def.label || key,
       type: "calculated",
-      valueType: ["number", "date", "checkbox"].includes(valueType) ? valueType : "text",
+      valueType: conditionalTypeOf(engine.derivedValueType(resolved)),
       calculatedResult: {
         ok: true,
         value: result?.status === "ok" ? result.value : null,
@@ -99,7 +100,7 @@ export function derivedDependencies(
   const relations = new Map<string, ResolvedRelation>();
   let calculated = 0;
   for (const definition of Object.values(defs)) {
-    if (definition.type !== "calculated" || !engine) continue;
+    if (!isFormulaProperty(definition) || !engine) continue;
     calculated += 1;
     for (const [key, relation] of engine.collectFormulaRelations(definition, defs)) {
       const resolved = engine.resolveDerivedSpec(relation, defs, sourceTypes(registry));

@@ -1,6 +1,7 @@
 import type { BuiltinPropertyConfig, PropertyDefinition } from "./definition";
 import type { PropertyDefinitionStore } from "./definition-store";
 import { isDerivedProperty } from "./derived";
+import { propertyKindOf } from "./kinds";
 import { ownValue } from "./plain-data";
 import { builtinPropertyDefinition, getPropertyDefinitionStore } from "./services";
 
@@ -51,13 +52,10 @@ export async function editDerivedPropertyLabel(
   definition: PropertyDefinition,
   dialogs: Pick<PropertyEditorDialogs, "showPromptDialog">,
 ): Promise<EditedProperty | null> {
-  const kind = definition.type === "rollup" ? "rollup" : "lookup";
+  const { label: kind, renameHint } = propertyKindOf(definition);
   const label = await dialogs.showPromptDialog({
-    heading: `Edit ${kind} property`,
-    message:
-      kind === "lookup"
-        ? "This property shows a value from related notes. Rename it here; change what it reads by adding a new column from a view’s Related notes picker."
-        : "This property totals related notes. Rename it here; change what it calculates by adding a new rollup column from a view.",
+    heading: `Edit ${kind.toLowerCase()} property`,
+    message: renameHint ?? "Rename it here.",
     defaultValue: definition.label || key,
     confirmText: "Save",
   });

@@ -1,4 +1,5 @@
 import { CALENDAR_MANAGED_KEYS, HABIT_DIALOG_KEYS, isBuiltinProperty } from "../types/builtins";
+import { FIELD_KINDS } from "./field-kinds";
 import type { PropertyFieldSpec } from "./field-spec";
 import { isApplicationOwnedKey } from "./property-keys";
 
@@ -27,7 +28,7 @@ export function classifyPropertyField(
   if (field.hidden) return PropertyFieldClass.HIDDEN;
   const isSupported = isSupportedPropertyKey(key, type);
   if (isSupported && isPolicyManagedKey(key, frontmatter)) return PropertyFieldClass.POLICY_MANAGED;
-  if (field.type === "calculated") return PropertyFieldClass.CALCULATED;
+  if (FIELD_KINDS[field.type].isComputed) return PropertyFieldClass.CALCULATED;
   if (!isSupported) return PropertyFieldClass.UNSUPPORTED;
   if (isApplicationOwnedKey(key)) return PropertyFieldClass.APPLICATION_OWNED;
   return field.readOnly || readOnly ? PropertyFieldClass.READ_ONLY : PropertyFieldClass.ADDRESSABLE;

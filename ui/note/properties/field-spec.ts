@@ -1,29 +1,24 @@
-import type { ColorPair, ConditionalStyle, ListOption } from "./definition";
+import type { ColorPair, ConditionalStyle, ListOption, RelationPropertyType } from "./definition";
 
-/** What kind of control shows and edits a property. */
-const PROPERTY_FIELD_TYPES = [
-  "wikitext",
-  "text",
-  "number",
-  "formatted-date",
-  "date",
-  "datetime",
-  "checkbox",
-  "select",
-  "list-select",
-  "tags",
-  "list",
-  "reference",
-  "image",
-  "calculated",
-  "repeat",
-  "habit-schedule",
-  "icon",
-] as const;
-export type PropertyFieldType = (typeof PROPERTY_FIELD_TYPES)[number];
-
-/** Fields whose value is never typed in. */
-export const READ_ONLY_FIELD_TYPES: ReadonlySet<PropertyFieldType> = new Set(["calculated"]);
+/** What kind of control shows and edits a property. `FIELD_KINDS` has all there is to say of each. */
+export type PropertyFieldType =
+  | "wikitext"
+  | "text"
+  | "number"
+  | "formatted-date"
+  | "date"
+  | "datetime"
+  | "checkbox"
+  | "select"
+  | "list-select"
+  | "tags"
+  | "list"
+  | "reference"
+  | "image"
+  | "calculated"
+  | "repeat"
+  | "habit-schedule"
+  | "icon";
 
 /** The answer of a formula, lookup or rollup as a row shows it. */
 export interface CalculatedResult {
@@ -75,7 +70,7 @@ export interface PropertyFieldSpec {
   readonly valueType?: string;
   readonly expression?: string;
   readonly calculatedResult?: CalculatedResult;
-  readonly derivedRelation?: "lookup" | "rollup";
+  readonly derivedRelation?: RelationPropertyType;
 
   readonly conditionalStyle?: ConditionalStyle;
   readonly conditionalStyleForValue?: (value: unknown) => ConditionalStyle | undefined;

@@ -1,13 +1,15 @@
 import { isBuiltinProperty } from "../types/builtins";
 import { isEmptyValue } from "./conditional-formatting";
 import type { PropertyDefinition, PropertyDefinitions } from "./definition";
+import { propertyKindOf } from "./kinds";
 import { recordFrom } from "./plain-data";
 import { isCustomPropertyKey } from "./property-keys";
 
-const MAX_INFERRED_OPTIONS = 100;
 const DATE_TEXT = /^\d{4}-\d{2}-\d{2}(?:[T ]\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:?\d{2})?)?$/;
 
-export type InferredPropertyType = "checkbox" | "number" | "date" | "text";
+/** The types that values tell by themselves. */
+export const INFERRED_TYPES = ["checkbox", "number", "date", "text"] as const;
+export type InferredPropertyType = (typeof INFERRED_TYPES)[number];
 
 /** The type that fits all the values. */
 export function inferPropertyType(samples: readonly unknown[]): InferredPropertyType {
@@ -26,16 +28,7 @@ export function inferPropertyDefinition(
   samples: readonly unknown[],
   type: string = inferPropertyType(samples),
 ): PropertyDefinition {
-  if (type === "reference") return { type, label, query: "type:note" };
-  if (type !== "list") return { type, label };
-  const byLowerCase = new Map<string, string>();
-  for (const value of filledValues(samples)) {
-    if (typeof value !== "string") continue;
-    const text = value.toLocaleLowerCase();
-    if (!byLowerCase.has(text)) byLowerCase.set(text, value);
-  }
-  const options = [...byLowerCase.values()].slice(0, MAX_INFERRED_OPTIONS).map((value) => ({ value }));
-  return { type, label, options, allowNewOptions: true };
+  return { type, label, ...propertyKindOf({ type }).settingsFrom?.(filledValues(samples)) };
 }
 
 /** Definitions for the properties of a note's header that the vault doesn't know yet. */

@@ -1,32 +1,14 @@
 import { isPlainObject } from "../../../shared/json/values";
-import type { ColorPair, ListOption, PropertyDefinition, Theme } from "./definition";
-import { emptyRecord } from "./plain-data";
+import type { ColorPair, ListOption, PropertyDefinition } from "./definition";
+import { propertyKindOf } from "./kinds";
+import { hasSeparateColors, optionStyleMaps, resolveOptionColors, storedOptionsOf, textOf } from "./list-option";
 
 const MAX_OPTION_VALUES = 500;
 const MAX_OPTION_LENGTH = 200;
-const NO_COLORS: ColorPair = Object.freeze({});
 
-/** One choice of a list property as a record; files may hold the bare value. */
-export function normalizeListOption(option: unknown): ListOption {
-  if (!isPlainObject(option)) return { value: textOf(option) };
-  const { label, ...others } = option;
-  return { ...others, ...(typeof label === "string" && { label }), value: textOf(option["value"]) };
-}
-
-/** The choices of a list property; empty for every other one. */
+/** The choices of a property; empty for every kind that has none. */
 export function listOptionsOf(definition: PropertyDefinition | null | undefined): ListOption[] {
-  return definition?.type === "list" && Array.isArray(definition.options)
-    ? definition.options.map(normalizeListOption)
-    : [];
-}
-
-/** The colours of a choice in a theme. With `separate`, the theme's own colours come before the common ones. */
-export function resolveOptionColors(option: unknown, theme: unknown = "dark", separate = false): ColorPair {
-  if (option === null || option === undefined) return NO_COLORS;
-  const { color, bg, colors } = normalizeListOption(option);
-  const themed = separate ? colors?.[themeOf(theme)] : undefined;
-  const pair = { color: themed?.color || color, bg: themed?.bg || bg };
-  return { ...(pair.color ? { color: pair.color } : {}), ...(pair.bg ? { bg: pair.bg } : {}) };
+  return definition && propertyKindOf(definition).hasOptions ? storedOptionsOf(definition) : [];
 }
 
 /** How one value of a list property looks, or null when the value is none of its choices. */
@@ -45,19 +27,8 @@ export function listOptionPresentation(
 }
 
 /** The icons and colours of all choices, by value. */
-export function listOptionStyleMaps(
-  definition: PropertyDefinition | null | undefined,
-  theme: unknown = "dark",
-): { readonly optionIcons: Record<string, string>; readonly optionColors: Record<string, ColorPair> } {
-  const optionIcons = emptyRecord<string>();
-  const optionColors = emptyRecord<ColorPair>();
-  for (const option of listOptionsOf(definition)) {
-    if (option.value === "") continue;
-    if (typeof option.icon === "string" && option.icon !== "") optionIcons[option.value] = option.icon;
-    const colors = resolveOptionColors(option, theme, hasSeparateColors(definition));
-    if (hasColors(colors)) optionColors[option.value] = colors;
-  }
-  return { optionIcons, optionColors };
+export function listOptionStyleMaps(definition: PropertyDefinition | null | undefined, theme: unknown = "dark") {
+  return optionStyleMaps(listOptionsOf(definition), theme, hasSeparateColors(definition));
 }
 
 /** The values that a writable list property offers to imports and audits, each once. */
@@ -93,20 +64,4 @@ export function columnWidthSettings(definition: unknown): {
 export function pixelsOf(value: unknown): number | null {
   const pixels = typeof value === "number" || typeof value === "string" ? Number(value) : Number.NaN;
   return Number.isFinite(pixels) && pixels > 0 ? Math.round(pixels) : null;
-}
-
-export function hasColors(colors: ColorPair | null | undefined): colors is ColorPair {
-  return Boolean(colors && (colors.color || colors.bg));
-}
-
-export function hasSeparateColors(definition: PropertyDefinition | null | undefined): boolean {
-  return definition?.optionColorMode === "separate";
-}
-
-function themeOf(theme: unknown): Theme {
-  return theme === "light" ? "light" : "dark";
-}
-
-function textOf(value: unknown): string {
-  return value === null || value === undefined ? "" : String(value);
 }

@@ -4,16 +4,12 @@ import type { NoteTypeRegistry } from "../types/registry-contract";
 import { getNoteTypeRegistry } from "../types/shared-registry";
 import { noteTypeFieldOptions } from "../types/type-field-options";
 import { builtinFieldFor, builtinFieldSpecs, extraBuiltinFieldSpecs } from "./builtin-fields";
-import { isDerivedProperty } from "./derived";
+import { isDerivedProperty, isFormulaProperty } from "./derived";
 import { derivedPropertyFields } from "./derived-values";
 import { classifyPropertyField, isReservedPropertyKey, PropertyFieldClass } from "./field-class";
+import type { PropertyFieldContext } from "./field-context";
 import type { PropertyFieldSpec } from "./field-spec";
-import {
-  applyBuiltinPropertyConfig,
-  customPropertyFieldSpecs,
-  type PropertyFieldContext,
-  propertyFieldSpecFromDefinition,
-} from "./field-specs";
+import { applyBuiltinPropertyConfig, customPropertyFieldSpecs, propertyFieldSpecFromDefinition } from "./field-specs";
 import { emptyRecord, ownValue } from "./plain-data";
 import { isCustomPropertyKey } from "./property-keys";
 import type { DerivedValueSource } from "./relation-engine";
@@ -152,7 +148,7 @@ function derivedFields({ id, declaredType, registry, context, data }: SchemaNote
 /** The row of a custom property that the note holds or that a formula gives it. */
 function customFieldFor(key: string, { values, context }: SchemaNote): PropertyFieldSpec | null {
   const definition = ownValue(context.definitions, key);
-  const isShown = Object.hasOwn(values, key) || definition?.type === "calculated";
+  const isShown = Object.hasOwn(values, key) || isFormulaProperty(definition);
   return isShown && isCustomPropertyKey(key) && !isDerivedProperty(definition)
     ? propertyFieldSpecFromDefinition(key, definition, values, context)
     : null;

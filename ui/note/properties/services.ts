@@ -3,7 +3,7 @@ import { BUILTIN_PROPERTY_FIELDS } from "../types/builtins";
 import { builtinPropertyCapabilities } from "./capabilities";
 import type { BuiltinPropertyCapabilities, BuiltinPropertyConfig, PropertyDefinitions, Theme } from "./definition";
 import { PropertyDefinitionStore } from "./definition-store";
-import type { PropertyCalculations, PropertyFieldContext } from "./field-specs";
+import type { PropertyCalculations, PropertyFieldContext } from "./field-context";
 import { ownValue } from "./plain-data";
 import type { DerivedValueSource, RelationEngine } from "./relation-engine";
 

@@ -1,8 +1,9 @@
 import { folderInVault } from "../../../shared/fs/paths";
 import { isPlainObject } from "../../../shared/json/values";
 import type { PropertyDefinitions } from "../properties/definition";
-import { isDerivedPropertyDefinition } from "../properties/derived";
+import { isDerivedPropertyDefinition, relationTypeOf } from "../properties/derived";
 import type { PropertyFieldSpec } from "../properties/field-spec";
+import { propertyKindOf } from "../properties/kinds";
 import { deepFreeze, ownValue } from "../properties/plain-data";
 import {
   BUILTIN_PROPERTY_FIELDS,
@@ -240,8 +241,8 @@ function addDerivedTypeProperty(collector: PropertyCollector, from: string, entr
   const { type, sources, problems, derived } = collector;
   const { key } = entry;
   if (typeof key !== "string" || Object.hasOwn(sources.fields, key)) return false;
-  const kind = ownValue(sources.propertyDefinitions, key)?.type;
-  if (kind !== "lookup" && kind !== "rollup") return false;
+  const kind = relationTypeOf(ownValue(sources.propertyDefinitions, key));
+  if (!kind) return false;
   if (entry.create === true) {
     const message = `Property “${key}” is computed, so it cannot be asked for when a note is created.`;
     report(problems, type, "derived-create-not-allowed", message, { property: key });
@@ -257,7 +258,8 @@ function checkDerivedTypeProperties(collector: PropertyCollector, chain: readonl
     const definition = ownValue(sources.propertyDefinitions, key);
     if (kind === "rollup") {
       const relation = ownValue(sources.propertyDefinitions, definition?.via?.property ?? "");
-      const target = relation?.type === "reference" ? referencedNoteType(relation.query) : null;
+      const target =
+        relation && propertyKindOf(relation).refersTo === "note" ? referencedNoteType(relation.query) : null;
       if (target === null || chain.includes(target)) continue;
       const message = `Rollup “${key}” counts notes that point at “${target}”, not at “${type}”.`;
       report(problems, type, "derived-type-mismatch", message, { property: key });

@@ -1,9 +1,12 @@
 import { isPlainObject } from "../../../shared/json/values";
 import { isEmptyValue, localDay } from "../properties/conditional-formatting";
 import type { PropertyDefinition, PropertyDefinitions } from "../properties/definition";
+import { isFormulaProperty } from "../properties/derived";
 import { isPolicyManagedKey } from "../properties/field-class";
+import { FIELD_KINDS } from "../properties/field-kinds";
 import type { PropertyFieldSpec } from "../properties/field-spec";
-import { defaultPropertyValue } from "../properties/field-specs";
+import { startingPropertyValue } from "../properties/field-specs";
+import { propertyKindOf } from "../properties/kinds";
 import { copyPlain, deepFreeze, ownValue, recordFrom } from "../properties/plain-data";
 import { BUILTIN_PROPERTY_FIELDS, BUILTIN_TYPE_DECLARATIONS, PROTECTED_HABIT_KEYS } from "./builtins";
 import type {
@@ -174,7 +177,7 @@ export function isTypeChangeEligible(
     isPlainObject(field) &&
     field.hidden !== true &&
     field.readOnly !== true &&
-    definition?.type !== "calculated" &&
+    !isFormulaProperty(definition) &&
     !isPolicyManagedKey(key, frontmatter)
   );
 }
@@ -184,12 +187,11 @@ export function typeChangeDefaultValue(
   key: string,
   context: Pick<TypeChangeContext, "builtinFields" | "propertyDefinitions" | "today">,
 ): unknown {
-  const { field, definition } = typeChangeField(key, context);
-  const own = field && "default" in field ? field.default : undefined;
-  if (own !== undefined && own !== null) return copyPlain(own);
-  const value = defaultPropertyValue(definition?.type ?? field?.type, definition);
-  if (value === "" && (field?.type === "tags" || field?.type === "list")) return [];
-  return definition?.type === "date" && value === "today" ? context.today : copyPlain(value);
+  const builtin = ownValue(context.builtinFields, key);
+  if (builtin) return copyPlain(builtin.default ?? FIELD_KINDS[builtin.type].empty);
+  const definition = ownValue(context.propertyDefinitions, key) ?? {};
+  const value = startingPropertyValue(definition, context.today);
+  return value === "" && propertyKindOf(definition).hasOptions ? [] : copyPlain(value);
 }
 
 /** What is known of a property: its built-in row, or its custom definition. */

@@ -1,5 +1,5 @@
 import { builtinPropertyCapabilities } from "../../note/properties/capabilities";
-import { conditionalStyleFor, isEmptyValue } from "../../note/properties/conditional-formatting";
+import { conditionalRulesOf, conditionalStyleFor, isEmptyValue } from "../../note/properties/conditional-formatting";
 import type {
   BuiltinPropertyConfig,
   ColorPair,
@@ -8,7 +8,9 @@ import type {
   PropertyDefinitions,
   Theme,
 } from "../../note/properties/definition";
-import { hasColors, listOptionPresentation } from "../../note/properties/list-options";
+import { propertyKindOf } from "../../note/properties/kinds";
+import { hasColors } from "../../note/properties/list-option";
+import { listOptionPresentation } from "../../note/properties/list-options";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
 import { normalizeCardPropertyKeys } from "./item-card";
 
@@ -122,12 +124,12 @@ function lookOf(
   definition: PropertyDefinition | undefined,
   theme: Theme,
 ): Pick<CardPropertyRow, "style" | "optionIcon" | "optionColors"> {
-  if (definition?.type === "list") {
+  if (propertyKindOf(definition).hasOptions) {
     const option = listOptionPresentation(definition, value, theme);
     if (!option || (!option.icon && !hasColors(option.colors))) return {};
     return { ...(option.icon && { optionIcon: option.icon }), optionColors: option.colors, style: option.colors };
   }
-  const style = conditionalStyleFor(value, definition, definition?.conditionalFormatting?.rules);
+  const style = conditionalStyleFor(value, definition, conditionalRulesOf(definition));
   return style ? { style } : {};
 }
 

@@ -1,10 +1,10 @@
 import { isDerivedPropertyDefinition } from "../../note/properties/derived";
+import { asDefined } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { CREATABLE_NOTE_TYPES, isBuiltinNoteType, NOTE_TYPE_LABELS } from "../../note/types/builtins";
 import type { ResolvedNoteType } from "../../note/types/note-type";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
-import { asDefined } from "../../note/yes-no";
 import { type FolderDecision, resolveNewNoteFolder } from "../../note-actions/new-note-plan";
 import { numberOf } from "../../search/dates/match";
 import { newRowDefaults } from "../../search/filters/new-row";

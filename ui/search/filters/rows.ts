@@ -1,7 +1,7 @@
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
+import { asDefined } from "../../note/properties/kinds";
 import { listedDefinition } from "../../note/properties/listed-properties";
 import { ownValue } from "../../note/properties/plain-data";
-import { asDefined } from "../../note/yes-no";
 import { changedAt } from "../../vault/index/changed-at";
 import type { CustomProperties } from "../../vault/index/records";
 import { type DerivedAccess, derivedColumnId } from "../relations/columns";

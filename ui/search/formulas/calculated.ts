@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
+import { asDefined } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
-import { asDefined } from "../../note/yes-no";
 import { compileFormula, failedFormula, formulaDependencies } from "./compile";
 import type { CompiledFormula, FormulaOptions, FormulaResult, FormulaRow } from "./formula";
 

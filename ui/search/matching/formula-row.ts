@@ -1,7 +1,7 @@
 import type { PropertyDefinition } from "../../note/properties/definition";
+import { asDefined } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
-import { asDefined } from "../../note/yes-no";
 import { changedAt } from "../../vault/index/changed-at";
 import type { FormulaRow } from "../formulas/formula";
 import type { SearchRecord } from "../result";

@@ -1,5 +1,5 @@
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
-import type { DerivedValueResolver } from "../../note/properties/field-specs";
+import type { DerivedValueResolver } from "../../note/properties/field-context";
 import { ownValue } from "../../note/properties/plain-data";
 import type { DerivedResult, DerivedResults, DerivedValueSource } from "../../note/properties/relation-engine";
 import { getDerivedValueSource } from "../../note/properties/services";

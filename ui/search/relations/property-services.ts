@@ -1,4 +1,4 @@
-import type { PropertyCalculations } from "../../note/properties/field-specs";
+import type { PropertyCalculations } from "../../note/properties/field-context";
 import type { DerivedResult, RelationEngine } from "../../note/properties/relation-engine";
 import { evaluateCalculatedProperty } from "../formulas/calculated";
 import { terminalValueType } from "./columns";

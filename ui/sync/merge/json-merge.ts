@@ -1,6 +1,6 @@
 import { canonicalDocument } from "../../../shared/json/canonical-json";
 import { isPlainObject, jsonEqual, type PlainObject, sortMembers } from "../../../shared/json/values";
-import { normalizeListOption } from "../../note/properties/list-options";
+import { normalizeListOption } from "../../note/properties/list-option";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
 import { decodeUtf8 } from "../../note/text/decode-utf8";

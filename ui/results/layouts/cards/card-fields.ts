@@ -1,5 +1,5 @@
 import { buildElement } from "../../../kit/build-element";
-import { conditionalStyleFor } from "../../../note/properties/conditional-formatting";
+import { conditionalRulesOf, conditionalStyleFor } from "../../../note/properties/conditional-formatting";
 import type { ColorPair, ConditionalStyle } from "../../../note/properties/definition";
 import { ownValue } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
@@ -30,8 +30,7 @@ function cardFieldConditionalStyle(row: ViewRow, key: string): ConditionalStyle 
   if (!key.startsWith(CUSTOM)) return undefined;
   const name = key.slice(CUSTOM.length);
   const definition = ownValue(currentPropertyDefinitions(), name);
-  if (!definition || definition.type === "list") return undefined;
-  return conditionalStyleFor(ownValue(row.custom, name), definition, definition.conditionalFormatting?.rules);
+  return conditionalStyleFor(ownValue(row.custom, name), definition, conditionalRulesOf(definition));
 }
 
 function applyStyle(element: HTMLElement, { color, bg, bold, italic }: ColorPair & Partial<ConditionalStyle>): void {

@@ -1,0 +1,43 @@
+import type { StoredPropertyType } from "./definition";
+import type { PropertyFieldType } from "./field-spec";
+
+/** What there is to know of a kind of control without a screen. */
+export interface FieldKind {
+  /** What a property with such a control is, in a word. */
+  readonly label: string;
+  /** The kind as which lists and searches take the values. Null for records, which no cell can show. */
+  readonly values: StoredPropertyType | null;
+  /** What a note holds there while nobody has filled it in. */
+  readonly empty: "" | false | readonly [];
+  /** It shows what is worked out: nobody types there. */
+  readonly isComputed?: true;
+  /** One of several given values, each with a look of its own. */
+  readonly isChoice?: true;
+  /** A text, which shows its links and can take several lines. */
+  readonly isText?: true;
+}
+
+const TEXT: FieldKind = { label: "Text", values: "text", empty: "", isText: true };
+const DATE: FieldKind = { label: "Date", values: "date", empty: "" };
+
+/** Every kind of control that a property can have. `FIELD_VALUES` and `CONTROLS` of the editor have the rest of it. */
+export const FIELD_KINDS: Readonly<Record<PropertyFieldType, FieldKind>> = {
+  text: TEXT,
+  wikitext: TEXT,
+  number: { label: "Number", values: "number", empty: "" },
+  date: DATE,
+  "formatted-date": DATE,
+  datetime: { label: "Date and time", values: "date", empty: "" },
+  checkbox: { label: "Checkbox", values: "checkbox", empty: false },
+  select: { label: "Choice", values: "text", empty: "", isChoice: true },
+  "list-select": { label: "List", values: "list", empty: "", isChoice: true },
+  // What people write there isn't chosen from a list, as the values of a property are that is one.
+  tags: { label: "Tags", values: "text", empty: [] },
+  list: { label: "List", values: "text", empty: [] },
+  reference: { label: "Reference", values: "reference", empty: "" },
+  image: { label: "Image", values: "image", empty: "" },
+  calculated: { label: "Calculated", values: "text", empty: "", isComputed: true },
+  repeat: { label: "Schedule", values: null, empty: "" },
+  "habit-schedule": { label: "Schedule", values: null, empty: "" },
+  icon: { label: "Icon", values: null, empty: "" },
+};
