@@ -20,7 +20,7 @@ export interface FieldKind {
 const TEXT: FieldKind = { label: "Text", values: "text", empty: "", isText: true };
 const DATE: FieldKind = { label: "Date", values: "date", empty: "" };
 
-/** Every kind of control that a property can have. `FIELD_VALUES` and `CONTROLS` of the editor have the rest of it. */
+/** Every kind of control that a property can have. */
 export const FIELD_KINDS: Readonly<Record<PropertyFieldType, FieldKind>> = {
   text: TEXT,
   wikitext: TEXT,

@@ -43,10 +43,7 @@ export interface FieldRequest {
   readonly context: PropertyFieldContext;
 }
 
-/**
- * Every kind of property, in the order of menus. `VALUE_KINDS` of the search, `KIND_SETTINGS` of the editor and
- * `CELL_KINDS` of the results have what their layers add to it.
- */
+/** Every kind of property, in the order of menus. */
 export const PROPERTY_KINDS: Readonly<Record<PropertyType, PropertyKind>> = {
   text: { label: "Text", isOffered: true, source: "notes", field: "wikitext", catalogType: "text" },
   number: {

@@ -1,4 +1,3 @@
-import type { PropertyType } from "../../note/properties/definition";
 import type {
   ReferenceKind,
   ReferenceSource,
@@ -19,7 +18,7 @@ export interface ReferenceResolutionContext {
   resolveBareFile?(spec: string, source: ReferenceSource): string | null;
   /** Files other than notes with the name that ends `path`, in a folder that ends like its folder; likeliest first. */
   assetCandidates(path: string): readonly string[];
-  readonly propertyDefinitions: Readonly<Record<string, { readonly type?: PropertyType | string } | undefined>>;
+  readonly propertyDefinitions: Readonly<Record<string, { readonly type?: string } | undefined>>;
 }
 
 /** A file as a scan of the vault has seen it. */

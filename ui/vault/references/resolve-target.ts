@@ -6,6 +6,8 @@ import {
   parseEmbedTarget,
   parseLocalLinkDestination,
 } from "../../note/links/link-destinations";
+import { PROPERTY_KINDS, propertyKindOf } from "../../note/properties/kinds";
+import { ownValue } from "../../note/properties/plain-data";
 import { BANNER_KEY } from "../../note/types/builtins";
 import { canonicalPath } from "../index/path-rules";
 import { REFERENCES_PER_STEP } from "./limits";
@@ -126,9 +128,9 @@ function* propertySpecifications(
   { propertyDefinitions }: ReferenceResolutionContext,
 ): Iterable<ReferenceSpecification> {
   for (const [key, raw] of Object.entries(propertyFields)) {
-    const type = Object.hasOwn(propertyDefinitions, key) ? propertyDefinitions[key]?.type : undefined;
-    if (type === "reference") yield { raw, kind: "reference-property", locator: key, count: 1, noteTarget: true };
-    else if (type === "image" || ((type === undefined || type === "text" || key === BANNER_KEY) && namesFile(raw)))
+    const kind = propertyKindOf(ownValue(propertyDefinitions, key));
+    if (kind.refersTo === "note") yield { raw, kind: "reference-property", locator: key, count: 1, noteTarget: true };
+    else if (kind.refersTo === "file" || ((kind === PROPERTY_KINDS.text || key === BANNER_KEY) && namesFile(raw)))
       yield { raw, kind: "image-property", locator: key, count: 1 };
   }
 }

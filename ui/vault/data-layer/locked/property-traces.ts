@@ -1,4 +1,5 @@
 import { isPlainObject } from "../../../../shared/json/values";
+import { INFERRED_TYPES } from "../../../note/properties/infer";
 import type { DataLayerInternals } from "../internals";
 import { unlessUnreadable } from "../writing/vault-documents";
 
@@ -25,6 +26,6 @@ export async function forgetProperties(
 function isFoundInNotes(name: string, definition: unknown): boolean {
   if (!isPlainObject(definition)) return false;
   const { type, label, ...settings } = definition;
-  const isPlain = type === "text" || type === "number" || type === "date" || type === "checkbox";
+  const isPlain = INFERRED_TYPES.some((inferred) => inferred === type);
   return isPlain && (label === undefined || label === name) && Object.keys(settings).length === 0;
 }

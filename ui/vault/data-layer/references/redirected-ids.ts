@@ -1,8 +1,9 @@
 import { asPlainObject } from "../../../../shared/json/values";
 import type { PropertyDefinitions } from "../../../note/properties/definition";
+import { propertyKindOf } from "../../../note/properties/kinds";
+import { listedDefinition } from "../../../note/properties/listed-properties";
 import { ownValue } from "../../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../../note/text/records";
-import { BUILTIN_PROPERTY_FIELDS } from "../../../note/types/builtins";
 import { readDrawingCardElement } from "../../../records/drawing/card-elements";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
@@ -102,8 +103,7 @@ export async function redirectNoteId(data: DataLayerInternals, from: NoteMeta, t
   if (from.type !== to.type) return;
   // What the application defines itself is known also while the vault's own definitions can't be read.
   const definitions = await data.getPropertyDefs().catch((): PropertyDefinitions => ({}));
-  const isReference = (key: string) =>
-    (ownValue(definitions, key) ?? ownValue(BUILTIN_PROPERTY_FIELDS, key))?.type === "reference";
+  const isReference = (key: string) => propertyKindOf(listedDefinition(definitions, key)).refersTo === "note";
   for (const note of data.index.listNoteMeta()) {
     const keys = Object.keys(note.custom ?? {}).filter((key) => note.custom?.[key] === from.id && isReference(key));
     if (keys.length === 0) continue;
