@@ -1,4 +1,4 @@
-import type { Locator } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
 import { Application } from "./application";
@@ -80,6 +80,22 @@ const FILES = {
     "---\nid: host\nmood: good\nplan: sail\n---\n#boat\n\n![[Sketch]]\n\nGo to [the harbour](ssh://harbour.test).\n",
 };
 
+/** Whether a press on the confirming button would hit it at the moment in which the next question appears. */
+function wouldHitNextQuestion(page: Page): Promise<boolean> {
+  return page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        new MutationObserver((_, observer) => {
+          const button = document.querySelector('[data-testid="confirm-dialog-confirm"]');
+          if (!button) return;
+          observer.disconnect();
+          const { x, y, width, height } = button.getBoundingClientRect();
+          resolve(button.contains(document.elementFromPoint(x + width / 2, y + height / 2)));
+        }).observe(document.body, { childList: true });
+      }),
+  );
+}
+
 it("tells nobody that a stranger's folder is looked at, and asks in the theme's own look before it starts a program", async () => {
   const text = (content: string | object) => (typeof content === "string" ? content : JSON.stringify(content));
   const files = Object.fromEntries(Object.entries(FILES).map(([path, content]) => [path, text(content)]));
@@ -101,7 +117,9 @@ it("tells nobody that a stranger's folder is looked at, and asks in the theme's 
   await page.getByRole("group", { name: "Attendees" }).getByRole("link", { name: "Ann" }).first().waitFor();
   await page.getByRole("treeitem", { name: "Host" }).click();
   await page.getByText("sail").waitFor();
+  const isHitByDoubleClick = wouldHitNextQuestion(page);
   await page.getByRole("img", { name: "Sketch" }).locator("a").click();
+  expect(await isHitByDoubleClick).toBe(false);
   await page.getByRole("dialog", { name: "Open smb link?" }).getByRole("button", { name: "Not now" }).click();
   await page.getByText("the harbour").click();
   const question = page.getByRole("dialog", { name: "Open ssh link?" });

@@ -43,6 +43,7 @@ const confirmAutoApply: ImportJobsPorts["confirmAutoApply"] = ({ title, source }
     confirmText: "Allow automatic writes",
     cancelText: "Keep preview only",
     danger: true,
+    careful: true,
   });
 
 const confirmRunnerTakeover: ImportJobsPorts["confirmRunnerTakeover"] = ({ title, current }) =>
@@ -54,4 +55,5 @@ const confirmRunnerTakeover: ImportJobsPorts["confirmRunnerTakeover"] = ({ title
     confirmText: current ? "Take over runner" : "Use this device",
     cancelText: "Cancel",
     danger: current !== null,
+    careful: true,
   });

@@ -163,6 +163,35 @@ describe("the confirm dialog", () => {
     expect(document.activeElement).toBe(opener);
   });
 
+  it("takes no press in a question of trust before it can have been read, nor from somebody who types on", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "requestAnimationFrame", "performance"] });
+    try {
+      const answered = vi.fn();
+      void showConfirmDialog({ heading: "Trust it?", confirmText: "Trust", cancelText: "Cancel", careful: true }).then(
+        answered,
+      );
+      expect(document.activeElement).toBe(button("Cancel"));
+      button("Trust").focus();
+      const pressAll = () => [press("Enter"), press(" "), press("Enter", { ctrlKey: true })];
+      const isHeld = [false, false, false];
+      document.querySelector(".auth-modal-overlay")!.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
+      expect(pressAll()).toEqual(isHeld);
+      await vi.advanceTimersByTimeAsync(400);
+      expect(pressAll()).toEqual(isHeld);
+      press("x");
+      await vi.advanceTimersByTimeAsync(400);
+      expect([pressAll(), answered.mock.calls]).toEqual([isHeld, []]);
+      await vi.advanceTimersByTimeAsync(200);
+      // The browser presses the button that has the focus.
+      expect(press("Enter")).toBe(true);
+      button("Trust").click();
+      await vi.advanceTimersByTimeAsync(0);
+      expect(answered).toHaveBeenCalledExactlyOnceWith(true);
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
   it("counts Escape and an abort as a cancel", async () => {
     const escaped = ask();
     press("Escape");

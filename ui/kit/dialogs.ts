@@ -19,6 +19,11 @@ export interface ConfirmDialogOptions<T = never> {
   readonly extraChoices?: readonly { readonly text: string; readonly value: T }[];
   /** The further choice that a hasty Enter makes, where confirming costs something. */
   readonly safeChoice?: T;
+  /**
+   * For every question of trust: agreeing lets somebody else's code run, or gives something away. It takes no press until
+   * it can have been read, and the focus stands on the answer that changes nothing.
+   */
+  readonly careful?: boolean;
   /** Width of the card in pixels. */
   readonly width?: number;
   /** Aborting closes the dialog as a cancel does. */
@@ -27,7 +32,7 @@ export interface ConfirmDialogOptions<T = never> {
 
 /** Asks for a decision: true, the value of a further choice, or false when cancelled. */
 export function showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): Promise<boolean | T> {
-  const { signal, extraChoices = [], cancelText } = options;
+  const { signal, extraChoices = [], cancelText, careful = false } = options;
   if (signal?.aborted) return Promise.resolve(false);
   return new Promise((resolve) => {
     const shell = openDialog({ testIdPrefix: "confirm-dialog", onCancel: () => answer(false), onKey }, options);
@@ -45,9 +50,13 @@ export function showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): 
     });
     shell.body.append(...(options.bodyNode ? [options.bodyNode] : []));
     const extras = extraChoices.map(({ text, value }) => createButton({ label: text, onClick: () => answer(value) }));
-    const safe = extras[extraChoices.findIndex(({ value }) => value === options.safeChoice)] ?? confirm;
+    const cancel = cancelText ? [createButton({ label: cancelText, onClick: () => answer(false) })] : [];
+    const safe =
+      extras[extraChoices.findIndex(({ value }) => value === options.safeChoice)] ??
+      (careful && cancel[0] ? cancel[0] : confirm);
+    if (careful) shell.askWithCare();
     shell.footer.append(
-      ...(cancelText ? [createButton({ label: cancelText, onClick: () => answer(false) })] : []),
+      ...cancel,
       ...extras,
       // Stays last: forms inside the dialog find the confirm button by its place.
       confirm,

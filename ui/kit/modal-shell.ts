@@ -2,6 +2,7 @@ import { buildElement, uniqueElementId } from "./build-element";
 import { trapTab } from "./focus";
 import { rememberFocus } from "./focus-place";
 import { openKeyLayer } from "./key-layers";
+import { isPress, ReadingTime } from "./reading-time";
 import "./modal-shell.css";
 
 export { buildElement, uniqueElementId };
@@ -29,6 +30,11 @@ export interface ModalShellHandle {
   /** Closes, then calls `onCancel`. */
   cancel(): void;
   isClosed(): boolean;
+  /**
+   * For a question whose answer gives something away, or can't be taken back: it takes no press until it can have been
+   * read. To be called again once the shell asks something else. Give the focus to the answer that changes nothing.
+   */
+  askWithCare(): void;
 }
 
 /** What the ready dialogs ask of a shell beyond what other callers need. */
@@ -106,6 +112,7 @@ export function openModalFrame(
     card,
   );
 
+  const reading = new ReadingTime(overlay);
   const restoreFocus = rememberFocus();
   const leaveKeys = openKeyLayer({ element: overlay, handleKey });
   document.body.append(overlay);
@@ -132,11 +139,12 @@ export function openModalFrame(
     // Otherwise the focus would fall to the page behind.
     event.preventDefault();
     // A stray click must not cost them.
-    if (dismissOnPress && !hasWrittenDialog(overlay)) cancel();
+    if (dismissOnPress && reading.isOver && !hasWrittenDialog(overlay)) cancel();
   }
 
   function handleKey(event: KeyboardEvent): void {
-    if (isHeldPress(event)) {
+    // Whoever still holds the key that opened a dialog hasn't read what it would press there.
+    if (reading.refuses(event) || (event.repeat && isPress(event))) {
       event.preventDefault();
       event.stopPropagation();
       return;
@@ -159,12 +167,6 @@ export function openModalFrame(
     primary.click();
   }
 
-  return { overlay, card, titleEl, body, footer, titleId, close, cancel, isClosed: () => closed };
-}
-
-/** Whoever still holds the key that opened a dialog hasn't read what it would press there. In a text it writes on. */
-function isHeldPress({ key, repeat, target }: KeyboardEvent): boolean {
-  if (!repeat || (key !== "Enter" && key !== " ")) return false;
-  const text = `textarea, [contenteditable="true"]${key === " " ? ", input" : ""}`;
-  return !(target instanceof Element && target.closest(text));
+  const parts = { overlay, card, titleEl, body, footer, titleId };
+  return { ...parts, close, cancel, isClosed: () => closed, askWithCare: () => reading.begin() };
 }

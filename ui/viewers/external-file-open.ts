@@ -74,6 +74,7 @@ export async function openFileExternally(
       bodyNode: body,
       confirmText: "Open",
       cancelText: "Cancel",
+      careful: true,
       ...(signal && { signal }),
     });
     if (!confirmed) return { status: "cancelled" };

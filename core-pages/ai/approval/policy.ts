@@ -47,22 +47,20 @@ export function createToolApprovalPolicy({ getMode, approvals, data, knowsShared
     if (isAllowed && !isReviewed && !bringsPictures && !tellsOthers) return true;
 
     const { heading, message, bodyNode } = await buildToolConfirmationPreview(request, data);
+    // Keys reach it to scroll what doesn't fit.
+    bodyNode.tabIndex = 0;
     const approved = await questions.run("", async () => {
       await whenQuiet();
-      const asked = showConfirmDialog({
+      return showConfirmDialog({
         heading,
         message: tellsOthers ? `${message} People with whom you share a folder may read this.` : message,
         bodyNode,
         confirmText: "Approve",
         cancelText: "Decline",
-        danger: false,
+        careful: true,
         width: toolName === "vault_action" || isReviewed ? WIDE : NARROW,
         ...(signal && { signal }),
       });
-      // Not the button: whoever is typing when the question comes must not approve it with the next Enter.
-      bodyNode.tabIndex = 0;
-      bodyNode.focus();
-      return asked;
     });
     if (approved && !isReviewed) {
       if (mode === "session") approvals.allowedSession = true;

@@ -107,6 +107,7 @@ function createBlock(): HTMLElement {
       message: `${warning}\n\nIf you allow it, drag the block once more.`,
       confirmText: "Allow",
       cancelText: "Cancel",
+      careful: true,
     });
     if (isAllowed) allowed = source;
   };

@@ -351,6 +351,7 @@ export class ImportRunWorkspace {
         bodyNode,
         confirmText: text,
         cancelText: "Keep reviewing",
+        careful: true,
         width: 560,
       });
       this.isConfirming = false;

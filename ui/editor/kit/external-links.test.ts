@@ -10,13 +10,16 @@ afterEach(() => {
   document.body.replaceChildren();
 });
 
-async function answer(label: string, choice = "allow"): Promise<void> {
+async function answer(label: string): Promise<void> {
   const button = await vi.waitFor(() => {
     const found = [...document.querySelectorAll("button")].find((item) => item.textContent === label);
     expect(found).toBeDefined();
     return found!;
   });
-  document.querySelector<HTMLInputElement>(`input[value="${choice}"]`)!.checked = true;
+  const save = [...document.querySelectorAll<HTMLButtonElement>('[role="dialog"] button')].at(-1)!;
+  const choices = [...document.querySelectorAll<HTMLInputElement>("input")];
+  expect([save.disabled, ...choices.map(({ checked }) => checked)]).toEqual([true, false, false]);
+  choices[0]!.click();
   button.click();
 }
 

@@ -96,26 +96,36 @@ async function askPerson(scheme: string, link: string): Promise<ExternalLinkDeci
     message: "This link will be handed to another application.",
     bodyNode: body,
     confirmText: "Save choice",
+    confirmDisabled: true,
     cancelText: "Not now",
+    careful: true,
     width: 520,
   });
-  if (!confirmed) return "ask";
-  const decision = body.querySelector<HTMLInputElement>('input[value="block"]')?.checked ? "block" : "allow";
+  const decision = body.querySelector<HTMLInputElement>("input:checked")?.value;
+  if (!confirmed || (decision !== "allow" && decision !== "block")) return "ask";
   setExternalLinkDecision(scheme, decision);
   return decision;
 }
 
 export function buildExternalLinkPromptBody(scheme: string, link: string): HTMLElement {
-  const choice = (value: string, label: string, checked: boolean) =>
+  // Neither is chosen beforehand: whoever presses on has decided nothing.
+  const choice = (value: string, label: string) =>
     buildElement(
       "label",
       { class: "kit-check" },
-      buildElement("input", { type: "radio", name: `external-protocol-${scheme}`, value, checked }),
+      buildElement("input", { type: "radio", name: `external-protocol-${scheme}`, value }),
       label,
     );
   return buildElement(
     "div",
-    { class: "external-protocol-prompt" },
+    {
+      class: "external-protocol-prompt",
+      onChange: ({ currentTarget }) => {
+        const dialog = (currentTarget as Element).closest("[data-quimbel-dialog]");
+        const confirm = [...(dialog?.querySelectorAll("button") ?? [])].at(-1);
+        if (confirm) confirm.disabled = false;
+      },
+    },
     buildElement("code", { class: "external-protocol-prompt-link", text: link }),
     buildElement("p", {
       text: `Choose whether ${scheme}:// links may open an app on your device. Allowing them counts on this device only; blocking them syncs with this vault.`,
@@ -123,8 +133,8 @@ export function buildExternalLinkPromptBody(scheme: string, link: string): HTMLE
     buildElement(
       "div",
       { class: "external-protocol-prompt-choices", role: "radiogroup", "aria-label": `${scheme} protocol policy` },
-      choice("allow", `Always allow ${scheme}:// links`, true),
-      choice("block", `Always block ${scheme}:// links`, false),
+      choice("allow", `Always allow ${scheme}:// links`),
+      choice("block", `Always block ${scheme}:// links`),
     ),
   );
 }

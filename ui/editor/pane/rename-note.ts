@@ -105,6 +105,8 @@ async function chooseSkippedSources(
     confirmText: "Update shared notes",
     cancelText: "Cancel",
     extraChoices: [{ text: "Leave shared notes unchanged", value: "leave" as const }],
+    safeChoice: "leave",
+    careful: true,
   });
   if (answer === "leave") return new Set(shared);
   return answer === true ? new Set() : null;

@@ -29,6 +29,7 @@ export async function reviewAndTrustFolder(
     bodyNode: describeFolder(folder, snapshot),
     confirmText: "Trust folder",
     cancelText: "Cancel",
+    careful: true,
     width: 520,
   });
   if (!confirmed) return "cancelled";

@@ -77,7 +77,7 @@ describe("a plug-in", () => {
       expect(find("[data-quimbel-dialog]")).toBeNull();
     }
     await vi.advanceTimersByTimeAsync(500);
-    expect(document.activeElement?.textContent).toBe("All notes");
+    expect(document.activeElement?.textContent).toBe("Cancel");
     button("Cancel").click();
   });
 

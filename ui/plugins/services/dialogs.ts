@@ -61,12 +61,8 @@ export const dialogsService: PluginService = ({ activation, vault, questions, jo
       const isUnasked = await begin();
       const texts = { heading: title, confirmText: confirmLabel, cancelText: cancelLabel };
       const look = { ...texts, danger: destructive, signal };
-      if (!isUnasked) return showConfirmDialog({ ...look, message });
-      const text = buildElement("p", { class: "quimbel-dialog-message", text: message, tabindex: "0" });
-      const answer = showConfirmDialog({ ...look, bodyNode: text });
-      // Not the button: whoever goes on typing must not agree with the next Enter.
-      text.focus();
-      return answer;
+      // Nobody expects one that comes out of nowhere.
+      return showConfirmDialog({ ...look, message, careful: isUnasked });
     },
     async "dialogs.prompt"(options) {
       const { title, message = "", defaultValue = "", placeholder = "", maxLength = MESSAGE } = options;

@@ -76,6 +76,7 @@ export function createConnections({ approvals, candidate, confirm, signal }: Con
           message: `Allow this exact plugin package and permission set to connect to ${origin}. Paths, request values, and credentials are not shown or stored in this approval.`,
           confirmText: "Approve exact origin",
           cancelText: "Cancel",
+          careful: true,
         });
         if (isSure) await approvals.approve(candidate(), connectionId, connection);
       }

@@ -42,6 +42,7 @@ const ALLOWS_LIVE = {
     "Plugins you make with the Assistant sync between your devices, but each device decides whether they may run. You can turn this off again at the bottom of the plugin list.",
   confirmText: "Allow",
   cancelText: "Cancel",
+  careful: true,
 };
 
 const PACKAGE_REMOVAL =
@@ -223,17 +224,16 @@ export class PluginSettingsSection implements PluginsTabView {
     const secrets = await controller.listInheritedSecrets(id!);
     const inherited = createInheritedData(stored, secrets);
     const isLive = runtime === "live-sandboxed";
-    const answer = await showConfirmDialog({
+    const isTrusted = await showConfirmDialog({
       heading: isLive ? `Turn on ${name}?` : `Trust ${name}?`,
       message: REVIEW_TEXTS[runtime ?? "native"],
       bodyNode: createTrustReview(review, inherited?.element),
       confirmText: isLive ? "Turn on" : "Approve and enable",
-      // Nobody trusts a stranger by a hasty Enter.
-      extraChoices: [{ text: "Cancel", value: "cancel" }],
-      safeChoice: "cancel",
+      cancelText: "Cancel",
+      careful: true,
       width: 560,
     });
-    if (answer !== true) return false;
+    if (!isTrusted) return false;
     if (inherited?.isToGo()) {
       if (stored) await controller.removePluginData(id!, stored);
       await controller.removePluginSecretData(id!, secrets);

@@ -81,6 +81,7 @@ export class VersionDialogs implements VersionActions {
         bodyNode: createVersionReview(current, earlier),
         confirmText: "Restore",
         cancelText: "Cancel",
+        careful: true,
         width: 620,
       });
       if (isSure) await this.revisions.takeBack(this.id, this.revision, revision);
@@ -104,6 +105,7 @@ export class VersionDialogs implements VersionActions {
         ...(other && current && { bodyNode: createVersionReview(current, other) }),
         confirmText: "Keep this version",
         cancelText: "Cancel",
+        careful: true,
         width: 620,
       });
       if (isSure) await revisions.choose(this.id, choice, other ?? "here");

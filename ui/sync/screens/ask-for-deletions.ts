@@ -10,6 +10,7 @@ export const askForDeletions: AskForDeletions = async (count, sharedFolder) => {
     cancelText: "Decide later",
     extraChoices: [{ text: "Bring them back", value: "bring-back" }],
     safeChoice: "bring-back",
+    careful: true,
   });
   if (answer === true) return "delete";
   return answer || "later";
@@ -26,6 +27,7 @@ export const askForLeftovers: AskForLeftovers = async (count) => {
     cancelText: "Later",
     extraChoices: [{ text: "Keep", value: "keep" }],
     safeChoice: "keep",
+    careful: true,
   });
   if (answer === true) return "delete";
   return answer || "later";

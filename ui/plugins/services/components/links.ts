@@ -80,6 +80,7 @@ export function askBeforeLeaving(element: HTMLElement): () => void {
       message: `A plugin shows this link. Whoever runs the site learns what the address holds: ${href}`,
       confirmText: "Open",
       cancelText: "Cancel",
+      careful: true,
     });
     if (isSure) await openExternalLink(href);
   };

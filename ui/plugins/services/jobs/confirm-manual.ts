@@ -10,5 +10,6 @@ export function confirmManualJob({ title }: ManualJobRequest): Promise<boolean> 
     confirmText: "Run on this device",
     cancelText: "Cancel",
     danger: true,
+    careful: true,
   });
 }

@@ -31,6 +31,7 @@ export function confirmSharingChange(question: SharingQuestion): Promise<boolean
     shell.body.append(buildElement("p", { text: message }));
     if (detail !== undefined) shell.body.append(buildElement("p", { text: detail }));
     shell.footer.append(cancel, confirm);
+    shell.askWithCare();
     cancel.focus();
   });
 }

@@ -170,6 +170,7 @@ class InviteDialog {
     const { recipient, reload, here } = this.context;
     // Whoever is let in again goes on with the copy that is open, and with what they wrote there last.
     if (await here.resume(setup.shareSpaceId)) return this.shell.close();
+    const cancel = createButton({ label: "Cancel", onClick: () => this.shell.cancel() });
     const error = problem("");
     error.hidden = true;
     let choice: VaultFolderChoice<JoinedFolder> | null = null;
@@ -220,8 +221,10 @@ class InviteDialog {
         line("It opens as a vault of its own. “Switch vault”, beside the vault’s name, leads back to your notes."),
         error,
       ],
+      cancel,
       add,
     );
+    this.shell.askWithCare();
   }
 
   /** A folder of that name may hold something else: the next free one is taken then. */
