@@ -22,7 +22,7 @@ requestIdleCallback(() => new Intl.DateTimeFormat());
 
 async function openShell(): Promise<void> {
   try {
-    const { shellReady } = await import("./shell/shell");
+    const { shellReady } = await import("./window");
     await shellReady;
     startupProgress.finish();
   } catch (error) {

@@ -6,7 +6,7 @@ import { sharingTab } from "./sharing-tab";
 import type { SettingsPagePorts } from "./tab";
 
 const openInvites = vi.hoisted(() => vi.fn());
-vi.mock("../../ui/sync/sharing-entry", () => ({
+vi.mock("../../ui/sync-screens/sharing-entry", () => ({
   openInvites,
   openOwnedFolders: async () => null,
   followShareHealth: () => () => {},

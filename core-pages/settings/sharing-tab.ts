@@ -4,8 +4,8 @@ export const sharingTab: SettingsTabContent = {
   failure: { title: "Sharing is not available", text: "Ensure the app is loaded correctly and try again." },
   async mount(panel, page) {
     const [{ mountSharingSection }, sharing] = await Promise.all([
-      import("../../ui/sync/screens/share/sharing-section"),
-      import("../../ui/sync/sharing-entry"),
+      import("../../ui/sync-screens/share/sharing-section"),
+      import("../../ui/sync-screens/sharing-entry"),
     ]);
     let invites = sharing.openInvites();
     const mount = () =>

@@ -8,8 +8,8 @@ export const syncTab: SettingsTabContent = {
   async mount(panel) {
     if (!openVaultData()) throw new Error("Open a vault first. Then you can sync it here.");
     const [{ mountSyncSection }, { openSyncSettings }] = await Promise.all([
-      import("../../ui/sync/screens/sync-section"),
-      import("../../ui/sync/sync-entry"),
+      import("../../ui/sync-screens/sync-section"),
+      import("../../ui/sync-screens/sync-entry"),
     ]);
     const sync = mountSyncSection(panel, {
       openAccount: openSyncSettings,

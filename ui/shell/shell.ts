@@ -26,6 +26,7 @@ import { hasPage, workspaceState } from "../records/workspace/workspace-state";
 import { installWeekStartSource } from "../search/dates/context";
 import { readSyncMeta } from "../sync/runner/sync-meta";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
+import { syncScreens } from "../sync/sync-screens-port";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { followTheme, weekStartSource } from "../vault/settings/settings";
 import { appLifecycle } from "../vault/startup/app-lifecycle";
@@ -252,7 +253,10 @@ async function completeWindow(open: Workspace): Promise<void> {
   followImportRoutines();
   // Only where somebody has signed in, since it loads all of sync.
   if (readDeviceKey(localStorage, TOLD_OFFERS_KEY) !== null) {
-    void import("../sync/sync-entry").then(({ followOffers }) => followOffers()).catch(console.warn);
+    void syncScreens()
+      .loadSync()
+      .then(({ followOffers }) => followOffers())
+      .catch(console.warn);
   }
   // Whoever begins with something else opens a note next.
   requestIdleCallback(() => void (notesPage && loadCorePageModule(notesPage).catch(() => {})));
@@ -489,7 +493,7 @@ function listenToTheWindow(): void {
   });
   window.addEventListener("quimbel:open-shared-with-me", async () => {
     try {
-      const { showSharedWithMe } = await import("../sync/sharing-entry");
+      const { showSharedWithMe } = await syncScreens().loadSharing();
       showSharedWithMe();
     } catch (error) {
       showToast({ message: messageOf(error) });

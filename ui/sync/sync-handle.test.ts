@@ -5,13 +5,14 @@ import { SYNC_BINDING_PATH } from "../records/sync/binding-path";
 import type { SyncStatus } from "../records/sync/sync-status";
 import { WindowSync } from "./sync-handle";
 import { SyncReadinessSource } from "./sync-readiness";
+import type { SyncEntry } from "./sync-screens-port";
 
 it("says that a synced folder doesn't sync, and starts it once the device's storage can be opened", async () => {
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const openFolderController = vi.fn().mockRejectedValue(new Error("The disk is full."));
   const entry = { publishFolderWorkspace: async () => {}, openFolderController };
-  const sync = new WindowSync(async () => entry as unknown as typeof import("./sync-entry"));
+  const sync = new WindowSync(async () => entry as unknown as SyncEntry);
   const told: SyncStatus[] = [];
   sync.onStatusChange((status) => void told.push(status));
   const readiness = new SyncReadinessSource(sync, () => {});

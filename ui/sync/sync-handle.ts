@@ -1,13 +1,11 @@
 import { messageOf } from "../../shared/error-message";
 import type { IVaultFs } from "../../shared/fs/types";
-import type { CalendarReplicaManager } from "../calendar/replica/calendar-manager";
-import { installCalendarManager } from "../calendar/views/planner/calendar-manager-port";
 import { SYNC_BINDING_PATH } from "../records/sync/binding-path";
 import type { SyncHandle, WorkspaceSyncStatus } from "../records/sync/sync-handle";
 import { notStarted, type SyncStatus } from "../records/sync/sync-status";
 import type { SyncController } from "./runner/sync-controller";
+import { syncScreens, type WindowCalendars } from "./sync-screens-port";
 import { publishSyncState } from "./sync-status";
-import type { WindowCalendars } from "./window-calendars";
 
 /** What keeps sync from starting, such as a full disk, may be over by then. */
 const START_AGAIN_MS = 30_000;
@@ -21,14 +19,13 @@ export class WindowSync implements SyncHandle {
   private readonly workspaceListeners = new Set<(status: WorkspaceSyncStatus) => void>();
   private controller: SyncController | null = null;
   private calendars: WindowCalendars | null = null;
-  private hideCalendars = () => {};
   private opening: Promise<SyncController> | null = null;
   private isBound: Promise<boolean> = Promise.resolve(false);
   /** Why there is no controller, although the folder wants one. */
   private failure: SyncStatus | null = null;
   private startingAgain: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly loadEntry = () => import("./sync-entry")) {}
+  constructor(private readonly loadEntry = () => syncScreens().loadSync()) {}
 
   /**
    * Looks whether a folder is bound to an account, before anybody works in it: one whose binding can't be read is only
@@ -56,11 +53,6 @@ export class WindowSync implements SyncHandle {
     return opening;
   }
 
-  /** What imports events of outside calendars into the open folder; null while that has nothing to do with an account. */
-  get calendarManager(): CalendarReplicaManager | null {
-    return this.calendars?.manager ?? null;
-  }
-
   async start(): Promise<void> {
     const { isBound } = this;
     if (!this.controller && !(await isBound)) return;
@@ -70,23 +62,23 @@ export class WindowSync implements SyncHandle {
       if (isBound === this.isBound) this.startAgain(error);
       throw error;
     }
-    void this.calendarManager?.start();
+    void this.calendars?.manager.start();
   }
 
   async stop(): Promise<void> {
     clearTimeout(this.startingAgain);
-    await this.calendarManager?.stop();
+    await this.calendars?.manager.stop();
     await this.controller?.stop();
   }
 
   async suspendForAppBackground(): Promise<void> {
-    await this.calendarManager?.stop();
+    await this.calendars?.manager.stop();
     await this.controller?.suspendForAppBackground();
   }
 
   async resumeFromAppBackground(): Promise<void> {
     await this.controller?.resumeFromAppBackground();
-    void this.calendarManager?.start();
+    void this.calendars?.manager.start();
   }
 
   async flushLiveDocs(): Promise<void> {
@@ -174,7 +166,6 @@ export class WindowSync implements SyncHandle {
     }
     this.controller = controller;
     this.calendars = openWindowCalendars(controller);
-    this.hideCalendars = installCalendarManager(this.calendars.manager);
     controller.onStatusChange((status) => this.tell(status));
     controller.onWorkspaceStatusChange((status) => {
       for (const listener of [...this.workspaceListeners]) listener(status);
@@ -190,7 +181,6 @@ export class WindowSync implements SyncHandle {
     this.controller = null;
     this.calendars = null;
     this.opening = null;
-    this.hideCalendars();
     await calendars?.dispose();
     await controller?.dispose();
   }

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
 import type { ShareHealth, SyncStatus } from "../records/sync/sync-status";
+import { summarizeSyncStatus } from "../sync-screens/sync-diagnostics";
 import { createRuntimeLiveness, selectRuntimeTabSessionId } from "./runtime-identity";
-import { summarizeSyncStatus } from "./sync-diagnostics";
 import { recentSyncFailures, recordSyncFailure } from "./sync-measurements";
 import { publishSyncState, syncStatusProgress, syncStatusWord } from "./sync-status";
 import { showVaultGone } from "./vault-gone-notice";

@@ -1,6 +1,8 @@
-import { onCalendarManagerChange } from "../../../ui/calendar/views/planner/calendar-manager-port";
+import {
+  currentCalendarManager,
+  onCalendarManagerChange,
+} from "../../../ui/calendar/views/planner/calendar-manager-port";
 import { getDefaultServerUrl } from "../../../ui/sync/account/server-choice";
-import { getGlobalSyncHandle } from "../../../ui/sync/sync-handle";
 import type { MountedTab, SettingsTabContent } from "../tab";
 
 export const calendarTab: SettingsTabContent = {
@@ -10,7 +12,7 @@ export const calendarTab: SettingsTabContent = {
     let section: MountedTab | null = null;
     const show = () => {
       section?.destroy?.();
-      const manager = getGlobalSyncHandle().calendarManager;
+      const manager = currentCalendarManager();
       const server = getDefaultServerUrl();
       const coordinator =
         manager && server !== ""

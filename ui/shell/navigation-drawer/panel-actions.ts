@@ -16,6 +16,7 @@ import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/fi
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
 import { beginningWith, linkedNoteDialogOptions } from "../../note-actions/linked-note";
 import type { ShellActions } from "../../records/workspace/shell-actions";
+import { syncScreens } from "../../sync/sync-screens-port";
 import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
 import { baseNameOf } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
@@ -274,7 +275,7 @@ export class PanelActions {
   /** Lets other people have a folder, too. */
   async share({ path }: FolderItem): Promise<void> {
     try {
-      const { shareFolder } = await import("../../sync/sharing-entry");
+      const { shareFolder } = await syncScreens().loadSharing();
       await shareFolder(path);
     } catch (error) {
       showToast({ message: messageOf(error) });

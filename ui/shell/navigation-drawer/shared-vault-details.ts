@@ -1,5 +1,6 @@
 import { buildElement } from "../../kit/build-element";
 import { getGlobalSyncHandle } from "../../sync/sync-handle";
+import { syncScreens } from "../../sync/sync-screens-port";
 
 /** Says below the name of a vault that it is somebody else's, and what one may do there. Hidden for one's own. */
 export function createSharedVaultDetails(): HTMLElement {
@@ -10,9 +11,7 @@ export function createSharedVaultDetails(): HTMLElement {
     const update = ++updates;
     const status = sync.workspaceStatus();
     const summary =
-      status.kind === "shared-workspace"
-        ? await import("../../sync/open-share").then(({ describeOpenShare }) => describeOpenShare(status))
-        : null;
+      status.kind === "shared-workspace" ? await (await syncScreens().loadOpenShare()).describeOpenShare(status) : null;
     if (update !== updates) return;
     element.hidden = !summary;
     if (!summary) return;

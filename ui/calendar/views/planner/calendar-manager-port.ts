@@ -5,6 +5,7 @@ import type {
   ProviderCalendarList,
 } from "../../../../shared/calendar/service-records";
 import { Slot } from "../../../../shared/slot";
+import type { CalendarReplicaManager } from "../../replica/calendar-manager";
 import type { CalendarManagerStatus } from "../../replica/contracts";
 
 /** What imports the events of outside calendars, as the planner uses it. */
@@ -19,11 +20,11 @@ export interface CalendarManagerPort {
   ignoreEventSeries(noteId: string): Promise<void>;
 }
 
-const installed = new Slot<CalendarManagerPort>();
+const installed = new Slot<CalendarReplicaManager>();
 const listeners = new Set<() => void>();
 
 /** Sync puts its manager here while the open folder syncs. The answer takes it back. */
-export function installCalendarManager(manager: CalendarManagerPort): () => void {
+export function installCalendarManager(manager: CalendarReplicaManager): () => void {
   const remove = installed.put(manager);
   for (const listener of [...listeners]) listener();
   return () => {
@@ -32,7 +33,8 @@ export function installCalendarManager(manager: CalendarManagerPort): () => void
   };
 }
 
-export function currentCalendarManager(): CalendarManagerPort | null {
+/** Null while the open folder has nothing to do with an account. */
+export function currentCalendarManager(): CalendarReplicaManager | null {
   return installed.current;
 }
 

@@ -1,0 +1,65 @@
+// @vitest-environment happy-dom
+import { expect, it } from "vitest";
+import { keepFocusInPlace } from "../kit/focus-place";
+import type { SyncStatus } from "../records/sync/sync-status";
+import { heldFiles } from "./held-files";
+import type { SyncViewContext } from "./view-context";
+
+function show(status: () => SyncStatus, isOwnVault?: boolean) {
+  let draw = () => {};
+  const follow = (show: () => void) => {
+    draw = show;
+    show();
+  };
+  const held = heldFiles({ controller: { status }, follow } as unknown as SyncViewContext, isOwnVault);
+  return { held, draw };
+}
+
+it("names the files of shared folders that the others don't get, but no note that is about to go", () => {
+  const status: SyncStatus = {
+    kind: "online",
+    withheldFiles: [
+      { path: "Plans/Secret.md", reason: "private-note" },
+      { path: "Plans/New.md", reason: "missing-note-identity" },
+    ],
+  };
+  const { held } = show(() => status);
+  expect(held.hidden).toBe(false);
+  expect(held.textContent).toContain("1 file in shared folders stays with you. The others don't see it.");
+  expect([...held.querySelectorAll("li")].map((row) => row.textContent)).toEqual(["Plans/Secret.md — private"]);
+});
+
+it("says whose account has to make room", () => {
+  const status: SyncStatus = { kind: "online", blockedUploads: [{ path: "Sea.png", reason: "storage-full" }] };
+  expect(show(() => status).held.textContent).toContain("Your account or its server is full, so 1 file waits");
+  const { held } = show(() => status, false);
+  expect(held.textContent).toContain("The account of this folder’s owner or its server is full, so 1 file waits");
+  const many = show(() => ({ ...status, waitingForRoom: 4000 })).held.textContent;
+  expect(many).toMatch(/is full, so 4,001 files wait.*Sea\.png…and 4,000 more\./);
+});
+
+it("lets somebody decide what they have put off", () => {
+  const { held } = show(() => ({ kind: "online", undecidedDeletions: 4000 }));
+  expect(held.textContent).toBe(
+    "4,000 files are gone from this vault’s folder. Elsewhere they stay until you decide.Decide…",
+  );
+});
+
+it("keeps the focus on a file's button while others come beside it", async () => {
+  const clash = (path: string) => ({ conflictId: path, path });
+  let conflicts = [clash("sea.svg")];
+  const { held, draw } = show(() => ({ kind: "online", conflicts }));
+  document.body.append(held);
+  const stop = keepFocusInPlace(() => {});
+  const button = held.querySelector<HTMLElement>('[aria-label="Review sea.svg"]')!;
+  button.focus();
+  // As a browser does when it goes.
+  button.blur();
+  button.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
+  conflicts = [clash("old.svg"), clash("sea.svg")];
+  draw();
+  await Promise.resolve();
+  expect(held.querySelectorAll("li")).toHaveLength(2);
+  expect(document.activeElement?.getAttribute("aria-label")).toBe("Review sea.svg");
+  stop();
+});

@@ -1,0 +1,250 @@
+import {
+  fileNameOf,
+  folderOf,
+  portableComponentProblem,
+  suggestPortableName,
+  validateVaultRelativePath,
+} from "../../shared/fs/paths";
+import { buildElement } from "../kit/build-element";
+import { createButton } from "../kit/controls";
+import { showPromptDialog } from "../kit/dialogs";
+import { SHARE_REFUSALS } from "../records/sync/share-refusals";
+import { DISK_FULL, type SyncStatus } from "../records/sync/sync-status";
+import type { SyncController } from "../sync/runner/sync-controller";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { openConflictReviewModal } from "./conflict-review";
+import { keepAllIncoming } from "./held-conflicts";
+import type { SyncViewContext } from "./view-context";
+import { buttons, hint, run } from "./view-parts";
+
+const MAX_SHOWN = 20;
+
+/** What was wrong with a change of another device. */
+const PROBLEMS: Readonly<Record<string, string>> = {
+  "cannot-be-written": "this device couldn't write it",
+  "not-beside-its-notes": "it shows notes or files that aren't here",
+  "content-unreachable": "its content couldn't be fetched",
+  path: "it can't be used here",
+};
+const UNREADABLE = "it couldn't be read";
+
+/** Files for one reason, and what can be done about it. */
+interface HeldFiles {
+  readonly paths: readonly string[];
+  /** How many there are besides. */
+  readonly others?: number;
+  /** What keeps them, and the way out. */
+  readonly text: string;
+  readonly details?: ReadonlyMap<string, string>;
+  /** For all of them together. */
+  readonly forAll?: { readonly label: string; readonly name: string; readonly act: () => Promise<void> };
+  readonly actions?: (path: string, failure: HTMLElement) => readonly HTMLElement[];
+}
+
+/** The files that sync can't bring to the other devices, or from them, by name. Nothing while there are none. */
+export function heldFiles({ controller, follow }: SyncViewContext, isOwnVault = true): HTMLElement {
+  const element = buildElement("div", { class: "sync-held", hidden: true });
+  let shown = "[]";
+  follow(() => {
+    const groups = groupsOf(controller.status(), controller, isOwnVault);
+    const next = JSON.stringify(groups);
+    // The same again would take a button away under the pointer, and the answer beside it.
+    if (next === shown) return;
+    shown = next;
+    element.hidden = groups.length === 0;
+    element.replaceChildren(...groups.flatMap(showGroup));
+  });
+  return element;
+}
+
+type Renames = Pick<VaultDataLayer, "renameVaultFile" | "renameFolder">;
+
+function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: boolean): readonly HeldFiles[] {
+  const { nonPortablePaths = [], unrepresentablePaths = [], blockedUploads = [], quarantinedRevisions = [] } = status;
+  const { conflicts = [], withheldFiles = [], takenNames = [], unreadablePaths = [], waitingForRoom = 0 } = status;
+  const { stuckUploads = [] } = status;
+  // A note without an id gets one, and goes then.
+  const withheld = withheldFiles.filter(({ reason }) => reason !== "missing-note-identity");
+  const blocked = (reason: string) => blockedUploads.flatMap((file) => (file.reason === reason ? file.path : []));
+  const tooLarge = blocked("file-too-large");
+  const full = blocked("storage-full");
+  const { undecidedDeletions = 0, undecidedLeftovers = 0 } = status;
+  const decide = { label: "Decide…", name: "Decide what becomes of them", act: () => controller.retryUploads() };
+  const withoutPlace = { length: full.length + waitingForRoom };
+  const tooLong = blocked("wire-limit");
+  const forAll = { label: "Try again", name: "Try again to send them", act: () => controller.retryUploads() };
+  const toChoose = (files: typeof conflicts, text: string): HeldFiles => ({
+    paths: files.map(({ path }) => path),
+    text: `${text} in ways that can't be joined. Both versions are kept until you choose one.`,
+    actions: (path, failure) => [
+      actionButton("Review", `Review ${path}`, failure, async () => openConflictReviewModal(path, controller)),
+    ],
+    ...(files.length > 1 && {
+      forAll: {
+        label: "Keep all incoming",
+        name: "Keep all incoming versions",
+        act: () => keepAllIncoming(controller, files),
+      },
+    }),
+  });
+  const isRoomLacking = ({ problem }: { readonly problem: string }) => problem === DISK_FULL;
+  const withoutRoom = quarantinedRevisions.filter(isRoomLacking).map(({ path }) => path);
+  const unusable = quarantinedRevisions.filter((revision) => !isRoomLacking(revision));
+  const own = conflicts.filter(({ isShared }) => !isShared);
+  const shared = conflicts.filter(({ isShared }) => isShared);
+  const groups: readonly HeldFiles[] = [
+    {
+      paths: [],
+      others: undecidedDeletions,
+      text: `${undecidedDeletions.toLocaleString()} files are gone from this vault’s folder. Elsewhere they stay until you decide.`,
+      forAll: decide,
+    },
+    {
+      paths: [],
+      others: undecidedLeftovers,
+      text: `${count({ length: undecidedLeftovers }, "1 file was", "files were")} deleted on your other devices, and ${undecidedLeftovers === 1 ? "stays" : "stay"} here alone until you decide.`,
+      forAll: decide,
+    },
+    toChoose(own, `${count(own, "1 file was", "files were")} changed on two devices`),
+    toChoose(
+      shared,
+      `Sharing conflicts: ${count(shared, "1 file was", "files were")} changed by you and by somebody else`,
+    ),
+    {
+      paths: nonPortablePaths,
+      text: `${count(nonPortablePaths, "1 file has a name", "files have names")} your phone and the web app can't store, so ${nonPortablePaths.length === 1 ? "it isn't" : "they aren't"} synced. Rename them to sync them.`,
+      actions: (path, failure) => [
+        actionButton("Rename", `Rename ${path}`, failure, () => askForName(path, controller.deps.data)),
+      ],
+    },
+    {
+      paths: unrepresentablePaths,
+      text: `${count(unrepresentablePaths, "1 file", "files")} can't be stored or opened on this device and ${unrepresentablePaths.length === 1 ? "isn't" : "aren't"} synced here. Rename them where they can be opened, such as the desktop app or your computer's file manager (for example, remove ":" from the name), to sync them.`,
+    },
+    {
+      paths: takenNames,
+      text:
+        takenNames.length === 1
+          ? "1 file isn't on this device, because another file here has its name. Rename the one here, and the other comes."
+          : `${takenNames.length.toLocaleString()} files aren't on this device, because other files here have their names. Rename those here, and the others come.`,
+    },
+    {
+      paths: unreadablePaths,
+      text: `${count(unreadablePaths, "1 file", "files")} can't be read, so ${unreadablePaths.length === 1 ? "it isn't" : "they aren't"} synced. Another program may have ${unreadablePaths.length === 1 ? "it" : "them"} open, or the system doesn't allow it. Sync keeps trying.`,
+    },
+    {
+      paths: withoutRoom,
+      text: `This device’s disk is full, so ${count(withoutRoom, "1 file waits", "files wait")} on your account. Make room, and ${withoutRoom.length === 1 ? "it comes" : "they come"} by ${withoutRoom.length === 1 ? "itself" : "themselves"}.`,
+      forAll: {
+        label: "Try again",
+        name: "Try again to store them here",
+        act: async () => void (await Promise.all(withoutRoom.map((path) => controller.retryQuarantinedRevision(path)))),
+      },
+    },
+    {
+      paths: unusable.map(({ path }) => path),
+      text: `${count(unusable, "1 change from another device was", "changes from another device were")} set aside because it can't be applied on this device. The files below were not changed here, and everything else keeps syncing. If a newer version of the app has been installed, try Retry.`,
+      details: new Map(unusable.map(({ path, problem }) => [path, PROBLEMS[problem] ?? UNREADABLE])),
+      actions: (path, failure) => [
+        actionButton("Retry", `Retry ${path}`, failure, () => controller.retryQuarantinedRevision(path)),
+        actionButton("Dismiss", `Dismiss notice for ${path}`, failure, () =>
+          controller.dismissQuarantinedRevision(path),
+        ),
+      ],
+    },
+    {
+      paths: tooLarge,
+      text: `${count(tooLarge, "1 file is", "files are")} too large to sync. Files of up to 256 MB reach your other devices; make ${tooLarge.length === 1 ? "it" : "them"} smaller, or copy ${tooLarge.length === 1 ? "it" : "them"} there yourself.`,
+      forAll,
+    },
+    {
+      paths: stuckUploads,
+      text: `${count(stuckUploads, "1 long file doesn’t", "long files don’t")} get to the account server, though sent again and again. Your line may be too slow, or a proxy before the server refuses such uploads: ask whoever runs it. Sync keeps trying.`,
+    },
+    {
+      paths: tooLong,
+      text: `${count(tooLong, "1 file has a path", "files have paths")} too long to sync. Give ${tooLong.length === 1 ? "it" : "them"} a shorter name, or move ${tooLong.length === 1 ? "it" : "them"} to a folder further up.`,
+    },
+    {
+      paths: full,
+      others: waitingForRoom,
+      // A shared folder takes its owner's room, whoever writes in it. The server's own disk may be what is full.
+      text: isOwnVault
+        ? `Your account or its server is full, so ${count(withoutPlace, "1 file waits", "files wait")} on this device. Delete what you no longer need, or ask whoever runs the server for room. Sync goes on by itself.`
+        : `The account of this folder’s owner or its server is full, so ${count(withoutPlace, "1 file waits", "files wait")} on this device. Once there is room, sync goes on by itself.`,
+      forAll,
+    },
+    {
+      paths: withheld.map(({ path }) => path),
+      text: `${count(withheld, "1 file", "files")} in shared folders ${withheld.length === 1 ? "stays" : "stay"} with you. The others don't see ${withheld.length === 1 ? "it" : "them"}.`,
+      details: new Map(withheld.map(({ path, reason }) => [path, SHARE_REFUSALS[reason].text])),
+    },
+  ];
+  return groups.filter(({ paths, others = 0 }) => paths.length + others > 0);
+}
+
+function count({ length }: { readonly length: number }, one: string, many: string): string {
+  return length === 1 ? one : `${length.toLocaleString()} ${many}`;
+}
+
+function showGroup({ paths, others = 0, text, details, actions, forAll }: HeldFiles): readonly HTMLElement[] {
+  const failure = buildElement("p", { class: "settings-hint", role: "status" });
+  const rest = paths.length === 0 ? 0 : Math.max(0, paths.length - MAX_SHOWN) + others;
+  const rows = paths.slice(0, MAX_SHOWN).map((path) => {
+    const name = [path, details?.get(path)].filter(Boolean).join(" — ");
+    return buildElement("li", null, buildElement("span", { text: name }), buttons(actions?.(path, failure)));
+  });
+  return [
+    hint(text),
+    buildElement("ul", { class: "sync-held-files" }, rows),
+    ...(rest > 0 ? [hint(`…and ${rest.toLocaleString()} more.`)] : []),
+    ...(forAll ? [buttons(actionButton(forAll.label, forAll.name, failure, forAll.act))] : []),
+    failure,
+  ];
+}
+
+function actionButton(label: string, name: string, failure: HTMLElement, act: () => Promise<void>): HTMLElement {
+  const button = createButton({
+    label,
+    small: true,
+    attributes: { "aria-label": name },
+    onClick: () => run(button, failure, act),
+  });
+  return button;
+}
+
+async function askForName(path: string, data: Renames): Promise<void> {
+  const odd = oddPartOf(path);
+  const name = fileNameOf(odd);
+  const isFile = odd === path;
+  const what = isFile ? "file" : "folder";
+  const typed = await showPromptDialog({
+    heading: `Rename ${what}`,
+    message: `Your phone and the web app can't store "${name}". Choose a name they can.`,
+    defaultValue: suggestPortableName(name).normalize("NFC"),
+    confirmText: "Rename",
+    validate: (value) => problemOf(value.trim(), what),
+  });
+  const next = typed?.trim();
+  if (next === undefined || next === name) return;
+  try {
+    await (isFile ? data.renameVaultFile(odd, next) : data.renameFolder(odd, next));
+  } catch {
+    throw new Error(`Could not rename "${name}". Please retry.`);
+  }
+}
+
+/** The path up to the name that keeps the file here: its own, or that of a folder above it. */
+function oddPartOf(path: string): string {
+  let odd = path;
+  for (let part = path; part !== ""; part = folderOf(part)) {
+    if (validateVaultRelativePath(fileNameOf(part)) === null) odd = part;
+  }
+  return odd;
+}
+
+function problemOf(name: string, what: string): string | null {
+  if (name === "") return `Enter a ${what} name.`;
+  if (name.includes("/")) return 'The name cannot contain "/".';
+  return portableComponentProblem(name) ? 'Remove < > : " | ? * \\ and any trailing space or dot.' : null;
+}

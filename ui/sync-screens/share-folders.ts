@@ -1,0 +1,132 @@
+import type { IVaultFs } from "../../shared/fs/types";
+import { getDesktopPlatform } from "../platform/desktop/registered-platform";
+import { getMobileShell } from "../platform/mobile/mobile-shell";
+import type { SyncStatus } from "../records/sync/sync-status";
+import { leaveForVault } from "../shell/navigation-drawer/switch-vault";
+import { getRecentVaults, loadAndroidVault, loadBrowserVault } from "../shell/vault-folder";
+import { activeVaultKey, windowVault } from "../shell/window-vault";
+import { markSyncBindingDisconnected } from "../sync/runner/binding-file";
+import { writeSyncMeta } from "../sync/runner/sync-meta";
+import { ShareGenerationKeyStore } from "../sync/share/generation-keys";
+import { removeLocalCopyFiles } from "../sync/share/local-copy";
+import { readSharedWorkspaceMetadata } from "../sync/share/workspace-metadata";
+import { getGlobalSyncHandle } from "../sync/sync-handle";
+import { quiesceForVaultSwitch } from "../sync/vault-switch-quiesce";
+import { chooseDesktopVaultFolder } from "../vault/startup/desktop-vault-folder";
+import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../vault/startup/device-keys";
+import type { EstablishedWorkspace, VaultFolderChoice } from "../vault/startup/vault-folder";
+import type { FolderHere, SharesHere } from "./share/invite-dialog";
+import { deviceRecords, listSyncedFolders } from "./sync-entry";
+
+/** The folders of this device that hold what others share. */
+export const sharesHere: SharesHere = {
+  async folders() {
+    const found = new Map<string, FolderHere>();
+    for (const [key, { vaultId, vaultName }] of await listSyncedFolders()) {
+      // The one that was open last, where a share has several.
+      if (!found.has(vaultId)) found.set(vaultId, { key, name: vaultName });
+    }
+    return found;
+  },
+  current() {
+    const sync = getGlobalSyncHandle();
+    const workspace = sync.workspaceStatus();
+    if (workspace.kind !== "shared-workspace") return null;
+    return { shareSpaceId: workspace.shareSpaceId, unsentEdits: countUnsent(sync.status()) };
+  },
+  async open(folder) {
+    const vaults = getRecentVaults()!;
+    await leaveForVault(() => vaults.activateRecent(folder));
+  },
+  async resume(shareSpaceId) {
+    const sync = getGlobalSyncHandle();
+    const workspace = sync.workspaceStatus();
+    const isOver = workspace.kind === "shared-workspace" && workspace.state === "revoked";
+    if (!isOver || workspace.shareSpaceId !== shareSpaceId) return false;
+    await sync.start();
+    return true;
+  },
+  async forgetPlace() {
+    const desktop = getDesktopPlatform();
+    if (desktop) await desktop.vault.forgetShareFolder();
+    // Android asks each time.
+    else if (!getMobileShell()) await (await loadBrowserVault()).browserVaultFolder.forgetSharedFoldersParent();
+  },
+  removeCurrent: (leave) =>
+    leaveForVault(async () => {
+      await leave();
+      await removeOpenFolder();
+      await openAnotherVault();
+      return true;
+    }),
+};
+
+/** Has a folder of this device chosen or made for what somebody shares, and puts it there. */
+export async function chooseShareFolder<T extends EstablishedWorkspace>(
+  establish: (fs: IVaultFs) => Promise<T>,
+  names: readonly [string, string],
+): Promise<VaultFolderChoice<T>> {
+  const vault = getDesktopPlatform()?.vault;
+  if (vault) return chooseDesktopVaultFolder(establish, names, { vault, store: localStorage, quiesceForVaultSwitch });
+  const choice =
+    getMobileShell()?.platform === "android"
+      ? await (await loadAndroidVault()).chooseAndroidShareFolder(establish)
+      : await (await loadBrowserVault()).chooseBrowserShareFolder(establish, names);
+  const activate = async () => {
+    const pause = await quiesceForVaultSwitch();
+    try {
+      await choice.activate();
+    } catch (error) {
+      await pause.resume();
+      throw error;
+    }
+    writeDeviceKey(localStorage, ONBOARDING_CHOICE_KEY, null);
+  };
+  return { ...choice, activate };
+}
+
+/** Also what may not leave, can't, or waits for a choice: it is nowhere else. */
+function countUnsent(status: SyncStatus): number {
+  const { withheldFiles = [], blockedUploads = [], nonPortablePaths = [], conflicts = [] } = status;
+  const pending = ("pendingLocal" in status ? status.pendingLocal : 0) + (status.waitingForRoom ?? 0);
+  return [withheldFiles, blockedUploads, nonPortablePaths, conflicts].reduce(
+    (sum, { length }) => sum + length,
+    pending,
+  );
+}
+
+async function removeOpenFolder(): Promise<void> {
+  const { fs } = windowVault.storage.getVaultAdapters()!;
+  const sync = getGlobalSyncHandle();
+  // Whoever is invited again must not delete for everybody what is missing here.
+  await sync.stop();
+  const binding = await markSyncBindingDisconnected(fs);
+  const roots = (await readSharedWorkspaceMetadata(fs))?.roots ?? [];
+  const left = await removeLocalCopyFiles(
+    fs,
+    roots.map(({ localMountPath }) => localMountPath),
+  );
+  if (left.length > 0) {
+    await sync.start();
+    const [{ path, reason }] = left as [(typeof left)[0]];
+    throw new Error(`You have left the share, but not all of its files could be removed: ${path} (${reason}).`);
+  }
+  if (binding?.kind === "shared-workspace") {
+    await new ShareGenerationKeyStore(deviceRecords.secrets, binding.shareSpaceId).delete(binding.keyGeneration);
+  }
+  await writeSyncMeta(deviceRecords.device, activeVaultKey(), null);
+}
+
+/** Without any, the window goes on with the folder that is empty now. */
+async function openAnotherVault(): Promise<void> {
+  const vaults = getRecentVaults()!;
+  const removed = activeVaultKey();
+  for (const { identity } of await vaults.listRecent()) {
+    if (identity === removed) continue;
+    const isOpen = await vaults.activateRecent(identity).then(
+      () => true,
+      () => false,
+    );
+    if (isOpen) return vaults.forgetRecent(removed);
+  }
+}

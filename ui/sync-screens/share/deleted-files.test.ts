@@ -1,0 +1,37 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from "vitest";
+import { SharedTrashError } from "../../records/sync/shared-trash";
+import { openDeletedFiles } from "./deleted-files";
+
+it("lists what was deleted from one folder, and says what keeps a file from coming back", async () => {
+  const files = ["Plans/In/a.md", "Plans/b.md", "Other/c.md"].map((path) => ({
+    ref: path,
+    path,
+    deletedAt: 0,
+    size: 1,
+    isEarlierVersion: path.endsWith("a.md"),
+  }));
+  const trash = {
+    listDeleted: async () => files,
+    async restoreDeleted(ref: string) {
+      if (ref.endsWith("b.md")) throw new SharedTrashError("restore-path-taken");
+      files.shift();
+    },
+    purgeDeleted: async () => {},
+  };
+  openDeletedFiles({ trash, folder: "Plans", folderName: "Plans", canRestore: true, canPurge: false });
+  expect(document.activeElement?.textContent, "Another Enter must not open it again").toBe("Close");
+  const rows = () => [...document.querySelectorAll("li")].map(({ textContent }) => textContent);
+  await vi.waitFor(() =>
+    expect(rows()).toEqual([
+      expect.stringMatching(/a\.mdEarlier version, replaced .* · In/),
+      expect.stringContaining("b.mdDeleted"),
+    ]),
+  );
+  const press = (label: string) => document.querySelector<HTMLElement>(`[aria-label="${label}"]`)!.click();
+  press("Restore b.md");
+  await vi.waitFor(() => expect(document.body.textContent).toContain("Another file now has that name."));
+  press("Use this version of a.md");
+  await vi.waitFor(() => expect(document.body.textContent).toContain("a.md is back in Plans."));
+  await vi.waitFor(() => expect(rows()).toHaveLength(1));
+});

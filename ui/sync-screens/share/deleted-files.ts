@@ -1,0 +1,89 @@
+import { fileNameOf, folderOf, isInFolder } from "../../../shared/fs/paths";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { createModalShell } from "../../kit/modal-shell";
+import { type DeletedFile, type SharedTrash, SharedTrashError } from "../../records/sync/shared-trash";
+import { confirmSharingChange } from "./ask";
+import { shareRow } from "./people-list";
+import "../dialogs.css";
+import "./share.css";
+
+export interface DeletedFilesOptions {
+  readonly trash: SharedTrash;
+  /** In the vault. */
+  readonly folder: string;
+  readonly folderName: string;
+  readonly canRestore: boolean;
+  readonly canPurge: boolean;
+}
+
+/** Shows what was deleted from a shared folder, and brings it back. */
+export function openDeletedFiles({ trash, folder, folderName, canRestore, canPurge }: DeletedFilesOptions): void {
+  const shell = createModalShell({ testIdPrefix: "share-trash" });
+  shell.titleEl.textContent = `Deleted from ${folderName}`;
+  const list = buildElement("ul", { class: "kit-list share-people", "aria-label": "Deleted files" });
+  const status = buildElement("p", { class: "sync-dialog-hint", role: "status" });
+
+  const load = async () => {
+    try {
+      const files = (await trash.listDeleted()).filter(({ path }) => isInFolder(path, folder));
+      const nothing = buildElement("li", { class: "share-nobody", text: "Nothing has been deleted." });
+      list.replaceChildren(...(files.length > 0 ? files.map(row) : [nothing]));
+    } catch {
+      status.textContent = "Deleted files could not be listed. Try again.";
+    }
+  };
+  const act = async (button: HTMLButtonElement, work: () => Promise<void>, done: string) => {
+    const label = button.textContent;
+    button.disabled = true;
+    button.textContent = "Working…";
+    status.textContent = "";
+    try {
+      await work();
+      status.textContent = done;
+    } catch (error) {
+      const isKnown = error instanceof SharedTrashError;
+      status.textContent = isKnown ? error.message : "That could not be done. Try again.";
+    } finally {
+      button.disabled = false;
+      button.textContent = label;
+    }
+    await load();
+  };
+
+  const row = ({ ref, path, deletedAt, isEarlierVersion = false }: DeletedFile): HTMLElement => {
+    const name = fileNameOf(path);
+    const place = folder === "" ? folderOf(path) : folderOf(path).slice(folder.length + 1);
+    const date = new Date(deletedAt).toLocaleDateString(undefined, { dateStyle: "medium" });
+    const restore = createButton({
+      label: isEarlierVersion ? "Use this version" : "Restore",
+      small: true,
+      attributes: { "aria-label": isEarlierVersion ? `Use this version of ${name}` : `Restore ${name}` },
+      onClick: () => act(restore, () => trash.restoreDeleted(ref), `${name} is back in ${folderName}.`),
+    });
+    const purge = createButton({
+      label: "Delete permanently",
+      small: true,
+      kind: "quiet",
+      attributes: { "aria-label": `Delete ${name} permanently` },
+      onClick: async () => {
+        const isSure = await confirmSharingChange({
+          heading: `Delete ${name} permanently?`,
+          message: "It is removed for everyone this folder is shared with, and cannot be restored from here.",
+          confirmText: "Delete permanently",
+        });
+        if (isSure) await act(purge, () => trash.purgeDeleted(ref), `${name} was deleted permanently.`);
+      },
+    });
+    const acts = canPurge && buildElement("div", { class: "share-person-acts" }, purge);
+    const what = isEarlierVersion ? `Earlier version, replaced ${date}` : `Deleted ${date}`;
+    return shareRow(name, `${what}${place && ` · ${place}`}`, canRestore && restore, acts);
+  };
+
+  const note = "Deleted files stay here for 30 days. Anyone who can edit this folder can restore them.";
+  shell.body.append(buildElement("p", { class: "sync-dialog-hint", text: note }), list, status);
+  const close = createButton({ label: "Close", onClick: () => shell.close() });
+  shell.footer.append(close);
+  close.focus();
+  void load();
+}

@@ -1,0 +1,118 @@
+import type { InviteeRole, ShareMember } from "../../../shared/account/share-records";
+import { buildElement, type ElementChild } from "../../kit/build-element";
+import { createButton, createSelect } from "../../kit/controls";
+import type { OwnerPeople, SharePeople } from "../../sync/share/owner-people";
+import { confirmSharingChange, showSharingMessage } from "./ask";
+import { ROLES } from "./roles";
+import { securityCode } from "./security-code";
+
+export interface PeopleChanges {
+  readonly people: OwnerPeople;
+  /** Makes a change, shows what went wrong, and then everybody anew. */
+  run(change: () => Promise<unknown>): Promise<void>;
+}
+
+/** Everybody who is in a share, or asked to be, with what the owner can do about it. */
+export function peopleList(
+  { members, pendingInvites, invites }: SharePeople,
+  changes: PeopleChanges,
+  /** Those who wait for the owner to confirm their key. */
+  withNewKey: readonly string[],
+): readonly HTMLElement[] {
+  const { people, run } = changes;
+  const cancel = (email: string, work: () => Promise<unknown>) =>
+    createButton({
+      label: "Cancel",
+      small: true,
+      attributes: { "aria-label": `Cancel the invitation of ${email}` },
+      onClick: () => void run(work),
+    });
+  return [
+    ...members.map((member) => memberRow(member, changes)),
+    ...pendingInvites.map((invite) =>
+      shareRow(
+        invite.email,
+        `${ROLES[invite.role]} · ${withNewKey.includes(invite.email) ? "Has a new key. Add them again to confirm it" : "Waiting for them to set up"}`,
+        cancel(invite.email, () => people.cancelPendingInvite(invite)),
+      ),
+    ),
+    ...invites.map((invite) =>
+      shareRow(
+        invite.inviteeEmail,
+        `${ROLES[invite.role]} · ${invite.awaitingApproval ? "Waiting for approval" : "Invited"}`,
+        cancel(invite.inviteeEmail, () => people.revokeInvite(invite)),
+      ),
+    ),
+  ];
+}
+
+function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLElement {
+  const { email, role } = member;
+  if (role === "owner") return shareRow(email, "Owner");
+  const access = createSelect({
+    choices: Object.entries(ROLES),
+    value: role,
+    label: `Access for ${email}`,
+    onChoose: (chosen) => void run(() => people.setMemberRole(member, chosen as InviteeRole)),
+  });
+  const code = createButton({
+    label: "Security code",
+    kind: "quiet",
+    small: true,
+    attributes: { "aria-label": `Security code of ${email}` },
+    onClick: () =>
+      void run(async () => {
+        const { fingerprint } = await people.reviewMemberKey(member);
+        showSharingMessage(
+          `Security code for ${email}`,
+          `${securityCode(fingerprint)}. To check you have the right person, compare this with what they see, outside Quimbel.`,
+        );
+      }),
+  });
+  const remove = createButton({
+    label: "Remove",
+    kind: "quiet",
+    small: true,
+    attributes: { "aria-label": `Remove ${email}` },
+    onClick: async () => {
+      const isSure = await confirmSharingChange({
+        heading: `Remove ${email}?`,
+        message: "They lose access straight away, but keep anything they already have.",
+        confirmText: "Remove",
+      });
+      if (isSure) await run(() => people.removeMember(member));
+    },
+  });
+  const confirm = createButton({
+    label: "Confirm new key",
+    kind: "primary",
+    small: true,
+    attributes: { "aria-label": `Confirm new key of ${email}` },
+    onClick: () => void run(() => confirmKey()),
+  });
+  const acts = buildElement("div", { class: "share-person-acts" }, code, remove, member.keyStale === true && confirm);
+  return shareRow(email, null, access, acts);
+
+  async function confirmKey(): Promise<void> {
+    const { fingerprint } = await people.reviewMemberKey(member);
+    const isConfirmed = await confirmSharingChange({
+      heading: `Confirm ${email}’s new key`,
+      message: `They replaced their key, which is normal after a password reset. Check with them outside Quimbel if this is unexpected. Confirming replaces this share’s key for everyone, and members reconnect once it finishes. New security code: ${securityCode(fingerprint)}`,
+      confirmText: "Confirm",
+      danger: false,
+    });
+    if (!isConfirmed) return;
+    await people.confirmMemberKey(member, fingerprint);
+  }
+}
+
+/** Somebody or something of a share, with what can be done about it. */
+export function shareRow(title: string, note: string | null, ...controls: ElementChild[]): HTMLElement {
+  return buildElement("li", { class: "share-person" }, [
+    buildElement("span", { class: "share-person-text" }, [
+      buildElement("strong", { text: title }),
+      note !== null && buildElement("span", { class: "share-person-note", text: note }),
+    ]),
+    ...controls,
+  ]);
+}

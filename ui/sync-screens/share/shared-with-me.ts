@@ -1,0 +1,204 @@
+import type { ShareSpace } from "../../../shared/account/share-records";
+import { messageOf } from "../../../shared/error-message";
+import { buildElement } from "../../kit/build-element";
+import { createButton } from "../../kit/controls";
+import { showConfirmDialog } from "../../kit/dialogs";
+import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
+import { showToast } from "../../kit/toast";
+import type { SharingKeyStatus } from "../../sync/share/account-sharing-key";
+import type { SharedOffer } from "../../sync/share/recipient-sharing-manager";
+import { type FolderHere, type InviteContext, openShareInviteModal } from "./invite-dialog";
+import { ROLES } from "./roles";
+import "../dialogs.css";
+import "./share.css";
+
+const LOOK_MS = 10_000;
+
+/** What others share with this account: invitations, and the shares that it is in. */
+export function openSharedWithMeDialog(context: InviteContext): void {
+  const shell = createModalShell({ testIdPrefix: "shared-with-me" });
+  shell.titleEl.textContent = "Shared with me";
+  const place = createButton({
+    label: "Change shares folder",
+    onClick: async () => {
+      // Without one, the next share asks anyway.
+      await context.here.forgetPlace().catch((error: unknown) => console.warn("[sync]", error));
+      showToast({
+        message: "You will choose a new folder the next time you add a share. Existing shares stay where they are.",
+      });
+    },
+  });
+  const done = createButton({ label: "Done", onClick: () => shell.close() });
+  shell.footer.append(place, done);
+  done.focus();
+  void new SharedWithMe(shell, context).load().then(() => {
+    if (document.activeElement === done) shell.body.querySelector<HTMLElement>(".kit-button--primary")?.focus();
+  });
+}
+
+const WHAT_IS_MISSING: Partial<Record<SharingKeyStatus, string>> = {
+  unverified: "Others can invite you once you have confirmed your e-mail address. The link is in the e-mail you got.",
+  "not-registered": "Others can invite you once you have set up sharing under Settings → Sharing.",
+};
+
+class SharedWithMe {
+  private readonly status = buildElement("p", { class: "sync-dialog-hint", role: "status" });
+  private readonly error = buildElement("p", { class: "sync-form-error", role: "alert" });
+  private readonly lists = buildElement("div");
+  /** Folders that could not be opened: they may lie on a disk that isn't there now. */
+  private readonly missing = new Set<string>();
+
+  constructor(
+    private readonly shell: ModalShellHandle,
+    private readonly context: InviteContext,
+  ) {
+    shell.body.append(this.status, this.lists, this.error);
+  }
+
+  async load(): Promise<void> {
+    const { session, recipient, here } = this.context;
+    if (this.status.textContent === "") this.status.textContent = "Loading…";
+    try {
+      if (!(await session.getSession())) {
+        this.status.textContent = "Sign in under Settings → Sync to see what others share with you.";
+        return;
+      }
+      const [offers, memberships, folders] = await Promise.all([
+        recipient.listOffers(),
+        recipient.listMemberships(),
+        here.folders(),
+      ]);
+      const isEmpty = offers.length + memberships.length === 0;
+      this.status.textContent = isEmpty ? await this.describeNothing() : "";
+      // What was offered before somebody had set up sharing comes some minutes later.
+      if (isEmpty) setTimeout(() => !this.shell.isClosed() && void this.load(), LOOK_MS);
+      this.lists.replaceChildren(
+        ...list(
+          "Offers",
+          offers.map((offer) => this.offerRow(offer)),
+        ),
+        ...list(
+          "Your shares",
+          memberships.map((membership) => this.membershipRow(membership, folders.get(membership.shareSpaceId))),
+        ),
+      );
+    } catch (error) {
+      console.warn("[sync] what others share could not be read", error);
+      this.status.textContent = "";
+      this.error.textContent = "Shared folders could not be loaded. Check your connection and try again.";
+    }
+  }
+
+  /** Whoever was invited before they could be given a key finds nothing here, either. */
+  private async describeNothing(): Promise<string> {
+    const missing = WHAT_IS_MISSING[await this.context.recipient.key.status()];
+    return ["Nothing has been shared with you yet.", missing].filter(Boolean).join(" ");
+  }
+
+  private offerRow({ inviteId, ownerEmail, role, folderName, message }: SharedOffer): HTMLElement {
+    // Tells its buttons from those of the other offers when the list is drawn anew.
+    const attributes = { "data-offer": inviteId };
+    const accept = createButton({
+      label: "Accept",
+      kind: "primary",
+      small: true,
+      attributes,
+      onClick: () => this.open({ inviteId }),
+    });
+    const decline = createButton({
+      label: "Decline",
+      small: true,
+      attributes,
+      onClick: () => void this.change(() => this.context.recipient.declineOffer(inviteId)),
+    });
+    return row(`${ownerEmail} shared ${folderName ?? "a folder"}`, [message, ROLES[role]], accept, decline);
+  }
+
+  private membershipRow({ shareSpaceId, ownerEmail, callerRole }: ShareSpace, folder?: FolderHere): HTMLElement {
+    const isOpen = this.context.here.current()?.shareSpaceId === shareSpaceId;
+    const isHere = folder !== undefined && !this.missing.has(folder.key);
+    const attributes = { "data-share": shareSpaceId };
+    const open = createButton({
+      label: isHere ? "Open" : "Add to this device",
+      small: true,
+      attributes,
+      disabled: isOpen,
+      onClick: () => (isHere ? this.openFolder(folder.key) : this.open({ shareSpaceId })),
+    });
+    const leave = createButton({
+      label: "Leave",
+      kind: "danger",
+      small: true,
+      attributes,
+      onClick: () => this.leave(shareSpaceId, isOpen, isHere),
+    });
+    // One person may share several folders, and only one of them is to be left.
+    const notes = [folder?.name, callerRole !== "owner" && ROLES[callerRole], isOpen && "Open now"]
+      .filter(Boolean)
+      .join(" · ");
+    return row(`Shared by ${ownerEmail}`, [notes], open, leave);
+  }
+
+  private async leave(shareSpaceId: string, isOpen: boolean, isHere: boolean): Promise<void> {
+    const { here, recipient } = this.context;
+    const unsent = isOpen ? (here.current()?.unsentEdits ?? 0) : 0;
+    const message = [
+      "You lose access straight away. A copy you keep stays read-only.",
+      unsent > 0 && `${unsent === 1 ? "1 unsent edit has" : `${unsent} unsent edits have`} not reached other members.`,
+      isHere && !isOpen && "To remove the copy on this device, open it first.",
+    ];
+    const answer = await showConfirmDialog<"remove">({
+      heading: "Leave this share?",
+      message: message.filter(Boolean).join(" "),
+      confirmText: "Leave and keep a copy",
+      cancelText: "Cancel",
+      danger: true,
+      width: 560,
+      ...(isOpen && { extraChoices: [{ text: "Leave and remove from this device", value: "remove" }] }),
+    });
+    if (answer === false) return;
+    const leave = () => recipient.leaveShare(shareSpaceId);
+    await this.change(() => (answer === "remove" ? here.removeCurrent(leave) : leave()));
+  }
+
+  private async openFolder(folder: string): Promise<void> {
+    try {
+      await this.context.here.open(folder);
+    } catch (error) {
+      console.warn("[sync] a shared folder could not be opened", error);
+      showToast({ message: "That folder could not be opened. Add it to this device again." });
+      this.missing.add(folder);
+      await this.load();
+    }
+  }
+
+  private open(share: Parameters<typeof openShareInviteModal>[0]): void {
+    this.shell.close();
+    openShareInviteModal(share, this.context);
+  }
+
+  private async change(work: () => Promise<unknown>): Promise<void> {
+    this.error.textContent = "";
+    try {
+      await work();
+    } catch (error) {
+      this.error.textContent = messageOf(error);
+    }
+    await this.load();
+  }
+}
+
+function list(title: string, rows: readonly HTMLElement[]): readonly HTMLElement[] {
+  if (rows.length === 0) return [];
+  return [buildElement("h3", { text: title }), buildElement("ul", { class: "kit-list", "aria-label": title }, rows)];
+}
+
+function row(title: string, notes: readonly string[], ...controls: readonly HTMLElement[]): HTMLElement {
+  return buildElement("li", { class: "share-person" }, [
+    buildElement("span", { class: "share-person-text" }, [
+      buildElement("strong", { text: title }),
+      ...notes.filter(Boolean).map((text) => buildElement("span", { class: "share-person-note", text })),
+    ]),
+    ...controls,
+  ]);
+}
