@@ -3,7 +3,7 @@ import { createTagInput } from "../../editor/kit/tag-input";
 import { parseTagListText } from "../../editor/kit/tag-list";
 import { buildElement } from "../../kit/build-element";
 import { createIconButton } from "../../kit/controls";
-import { isRangeOperator } from "../../search/filters/fields";
+import { isRangeOperator } from "../../search/filters/operators";
 import { displayText } from "../../search/formulas/values";
 import { type ComparisonDraft, LEGACY_NUMBER_OPERATOR } from "./comparison";
 

@@ -1,6 +1,7 @@
 import type { SearchDateContext } from "../../records/search/date-groups";
 import type { FieldComparison } from "../../records/search/search-config";
-import { type FilterField, isRangeOperator, NO_VALUE_OPERATORS, OCCURS_PERIODS } from "../../search/filters/fields";
+import type { FilterField } from "../../search/filters/fields";
+import { isRangeOperator, NO_VALUE_OPERATORS, OCCURS_PERIODS } from "../../search/filters/operators";
 import { validateFilterRule } from "../../search/filters/validate";
 import { displayText } from "../../search/formulas/values";
 

@@ -8,8 +8,8 @@ import {
   buildCustomFilterFields,
   type FilterField,
   filterFieldFor,
-  NUMBER_OPERATORS,
 } from "../../search/filters/fields";
+import { NUMBER_OPERATORS } from "../../search/filters/operators";
 import { customKey, rowValue } from "../../search/filters/rows";
 import { isEmptyValue } from "../../search/formulas/values";
 import { compareInLocale, derivedFilterDefinition } from "../../search/relations/columns";

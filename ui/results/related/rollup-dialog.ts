@@ -1,9 +1,9 @@
 import { buildElement } from "../../kit/build-element";
 import { createButton, createField } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
+import type { StoredPropertyType } from "../../note/properties/definition";
 import { createSearchQueryControl } from "../../search/inputs/search-query-control";
-import type { FieldValueType } from "../../search/relations/note-fields";
-import { validateRollupFilter } from "../../search/relations/resolve";
+import { fitsValues, validateRollupFilter } from "../../search/relations/resolve";
 import type { RollupCalculation, RollupSpec } from "../../search/relations/spec";
 import type { ReferencedByRelation } from "../fields/contracts";
 import "./rollup-dialog.css";
@@ -11,7 +11,7 @@ import "./rollup-dialog.css";
 export interface RollupField {
   readonly key: string;
   readonly label: string;
-  readonly valueType: FieldValueType | null;
+  readonly valueType: StoredPropertyType | null;
 }
 
 export interface RollupSample {
@@ -33,20 +33,19 @@ export interface RollupAnswer {
 }
 
 /** What can be worked out, in the words of the question "What do you want to know?". */
-const CALCULATIONS: readonly (readonly [RollupCalculation, label: string, types: readonly FieldValueType[] | null])[] =
-  [
-    ["count", "How many notes", null],
-    ["countFilled", "How many have a value", null],
-    ["sum", "Sum", ["number"]],
-    ["avg", "Average", ["number"]],
-    ["min", "Smallest", ["number"]],
-    ["max", "Largest", ["number"]],
-    ["earliest", "Earliest", ["date"]],
-    ["latest", "Latest", ["date"]],
-    ["percentChecked", "Percent checked", ["checkbox"]],
-    ["list", "All values", null],
-    ["uniqueList", "Each value once", null],
-  ];
+const CALCULATIONS: Readonly<Record<RollupCalculation, string>> = {
+  count: "How many notes",
+  countFilled: "How many have a value",
+  sum: "Sum",
+  avg: "Average",
+  min: "Smallest",
+  max: "Largest",
+  earliest: "Earliest",
+  latest: "Latest",
+  percentChecked: "Percent checked",
+  list: "All values",
+  uniqueList: "Each value once",
+};
 
 const FILTER_PROBLEMS = {
   "rollup-filter-invalid": "This condition can't be read as a search.",
@@ -92,7 +91,9 @@ class RollupDialog {
     );
     this.relation.value = options.initial.id;
     this.calculation = select(() => this.changeCalculation());
-    this.calculation.append(...CALCULATIONS.map(([value, text]) => buildElement("option", { value, text })));
+    this.calculation.append(
+      ...Object.entries(CALCULATIONS).map(([value, text]) => buildElement("option", { value, text })),
+    );
     this.field = select(() => this.changed());
     this.fieldRow = createField("Of which property", this.field);
     this.label = buildElement("input", { type: "text", class: "kit-input", autocomplete: "off" });
@@ -133,17 +134,15 @@ class RollupDialog {
   /** Offers the properties for which the calculation makes sense, and the calculations that some property allows. */
   private changeCalculation(): void {
     const fields = this.options.listFields(this.chosenRelation());
-    const fits = (types: readonly FieldValueType[] | null, { valueType }: RollupField) =>
-      types === null || valueType === null || types.includes(valueType);
+    const fieldsFor = (calc: string) =>
+      fields.filter(({ valueType }) => fitsValues(calc as RollupCalculation, valueType));
     for (const option of this.calculation.options) {
-      const [calc, , types] = CALCULATIONS.find(([value]) => value === option.value)!;
-      option.disabled = calc !== "count" && !fields.some((field) => fits(types, field));
+      option.disabled = option.value !== "count" && fieldsFor(option.value).length === 0;
     }
     if (this.calculation.selectedOptions[0]?.disabled) this.calculation.value = "count";
     const calc = this.calculation.value;
-    const types = CALCULATIONS.find(([value]) => value === calc)?.[2] ?? null;
     const before = this.field.value;
-    const offered = fields.filter((field) => fits(types, field));
+    const offered = fieldsFor(calc);
     this.field.replaceChildren(...offered.map(({ key, label }) => buildElement("option", { value: key, text: label })));
     if (offered.some(({ key }) => key === before)) this.field.value = before;
     this.fieldRow.hidden = calc === "count";

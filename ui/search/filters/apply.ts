@@ -7,14 +7,14 @@ import type { FieldComparison } from "../../records/search/search-config";
 import { normalizeSearchDateContext } from "../dates/context";
 import { matchesDateOperand, matchesNumberOperand, matchesSearchDateOverlap, numberOf } from "../dates/match";
 import { resolveDateInterval, resolveSearchDateOverlapRange } from "../dates/resolve";
-import { displayText, isEmptyValue } from "../formulas/values";
+import { displayText, isEmptyValue, listOf } from "../formulas/values";
 import { derivedColumnId } from "../relations/columns";
-import { DATE_OPERATORS, isRangeOperator, NO_VALUE_OPERATORS, NUMBER_OPERATORS, OCCURS_PERIODS } from "./fields";
+import { DATE_OPERATORS, isRangeOperator, NO_VALUE_OPERATORS, NUMBER_OPERATORS, OCCURS_PERIODS } from "./operators";
 import {
   customKey,
   type FieldKind,
   type FilterRow,
-  fieldDefinition,
+  fieldForm,
   fieldKind,
   type RowDerivedAccess,
   type RowFields,
@@ -80,8 +80,7 @@ function comparedKind(rule: FieldComparison, fields: RowFields, context: SearchD
   const { property, operator, value } = rule;
   const kind = fieldKind(property, fields);
   if (customKey(property) === null) return kind;
-  const type = fieldDefinition(property, fields)?.type;
-  const isChoice = Array.isArray(value) || type === "list" || type === "checkbox";
+  const isChoice = Array.isArray(value) || fieldForm(property, fields) === "multi-select";
   if (operator.includes("contain") || (isChoice && operator.startsWith("is"))) return null;
   if (kind !== null) return kind;
   if (NUMBER_OPERATORS.has(operator) && numberOf(value) !== null) return "number";
@@ -148,9 +147,4 @@ function compileTextRule(operator: string, text: string, read: (row: FilterRow) 
   if (text === "" || (operator !== "contains" && operator !== "does not contain")) return null;
   const sought = text.toLowerCase();
   return (row) => displayText(read(row)).toLowerCase().includes(sought) === (operator === "contains");
-}
-
-/** The values of a rule or a field as texts. */
-export function listOf(value: unknown): readonly string[] {
-  return (Array.isArray(value) ? value : [value]).map(displayText).filter((text) => text !== "");
 }

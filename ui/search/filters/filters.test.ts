@@ -121,6 +121,15 @@ it.each([
   expect(ids(sorted(rows, { property, direction }))).toBe(order);
 });
 
+it("sorts by the words of a list whose choices nobody has set up", () => {
+  const books = ["poetry", "essay"].map((genre) => ({ id: genre, custom: { genre } }));
+  const { keyed, compare } = createRowSorting([{ property: "custom:genre", direction: "asc" }], null, {
+    genre: { type: "list" },
+  });
+  const found = books.map((row) => keyed(row)).sort(compare);
+  expect(found.map(({ row }) => row.id)).toEqual(["essay", "poetry"]);
+});
+
 it("lists files that tie as people count", () => {
   const tied = [10, 9, 1].map((number) => ({ id: `bare:inbox/Note ${number}.md` }));
   expect(sorted(tied, { property: "created", direction: "desc" })).toEqual([tied[2], tied[1], tied[0]]);

@@ -1,6 +1,5 @@
 import { calendarDayNumber, dayKeyOf, dayNumberOf } from "../../../shared/day-keys";
 import type { PropertyDefinitions } from "../../note/properties/definition";
-import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { withoutHash } from "../../note/text/inline-tags";
 import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
@@ -11,10 +10,10 @@ import { WEEKDAY_NAMES } from "../../records/search/date-display";
 import { groupRowsByDate, type SearchDateContext } from "../../records/search/date-groups";
 import { normalizeSearchDateContext } from "../dates/context";
 import { resolveDateInterval } from "../dates/resolve";
-import { dayOf, displayText, isEmptyValue } from "../formulas/values";
-import { compareDerivedValues, compareInLocale, derivedColumnId, type SortKey } from "../relations/columns";
+import { dayOf, displayText, isEmptyValue, listOf } from "../formulas/values";
+import { compareDerivedValues, compareInLocale, derivedColumnId } from "../relations/columns";
 import type { DerivedValue } from "../relations/spec";
-import { listOf } from "./apply";
+import { type SortKey, valueKindOf } from "../value-kinds";
 import {
   customKey,
   type FilterRow,
@@ -71,14 +70,12 @@ export function groupRows<Row extends FilterRow>(
       );
   }
   const definition = customKey(groupBy) === null ? undefined : fieldDefinition(groupBy, fields);
-  const options = listPropertyOptionValues(definition);
+  const sortKey = valueKindOf(definition).order(definition);
   return groupRowsByValue(rows, groupBy, {
     value: read,
     sortKey: (row) => {
       const value = read(row);
-      if (options.length === 0) return plainSortKey(value);
-      const rank = options.indexOf(displayText(Array.isArray(value) ? value[0] : value));
-      return rank < 0 ? options.length : rank;
+      return isEmptyValue(value) ? null : sortKey(value, displayText(value).toLowerCase());
     },
   });
 }

@@ -1,17 +1,13 @@
-import { calendarDayNumber, dayKeyOf } from "../../../shared/day-keys";
 import type { PropertyDefinitions } from "../../note/properties/definition";
-import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { withoutHash } from "../../note/text/inline-tags";
 import { PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
 import type { SearchDateContext } from "../../records/search/date-groups";
 import type { FieldComparison } from "../../records/search/search-config";
-import { numberOf } from "../dates/match";
-import { resolveDateInterval } from "../dates/resolve";
-import { displayText } from "../formulas/values";
-import { listOf } from "./apply";
-import { NUMBER_OPERATORS } from "./fields";
+import { displayText, listOf } from "../formulas/values";
+import { valueKindOf } from "../value-kinds";
+import { impliedChoice, impliedDay } from "./implied-values";
 import { customKey } from "./rows";
 
 /** Values that a new row needs to pass the filters. Each is there only when a rule implies it. */
@@ -35,15 +31,16 @@ export function newRowDefaults(
     const { property, operator, value } = rule;
     const key = customKey(property);
     if (key !== null) {
-      const implied = customDefault(rule, ownValue(defs, key), context);
+      const definition = ownValue(defs, key);
+      const implied = valueKindOf(definition).implied(rule, definition, context);
       if (implied !== undefined) custom.set(key, implied);
       continue;
     }
     if (property === "status" || property === "priority") {
-      const implied = choiceDefault(rule, property === "status" ? TASK_STATUSES : PRIORITIES);
+      const implied = impliedChoice(rule, property === "status" ? TASK_STATUSES : PRIORITIES);
       if (implied !== undefined) defaults[property] = implied;
     } else if (property === "due") {
-      const day = dateDefault(rule, context);
+      const day = impliedDay(rule, context);
       if (day !== undefined) defaults.due = day;
     } else if (property === "tags") {
       const tags = listOf(value).map(withoutHash);
@@ -54,50 +51,4 @@ export function newRowDefaults(
     }
   }
   return { ...defaults, custom: recordFrom(custom) };
-}
-
-function choiceDefault({ operator, value }: FieldComparison, choices: readonly string[]): string | undefined {
-  const values = listOf(value);
-  if (operator === "is") return values[0];
-  return operator === "is not" ? choices.find((choice) => !values.includes(choice)) : undefined;
-}
-
-function dateDefault({ operator, value }: FieldComparison, context?: SearchDateContext): string | undefined {
-  const shift = DAYS_FROM_OPERAND[operator];
-  const interval = resolveDateInterval(operator === "is overdue" ? "today" : displayText(value), context);
-  if (shift === undefined || !interval) return undefined;
-  // After a week begins when it is over.
-  return dayKeyOf(calendarDayNumber(operator === "after" ? interval.end : interval.start) + shift);
-}
-
-const DAYS_FROM_OPERAND: Readonly<Record<string, number | undefined>> = {
-  "is overdue": -1,
-  before: -1,
-  is: 0,
-  "on or before": 0,
-  "on or after": 0,
-  between: 0,
-  after: 1,
-};
-
-function customDefault(
-  rule: FieldComparison,
-  definition: PropertyDefinitions[string] | undefined,
-  context?: SearchDateContext,
-): unknown {
-  const { operator, value } = rule;
-  switch (definition?.type) {
-    case "date":
-      return dateDefault(rule, context);
-    case "number":
-      return NUMBER_OPERATORS.has(operator) ? (numberOf(value) ?? undefined) : undefined;
-    case "checkbox": {
-      const choice = choiceDefault(rule, []);
-      return choice === undefined ? undefined : choice === "true";
-    }
-    case "list":
-      if (operator !== "contains") return choiceDefault(rule, listPropertyOptionValues(definition));
-  }
-  if (operator === "is") return listOf(value)[0];
-  return operator === "contains" && displayText(value) !== "" ? displayText(value) : undefined;
 }

@@ -5,6 +5,8 @@ import { ownValue } from "../../note/properties/plain-data";
 import { changedAt } from "../../vault/index/changed-at";
 import type { CustomProperties } from "../../vault/index/records";
 import { type DerivedAccess, derivedColumnId } from "../relations/columns";
+import { valueKindOf } from "../value-kinds";
+import type { FilterForm } from "./operators";
 
 /** What filters, sorts and groups read of a row. Its other fields are found by name. */
 export interface FilterRow {
@@ -64,6 +66,11 @@ export type FieldKind = "occurs" | "date" | "number" | null;
 export function fieldKind(property: string, fields: RowFields): FieldKind {
   if (property === "occurs") return "occurs";
   if (DATE_FIELDS.has(property)) return "date";
-  const type = fieldDefinition(property, fields)?.type;
-  return type === "date" || type === "number" ? type : null;
+  const form = fieldForm(property, fields);
+  return form === "date" || form === "number" ? form : null;
+}
+
+/** How a menu asks for the values of a property or of a derived column. */
+export function fieldForm(property: string, fields: RowFields): FilterForm["type"] {
+  return valueKindOf(fieldDefinition(property, fields)).filter.type;
 }

@@ -1,12 +1,11 @@
 import { compareText } from "../../../shared/json/values";
 import type { PropertyDefinitions } from "../../note/properties/definition";
-import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
-import { isChecked } from "../../note/yes-no";
 import { momentOf } from "../dates/match";
-import { displayText, isEmptyValue, toNumber } from "../formulas/values";
-import { compareDerivedValues, compareInLocale, derivedColumnId, type SortKey } from "../relations/columns";
+import { displayText, isEmptyValue } from "../formulas/values";
+import { compareDerivedValues, compareInLocale, derivedColumnId } from "../relations/columns";
+import { type SortKey, valueKindOf } from "../value-kinds";
 import { customKey, type FilterRow, fieldDefinition, type RowDerivedAccess, type RowFields, rowValue } from "./rows";
 
 export interface SortRule {
@@ -58,7 +57,6 @@ function compareIds(a: FilterRow, b: FilterRow): number {
 
 /** A rank behind every value of a list. */
 const UNLISTED = 9;
-const UNLISTED_OPTION = 9999;
 
 function sorterOf({ property, direction }: SortRule, fields: RowFields): Sorter {
   const read = (row: FilterRow) => rowValue(row, property, fields);
@@ -97,24 +95,11 @@ function sorterOf({ property, direction }: SortRule, fields: RowFields): Sorter 
 
 function customSortKey(property: string, fields: RowFields, read: (row: FilterRow) => unknown): Sorter["keyOf"] {
   const definition = fieldDefinition(property, fields);
-  const options = listPropertyOptionValues(definition);
-  const keyOf = (value: unknown): SortKey => {
-    switch (definition?.type) {
-      case "list": {
-        const rank = options.indexOf(displayText(Array.isArray(value) ? value[0] : value));
-        return rank < 0 ? UNLISTED_OPTION : rank;
-      }
-      case "number":
-        return toNumber(value) || 0;
-      case "checkbox":
-        return isChecked(value);
-      default:
-        return displayText(value);
-    }
-  };
+  const sortKey = valueKindOf(definition).order(definition);
   return (row) => {
     const value = read(row);
-    return isEmptyValue(value) ? null : keyOf(value);
+    // What is no number counts as none.
+    return isEmptyValue(value) ? null : (sortKey(value, displayText(value)) ?? 0);
   };
 }
 

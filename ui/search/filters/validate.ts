@@ -3,15 +3,15 @@ import type { FieldComparison } from "../../records/search/search-config";
 import { numberOf } from "../dates/match";
 import { validateDateOperand } from "../dates/parse-operand";
 import { resolveDateInterval, resolveSearchDateOverlapRange } from "../dates/resolve";
+import type { FilterField } from "./fields";
 import {
   DATE_OPERATORS,
-  type FilterField,
   isRangeOperator,
   NO_VALUE_OPERATORS,
   NUMBER_OPERATORS,
   OCCURS_OPERATORS,
   OCCURS_PERIODS,
-} from "./fields";
+} from "./operators";
 
 export interface RuleCheck {
   readonly valid: boolean;

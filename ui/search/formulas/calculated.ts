@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
+import { isFormulaProperty } from "../../note/properties/derived";
 import { asDefined } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
 import { compileFormula, failedFormula, formulaDependencies } from "./compile";
@@ -27,7 +28,7 @@ export function evaluateCalculatedProperty(
   const row: FormulaRow = {
     getProp: (name) => {
       const other = ownValue(defs, name);
-      if (other?.type !== "calculated") return asDefined(other, getValue(name)) ?? "";
+      if (!isFormulaProperty(other)) return asDefined(other, getValue(name)) ?? "";
       const result = evaluate(name, other);
       if (!result.ok) throw new Error(result.error);
       return result.value;
@@ -73,7 +74,7 @@ export function findCalculatedPropertyCycle(
     for (const name of formulaDependencies(text)) {
       if (path.includes(name)) return [...path, name];
       const other = ownValue(defs, name);
-      if (other?.type !== "calculated" || clear.has(name)) continue;
+      if (!isFormulaProperty(other) || clear.has(name)) continue;
       const cycle = search(other.expression, [...path, name]);
       if (cycle) return cycle;
       clear.add(name);

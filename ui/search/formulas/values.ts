@@ -49,6 +49,11 @@ export function displayText(value: unknown): string {
   return isPlainObject(value) ? JSON.stringify(value) : String(value);
 }
 
+/** The values of a list, or the one value, as texts. */
+export function listOf(value: unknown): readonly string[] {
+  return (Array.isArray(value) ? value : [value]).map(displayText).filter((text) => text !== "");
+}
+
 type ComparisonName = "==" | "!=" | "<" | "<=" | ">" | ">=";
 
 /** Compares by day when both are dates, by size when both are numbers, else as they are. */

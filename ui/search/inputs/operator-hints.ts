@@ -1,10 +1,10 @@
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { isDerivedPropertyDefinition } from "../../note/properties/derived";
-import { listPropertyOptionValues } from "../../note/properties/list-options";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { fieldText } from "../language/write";
 import { compareInLocale } from "../relations/columns";
+import { SEARCH_DATE_COMPLETIONS, valueKindOf } from "../value-kinds";
 
 /** A key of the search language, with what can follow it. */
 export interface SearchOperatorHint {
@@ -14,21 +14,6 @@ export interface SearchOperatorHint {
   readonly values?: readonly string[];
 }
 
-export const SEARCH_DATE_COMPLETIONS = [
-  "yesterday",
-  "today",
-  "tomorrow",
-  "last7d",
-  "last30d",
-  "thisweek",
-  "thismonth",
-  "today+7d",
-  "today-1w",
-  "thismonth+1m",
-  "today+1y",
-] as const;
-
-const NUMBER_SAMPLES = [">100", ">=100", "<0", "<=100", "50..100"];
 const TYPES = ["note", "task", "event", "journal", "canvas", "drawing", "pdf", "png", "jpg", "json", "csv"];
 
 export const BASE_SEARCH_OPERATOR_HINTS: readonly SearchOperatorHint[] = [
@@ -76,16 +61,6 @@ export function getSearchOperatorHints(
 }
 
 function valuesOf(definition: PropertyDefinition): readonly string[] | undefined {
-  switch (definition.type) {
-    case "list":
-      return listPropertyOptionValues(definition);
-    case "checkbox":
-      return ["true", "false"];
-    case "date":
-      return SEARCH_DATE_COMPLETIONS;
-    case "number":
-      return NUMBER_SAMPLES;
-    default:
-      return undefined;
-  }
+  const { choices, examples } = valueKindOf(definition);
+  return choices?.(definition).map(([value]) => value) ?? examples;
 }

@@ -1,6 +1,7 @@
 import { countOf } from "../../../shared/count-of";
 import { filterAutocompleteItems } from "../../kit/autocomplete-utils";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
+import { propertyKindOf } from "../../note/properties/kinds";
 import type { TagCount } from "../../note/tags/records";
 import type { FoundNote } from "../engine/search-vault";
 import { fieldText, quoteQueryValue } from "../language/write";
@@ -101,7 +102,9 @@ export function referenceOf(word: QueryWord, definitions: PropertyDefinitions) {
   if (colon < 0) return null;
   const name = word.text.slice(0, colon).replaceAll('"', "").toLowerCase();
   const found = Object.entries(definitions).find(
-    ([key, { type, label }]) => type === "reference" && (key.toLowerCase() === name || label?.toLowerCase() === name),
+    ([key, definition]) =>
+      propertyKindOf(definition).refersTo === "note" &&
+      (key.toLowerCase() === name || definition.label?.toLowerCase() === name),
   );
   return found
     ? { key: found[0], definition: found[1] satisfies PropertyDefinition, partial: word.text.slice(colon + 1) }

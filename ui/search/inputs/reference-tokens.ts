@@ -1,5 +1,6 @@
 import { type EditorState, type Range, StateField } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
+import { propertyKindOf } from "../../note/properties/kinds";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 
@@ -33,10 +34,10 @@ export class ReferenceTokenWidget extends WidgetType {
 
 function referenceTokens(state: EditorState): DecorationSet {
   const keys = new Set<string>();
-  for (const [key, { type, label }] of Object.entries(currentPropertyDefinitions())) {
-    if (type !== "reference") continue;
+  for (const [key, definition] of Object.entries(currentPropertyDefinitions())) {
+    if (propertyKindOf(definition).refersTo !== "note") continue;
     keys.add(key.toLowerCase());
-    if (label) keys.add(label.toLowerCase());
+    if (definition.label) keys.add(definition.label.toLowerCase());
   }
   if (keys.size === 0) return Decoration.none;
   const tokens: Range<Decoration>[] = [];

@@ -1,5 +1,6 @@
 import { asPlainObject } from "../../../shared/json/values";
 import type { PropertyDefinitions } from "../../note/properties/definition";
+import { isFormulaProperty } from "../../note/properties/derived";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { SearchOptions } from "../engine/options";
@@ -36,8 +37,7 @@ export function arrangementKeys(
       if (keys.has(name)) continue;
       keys.add(name);
       const definition = ownValue(defs, key);
-      if (definition?.type === "calculated")
-        for (const input of formulaDependencies(definition.expression)) visit(input);
+      if (isFormulaProperty(definition)) for (const input of formulaDependencies(definition.expression)) visit(input);
     }
   };
   for (const property of properties) visit(property);

@@ -1,9 +1,8 @@
 import { compareNames } from "../../../shared/name-order";
-import type { PropertyDefinition } from "../../note/properties/definition";
-import { listPropertyOptionValues } from "../../note/properties/list-options";
-import { isChecked } from "../../note/yes-no";
-import { displayText, isEmptyValue, toNumber } from "../formulas/values";
-import { type FieldValueType, fieldValueType } from "./note-fields";
+import type { PropertyDefinition, StoredPropertyType } from "../../note/properties/definition";
+import { isEmptyValue } from "../formulas/values";
+import { type SortKey, VALUE_KINDS } from "../value-kinds";
+import { fieldValueType, refersToNotes } from "./note-fields";
 import type { Completeness, DerivedValue, ResolvedSpec } from "./spec";
 
 const DERIVED = "derived:";
@@ -16,45 +15,20 @@ export function derivedColumnId(fieldKey: unknown): string | null {
 }
 
 /** What kind of values a lookup or rollup gives. */
-export function terminalValueType(resolved: ResolvedSpec): FieldValueType {
+export function terminalValueType(resolved: ResolvedSpec): StoredPropertyType {
   if (resolved.kind === "lookup") return fieldValueType(resolved.terminal) ?? "text";
   return resolved.calc === "earliest" || resolved.calc === "latest" ? "date" : "number";
 }
 
-/** Pictures and long texts have no order. */
 export function isLookupSortable(resolved: ResolvedSpec): boolean {
-  const type = resolved.kind === "lookup" ? resolved.terminal.def?.type : undefined;
-  return type !== "image" && type !== "wikitext";
+  return !VALUE_KINDS[terminalValueType(resolved)].isUnordered;
 }
-
-/** Sorts before and after others of its column; null stands behind them all. */
-export type SortKey = number | string | boolean | null;
 
 export function derivedSortKey(resolved: ResolvedSpec, result: DerivedValue | null | undefined): SortKey {
   if (result?.status !== "ok" || isEmptyValue(result.value)) return null;
-  const { value } = result;
-  const type = terminalValueType(resolved);
-  switch (type) {
-    case "number": {
-      const number = toNumber(value);
-      return Number.isNaN(number) ? null : number;
-    }
-    case "checkbox":
-      return isChecked(value);
-    case "date":
-      return displayText(value);
-    case "reference":
-      return (result.title ?? result.display).toLowerCase();
-    case "list": {
-      const first = displayText(Array.isArray(value) ? value[0] : value);
-      const options = resolved.kind === "lookup" ? listPropertyOptionValues(resolved.terminal.def) : [];
-      if (options.length === 0) return first.toLowerCase();
-      const rank = options.indexOf(first);
-      return rank < 0 ? options.length : rank;
-    }
-    default:
-      return result.display.toLowerCase();
-  }
+  const { value, title, display } = result;
+  const definition = resolved.kind === "lookup" ? resolved.terminal.def : null;
+  return VALUE_KINDS[terminalValueType(resolved)].order(definition)(value, (title ?? display).toLowerCase());
 }
 
 /** "Task 9" comes before "Task 10", as in the file browser. */
@@ -75,16 +49,15 @@ export function compareDerivedValues(
 
 /** The definition by which a derived column is filtered. */
 export function derivedFilterDefinition(resolved: ResolvedSpec): PropertyDefinition {
-  const type = terminalValueType(resolved);
-  if (resolved.kind === "rollup") return { type };
-  if (type === "reference") return { type: "text" };
-  return { ...resolved.terminal.def, type };
+  return { ...(resolved.kind === "lookup" && resolved.terminal.def), type: terminalValueType(resolved) };
 }
 
 /** The value that people see and compare: of a reference the title it leads to. */
 export function shownValue(resolved: ResolvedSpec, result: DerivedValue | null | undefined): unknown {
   if (result?.status !== "ok") return null;
-  return terminalValueType(resolved) === "reference" ? (result.title ?? result.display) : result.value;
+  return resolved.kind === "lookup" && refersToNotes(resolved.terminal)
+    ? (result.title ?? result.display)
+    : result.value;
 }
 
 /** How filters, sorts and groups read the derived columns of a search. */

@@ -1,4 +1,5 @@
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
+import { isFormulaProperty } from "../../note/properties/derived";
 import type { DerivedValueResolver } from "../../note/properties/field-context";
 import { ownValue } from "../../note/properties/plain-data";
 import type { DerivedResult, DerivedResults, DerivedValueSource } from "../../note/properties/relation-engine";
@@ -20,13 +21,13 @@ export function collectFormulaRelations(
 ): Map<string, RelationSpec> {
   const relations = new Map<string, RelationSpec>();
   const visited = new Set<string>();
-  const open = definition?.type === "calculated" ? [definition] : [];
+  const open = isFormulaProperty(definition) ? [definition] : [];
   for (let next = open.pop(); next; next = open.pop()) {
     const formula = compiledProperty(next.expression);
     for (const relation of formula.relations) relations.set(formulaRelationKey(relation), relation);
     for (const name of formula.dependencies) {
       const other = ownValue(defs, name);
-      if (other?.type !== "calculated" || visited.has(name)) continue;
+      if (!isFormulaProperty(other) || visited.has(name)) continue;
       visited.add(name);
       open.push(other);
     }

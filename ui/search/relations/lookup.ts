@@ -1,3 +1,4 @@
+import { isFormulaProperty } from "../../note/properties/derived";
 import type { NoteStatus } from "../../vault/data-layer/operations/workspace";
 import type { FormulaOptions } from "../formulas/formula";
 import { displayText, isEmptyValue } from "../formulas/values";
@@ -6,9 +7,9 @@ import {
   asReference,
   calculateField,
   type FieldSource,
-  fieldValueType,
   noteFieldValue,
   referenceIn,
+  refersToNotes,
 } from "./note-fields";
 import type { DerivedValue } from "./spec";
 
@@ -28,7 +29,7 @@ export function createLookupEvaluator(
   if (spec?.kind !== "lookup") throw new TypeError("Invalid lookup spec.");
   const { terminal, calculatedDefs } = spec;
   const hops = spec.path.slice(0, -1);
-  const isReference = fieldValueType(terminal) === "reference";
+  const isReference = refersToNotes(terminal);
 
   return (row) => {
     const ids: string[] = [];
@@ -41,7 +42,7 @@ export function createLookupEvaluator(
       if (found.status !== "ok") return without(found.status, ids);
       note = found.meta;
     }
-    if (terminal.def?.type === "calculated") {
+    if (isFormulaProperty(terminal.def)) {
       const result = calculateField(note, terminal, calculatedDefs, options);
       if (!result.ok) return { status: "ok", value: null, display: "#ERR", error: result.error, ids };
       return isEmptyValue(result.value)

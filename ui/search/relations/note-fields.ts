@@ -1,4 +1,6 @@
-import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
+import type { PropertyDefinitions, StoredPropertyType } from "../../note/properties/definition";
+import { FIELD_KINDS } from "../../note/properties/field-kinds";
+import { PROPERTY_KINDS, valueTypeOf } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
 import { BUILTIN_META_KEYS, BUILTIN_PROPERTY_FIELDS, isBuiltinProperty } from "../../note/types/builtins";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
@@ -9,8 +11,6 @@ import type { RelationField } from "./spec";
 
 /** What relations read of a note or a row: its own fields, and its properties. */
 export type FieldSource = Partial<Pick<NoteMeta, "type" | "title" | "custom">> & { readonly id: string };
-
-export type FieldValueType = "number" | "date" | "checkbox" | "list" | "reference" | "text";
 
 /** The value that a note has under a key of its header. */
 export function noteFieldValue(note: FieldSource, key: string): unknown {
@@ -34,26 +34,14 @@ export function relationField(key: string, defs: PropertyDefinitions): RelationF
 }
 
 /** What kind of values a field holds, or null for a property that nobody defined. */
-export function fieldValueType({ key, builtin, def }: RelationField): FieldValueType | null {
-  if (builtin) return BUILTIN_KINDS[BUILTIN_PROPERTY_FIELDS[key]?.type ?? "text"] ?? "text";
-  return def ? definedValueType(def) : null;
+export function fieldValueType({ key, builtin, def }: RelationField): StoredPropertyType | null {
+  if (builtin) return FIELD_KINDS[BUILTIN_PROPERTY_FIELDS[key]?.type ?? "text"].values ?? "text";
+  return def && valueTypeOf(def);
 }
 
-const BUILTIN_KINDS: Readonly<Record<string, FieldValueType>> = {
-  number: "number",
-  date: "date",
-  datetime: "date",
-  checkbox: "checkbox",
-  reference: "reference",
-  list: "list",
-  tags: "list",
-};
-
-function definedValueType({ type, valueType = "number" }: PropertyDefinition): FieldValueType {
-  const kind = type === "calculated" ? (valueType === "boolean" ? "checkbox" : valueType) : type;
-  return kind === "number" || kind === "date" || kind === "checkbox" || kind === "list" || kind === "reference"
-    ? kind
-    : "text";
+/** Whether the values of a field name notes, which people know by their titles. */
+export function refersToNotes(field: RelationField): boolean {
+  return PROPERTY_KINDS[fieldValueType(field) ?? "text"].refersTo === "note";
 }
 
 /** The calculated field of a related note. */

@@ -1,9 +1,10 @@
 import { describe, expect, it } from "vitest";
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import type { NoteMeta } from "../../vault/index/records";
+import { filterFieldFor } from "../filters/fields";
 import { evaluateCalculatedProperty } from "../formulas/calculated";
 import { reduceAggregate } from "./aggregate";
-import { compareDerivedValues, derivedSortKey } from "./columns";
+import { compareDerivedValues, derivedFilterDefinition, derivedSortKey } from "./columns";
 import { collectFormulaRelations, createDerivedValueResolver, validateCalculatedProperty } from "./formula-relations";
 import { describeRollup, referenceQueryType } from "./labels";
 import { MAX_LOOKUP_HOPS } from "./limits";
@@ -133,6 +134,11 @@ it("sorts rows without a value last in both directions", () => {
     Size: { type: "list", options: ["S", "L"] },
   })!;
   expect(derivedSortKey(lists, { status: "ok", value: ["L"], display: "L", ids: [] })).toBe(1);
+});
+
+it("filters a lookup of tags by words, since there are no choices to tick", () => {
+  const definition = derivedFilterDefinition(resolveDerivedSpec(lookup("Project", "tags"), defs)!);
+  expect(filterFieldFor("derived:t", "Tags", definition)).toMatchObject({ type: "text" });
 });
 
 it("names a rollup, and the type that a reference leads to", () => {

@@ -1,13 +1,15 @@
-import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
-import { isDerivedProperty } from "../../note/properties/derived";
+import type { PropertyDefinition, PropertyDefinitions, StoredPropertyType } from "../../note/properties/definition";
+import { isDerivedProperty, isFormulaProperty } from "../../note/properties/derived";
+import { propertyKindOf } from "../../note/properties/kinds";
 import { copyPlain, ownValue, recordFrom } from "../../note/properties/plain-data";
 import { isBuiltinProperty } from "../../note/types/builtins";
 import { formulaDependencies } from "../formulas/compile";
 import { hasQueryError, parseSearchQuery } from "../language/parse";
 import type { ParsedSearchQuery, SearchQueryNode } from "../language/query";
 import { walkQueryNodes } from "../language/walk";
+import { VALUE_KINDS } from "../value-kinds";
 import { normaliseRelationSpec } from "./normalise";
-import { type FieldValueType, fieldValueType, relationField } from "./note-fields";
+import { fieldValueType, relationField } from "./note-fields";
 import type { RelationField, RelationSpec, ResolvedSpec, RollupCalculation } from "./spec";
 
 export type RelationProblem =
@@ -28,7 +30,7 @@ export function checkRelationSpec(raw: unknown, defs: PropertyDefinitions): Rela
   const spec = normaliseRelationSpec(raw);
   const refuse = (error: RelationProblem, key?: string) =>
     ({ ok: false, error, ...(key !== undefined && { key }) }) as const;
-  const isReference = (key: string) => ownValue(defs, key)?.type === "reference";
+  const isReference = (key: string) => propertyKindOf(ownValue(defs, key)).refersTo === "note";
   const isDerived = (key: string) => !isBuiltinProperty(key) && isDerivedProperty(ownValue(defs, key));
   if (!spec) return refuse("invalid-spec");
   if (spec.kind === "lookup") {
@@ -41,28 +43,17 @@ export function checkRelationSpec(raw: unknown, defs: PropertyDefinitions): Rela
   if (!isReference(via.property)) return refuse("via-not-reference", via.property);
   if (field !== undefined) {
     if (isDerived(field)) return refuse("field-derived", field);
-    if (!fits(calc, fieldValueType(relationField(field, defs)))) return refuse("calc-field-mismatch", field);
+    if (!fitsValues(calc, fieldValueType(relationField(field, defs)))) return refuse("calc-field-mismatch", field);
   }
   const checked = validateRollupFilter(filter);
   return checked.ok ? { ok: true, spec } : refuse(checked.error);
 }
 
-/** A property that nobody defined may hold anything. */
-function fits(calc: RollupCalculation, type: FieldValueType | null): boolean {
-  switch (calc) {
-    case "sum":
-    case "avg":
-    case "min":
-    case "max":
-      return type === null || type === "number";
-    case "earliest":
-    case "latest":
-      return type === null || type === "date";
-    case "percentChecked":
-      return type === null || type === "checkbox";
-    default:
-      return true;
-  }
+const OF_SOME_KINDS: ReadonlySet<string> = new Set(Object.values(VALUE_KINDS).flatMap(({ totals = [] }) => totals));
+
+/** Whether something can be worked out of values of a kind. A property that nobody defined may hold anything. */
+export function fitsValues(calc: RollupCalculation, type: StoredPropertyType | null): boolean {
+  return type === null || !OF_SOME_KINDS.has(calc) || (VALUE_KINDS[type].totals ?? []).some((total) => total === calc);
 }
 
 export type RollupFilterProblem = "rollup-filter-invalid" | "rollup-filter-not-metadata";
@@ -128,13 +119,13 @@ function calculatedDefsFor(
   { def }: RelationField,
   defs: PropertyDefinitions,
 ): { readonly calculatedDefs?: PropertyDefinitions } {
-  if (def?.type !== "calculated") return {};
+  if (!isFormulaProperty(def)) return {};
   const found = new Map<string, PropertyDefinition>();
   const open = [def];
   for (let next = open.pop(); next; next = open.pop()) {
     for (const name of formulaDependencies(next.expression)) {
       const other = ownValue(defs, name);
-      if (other?.type !== "calculated" || found.has(name)) continue;
+      if (!isFormulaProperty(other) || found.has(name)) continue;
       found.set(name, copyPlain(other));
       open.push(other);
     }

@@ -1,3 +1,4 @@
+import { isFormulaProperty } from "../../note/properties/derived";
 import type { NoteMeta } from "../../vault/index/records";
 import type { FormulaOptions } from "../formulas/formula";
 import { displayText, isEmptyValue, toNumber } from "../formulas/values";
@@ -5,7 +6,7 @@ import { type Aggregate, reduceAggregate } from "./aggregate";
 import { MAX_ROLLUP_IDS, MAX_ROLLUP_ITEMS, ROLLUP_MAX_SOURCES_PER_CALL, ROLLUP_MAX_SOURCES_PER_ROW } from "./limits";
 import type { DerivedEvaluator, RelatedNotes } from "./lookup";
 import { normaliseResolvedSpec } from "./normalise";
-import { asReference, calculateField, fieldValueType, noteFieldValue } from "./note-fields";
+import { asReference, calculateField, noteFieldValue, refersToNotes } from "./note-fields";
 import type { Completeness, DerivedItem, DerivedValue, ResolvedRollup, RollupCalculation } from "./spec";
 
 export interface RollupNotes extends RelatedNotes {
@@ -86,13 +87,13 @@ export function createRollupEvaluator(
 
 function fieldReader({ field, calculatedDefs }: ResolvedRollup, options: FormulaOptions): (note: NoteMeta) => unknown {
   if (!field) return () => null;
-  if (field.def?.type !== "calculated") return (note) => noteFieldValue(note, field.key) ?? null;
+  if (!isFormulaProperty(field.def)) return (note) => noteFieldValue(note, field.key) ?? null;
   return (note) => calculateField(note, field, calculatedDefs, options).value;
 }
 
 function itemDisplay({ field }: ResolvedRollup, note: NoteMeta, value: unknown, { getNote }: RelatedNotes): string {
   if (field?.key === "title") return note.title;
-  const id = field && fieldValueType(field) === "reference" ? asReference(value) : null;
+  const id = field && refersToNotes(field) ? asReference(value) : null;
   return id === null ? displayText(value) : (getNote(id).meta?.title ?? "");
 }
 
