@@ -54,10 +54,10 @@ it("takes in what it sees in a folder, once", async () => {
 });
 
 it.each([
-  ["a tag", { tags: ["Work"] }, ["one", "bare:ab/Three.md"]],
+  ["a tag", { tags: ["Work"] }, ["one", "bare:Hidden.md", "bare:ab/Three.md"]],
   ["a folder", { paths: ["a"] }, ["one", "two"]],
   ["a type", { types: ["task"] }, ["two"]],
-  ["nothing", {}, ["one", "two", "bare:ab/Three.md"]],
+  ["nothing", {}, ["one", "two", "bare:Hidden.md", "bare:ab/Three.md"]],
 ])("lists notes by %s and follows them", async (_, filter, expected) => {
   const { fs, index, write } = await openTestIndex(FILES);
   const lists: (readonly NoteListRow[])[] = [];

@@ -21,7 +21,7 @@ export function subscribeNoteList(
     const all = rowsOf(notes);
     const rows = all.filter((_, at) => matches(notes[at]!) && admitNote(notes[at]!));
     for (const file of index.listBareFiles()) {
-      if (file.private || (types && !types.includes(file.type))) continue;
+      if (types && !types.includes(file.type)) continue;
       if (matches(file) && admitBare(file)) rows.push(toBareListRow(file));
     }
     onRows(rows);
