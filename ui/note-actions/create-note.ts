@@ -58,7 +58,10 @@ export async function createRequestedNote(
   const fields = sanitizeCreationFields({ ...defaults, ...content.fields, title, ...privacy });
   if (type === "drawing") {
     const tags = Array.isArray(fields["tags"]) ? fields["tags"].map(String) : [];
-    return { id: await data.createDrawing({ title, subdir, scene, tags }), cursorOffset: null };
+    return {
+      id: await data.createDrawing({ title, subdir, scene, tags, private: fields["private"] === true }),
+      cursorOffset: null,
+    };
   }
   if (type === "ink")
     return { id: await createInk(data, title, subdir, fields, options.firstLine), cursorOffset: null };

@@ -1,5 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../shared/error-message";
+import { agreeToCarry } from "../editor/kit/agree-to-carry";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote, plainBlockText } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
@@ -15,6 +16,7 @@ import type { ExtractionChoice, ExtractionHeading } from "../shell/dialogs/extra
 import type { QuickNoteOptions, QuickNoteResult } from "../shell/dialogs/new-note-request";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { folderForNew } from "../vault/data-layer/workspace/workspace-policies";
+import { isWithheld } from "../vault/index/withheld";
 import { liveBodyText } from "../vault/live/file-bytes";
 import { createRequestedNote } from "./create-note";
 import type { NoteTemplates } from "./templates";
@@ -31,8 +33,11 @@ export type ExtractionDestination =
     };
 
 export interface ExtractionResult {
-  /** "copied": the text stands in both notes, for it could not be taken out of the first. */
-  readonly status: "extracted" | "copied" | "extracted-with-warning";
+  /**
+   * "copied": the text stands in both notes, for it could not be taken out of the first. "kept": the person wants nobody
+   * else to read it, and it went nowhere.
+   */
+  readonly status: "extracted" | "copied" | "extracted-with-warning" | "kept";
   readonly targetId: string;
 }
 
@@ -134,6 +139,13 @@ export async function performExtraction(
   if (destination.kind === "existing" && destination.targetId === sourceNoteId) {
     throw new Error("Choose a different file for extraction.");
   }
+  const isPrivate = sourceNoteId !== null && isWithheld(data.getFile(sourceNoteId) ?? {});
+  const place =
+    destination.kind === "existing"
+      ? destination.targetId
+      : { folder: newNoteOf(destination).subdir, private: isPrivate };
+  const agreement = await agreeToCarry(data, sourceNoteId, place);
+  if (!agreement) return { status: "kept", targetId: "" };
   const hasBlocks = findBlockAnchors(selectedText).length > 0;
   if (hasBlocks && !sourceNoteId) throw new Error("Sidecar-backed blocks require a saved source note.");
   // Fails before anything is made when a block can't go along.
@@ -142,7 +154,7 @@ export async function performExtraction(
   const { targetId, insertInto } = await openDestination();
   const whole = withDefinitions(selectedText, sourceText(), "");
   const { text: carried, blockIds: movedIds } = sourceNoteId
-    ? await data.carryText(whole, { from: sourceNoteId, to: targetId, ...SOURCE })
+    ? await data.carryText(whole, { from: sourceNoteId, to: targetId, ...SOURCE, ...agreement })
     : { text: whole, blockIds: [] };
   let before = "";
   let body: string | undefined;
@@ -169,11 +181,14 @@ export async function performExtraction(
     if (left === null) throw new Error("It was changed there since.");
     return left;
   };
+  const isSealed = agreement.agreed === "locked";
+  const takeOut = async () => {
+    await data.applyStructuralBody(targetId, withoutText, SOURCE);
+    if (isSealed) await data.forgetWords(targetId, carried);
+  };
   const takeBack = () => {
     const undone =
-      destination.kind === "new"
-        ? trashUntouched(data, [written], { sourceNoteId, ...SOURCE })
-        : data.applyStructuralBody(targetId, withoutText, SOURCE);
+      destination.kind === "new" ? trashUntouched(data, [written], { sourceNoteId, isSealed, ...SOURCE }) : takeOut();
     undone.catch((error: unknown) => {
       showToast({ message: `The text also stays in “${meta.title}”: ${messageOf(error)}` });
     });
@@ -215,12 +230,14 @@ export async function performExtraction(
     }
     const title = destination.targetTitle.trim();
     if (title === "") throw new Error("Enter a file name.");
-    const subdir = folderForNew(data.workspacePolicy, data.getSubdirForType("note"));
-    const plain = { type: "note", subdir, templateId: null, insertLink: false };
-    const wanted = { ...(destination.createOptions ?? plain), title };
-    const isPrivate = sourceNoteId !== null && data.getFile(sourceNoteId)?.private === true;
+    const wanted = { ...newNoteOf(destination), title };
     const { id } = await createRequestedNote(data, templates, wanted, { body: "", origin: SOURCE.source, isPrivate });
     return { targetId: id, insertInto: (_, text) => text };
+  }
+
+  function newNoteOf({ createOptions }: Extract<ExtractionDestination, { readonly kind: "new" }>) {
+    const subdir = folderForNew(data.workspacePolicy, data.getSubdirForType("note"));
+    return createOptions ?? { type: "note", subdir, templateId: null, insertLink: false };
   }
 }
 

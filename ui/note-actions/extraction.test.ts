@@ -55,6 +55,7 @@ describe("moving text to another note", () => {
         blocks[id] = revise(blocks[id] ?? null) ?? blocks[id];
       },
       getFile: () => null,
+      guardLost: () => null,
       carryText: async (text: string, carriage: TextCarriage) => ({
         text,
         blockIds: await carryBlocks(data as unknown as DataLayerInternals, text, carriage),

@@ -1,5 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../shared/error-message";
+import { agreeToCarry } from "../editor/kit/agree-to-carry";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
@@ -33,6 +34,8 @@ export interface TaskLine {
 
 export type LinesToTasksResult =
   | { readonly status: "empty"; readonly count: 0 }
+  /** The person wants nobody else to read them. */
+  | { readonly status: "kept"; readonly count: 0 }
   /** The tasks were made, and the text stayed as it was. */
   | { readonly status: "created"; readonly count: number; readonly ids: readonly string[] }
   | { readonly status: "converted"; readonly count: number; readonly ids: readonly string[] };
@@ -107,10 +110,21 @@ export async function convertLinesToTasks(
     return { status: "empty", count: 0 };
   }
   const place = trackRange(view, range);
+  const sourceNoteId = view.state.facet(editorSourceNoteId);
+  const folder = data.getSubdirForType("task");
+  const agreement = await agreeToCarry(data, sourceNoteId, { folder, private: isPrivateNote(view.state) });
+  if (!agreement) {
+    if (view.dom.isConnected) place.release();
+    return { status: "kept", count: 0 };
+  }
+  const textFor = async (text: string) => {
+    const carriage = { from: sourceNoteId ?? "", folder, isPart: true, ...agreement };
+    return text === "" || sourceNoteId === null ? text : (await data.textForNew(text, carriage)).text;
+  };
   // It would take the place of the selected lines.
   const handOverTyping = keepTyping();
   try {
-    const ids = await createTasks(data, tasks, isPrivateNote(view.state));
+    const ids = await createTasks(data, tasks, { isPrivate: isPrivateNote(view.state), folder, textFor });
     const made = await Promise.all(ids.map((id) => data.get(id)));
     const now = place.read();
     // Many tasks take a while, and the note may have been left.
@@ -136,7 +150,7 @@ export async function convertLinesToTasks(
       selection: { anchor: now.from + insert.length },
       userEvent: "move.convert-lines-to-tasks",
     });
-    const by = { sourceNoteId: view.state.facet(editorSourceNoteId), source: "lines-to-tasks" };
+    const by = { sourceNoteId, source: "lines-to-tasks", isSealed: agreement.agreed === "locked" };
     whenLastStepUndone(view, () => {
       trashUntouched(data, made, by).catch((error: unknown) => {
         showToast({ message: `The tasks could not be put into the trash: ${messageOf(error)}` });
@@ -154,14 +168,22 @@ export async function convertLinesToTasks(
   }
 }
 
-async function createTasks(data: VaultDataLayer, tasks: readonly TaskLine[], isPrivate: boolean): Promise<string[]> {
+async function createTasks(
+  data: VaultDataLayer,
+  tasks: readonly TaskLine[],
+  {
+    isPrivate,
+    folder,
+    textFor,
+  }: { readonly isPrivate: boolean; readonly folder: string; readonly textFor: (text: string) => Promise<string> },
+): Promise<string[]> {
   const ids: string[] = [];
   const shared = { priority: DEFAULT_PRIORITY, due: localDateKey(Date.now()), ...(isPrivate && { private: true }) };
   for (const { title, tags, done, text = "" } of tasks) {
     const status = done ? "done" : "todo";
     const fields = { title, status, ...shared, ...(tags.length > 0 && { tags: [...tags] }) };
     try {
-      ids.push(await data.create("task", fields, text));
+      ids.push(await data.create("task", fields, await textFor(text), folder));
     } catch (error) {
       if (ids.length > 0) {
         showToast({

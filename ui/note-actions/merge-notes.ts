@@ -1,6 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { cloneJson } from "../../shared/json/values";
 import { compareNames } from "../../shared/name-order";
+import { whatHidingDoes, whatWordsLose } from "../editor/kit/agree-to-carry";
 import { showConfirmDialog } from "../kit/dialogs";
 import { openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
@@ -9,6 +10,7 @@ import { recordFrom } from "../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
 import { joinHabitLogs } from "../records/routines/habit-log";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { WordGuard } from "../vault/data-layer/operations/links";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import { notePath } from "../vault/index/path-rules";
 import type { NoteMeta } from "../vault/index/records";
@@ -87,6 +89,8 @@ export interface MergeRequest {
   readonly data: VaultDataLayer;
   readonly sourceId: string;
   readonly targetId: string;
+  /** What the words of the first note may lose in the other one. */
+  readonly agreed?: WordGuard | null;
 }
 
 /** Appends one note to another, with what is being typed in both, and puts it into the trash. */
@@ -94,6 +98,7 @@ export async function mergeNotes({
   data,
   sourceId,
   targetId,
+  agreed: given,
 }: MergeRequest): Promise<{ readonly targetTitle: string }> {
   if (!sourceId || !targetId || sourceId === targetId) throw new Error("Choose a different destination file.");
   const [source, target] = await Promise.all([data.get(sourceId), data.get(targetId)]);
@@ -101,7 +106,10 @@ export async function mergeNotes({
   if (!target) throw new Error("The destination file could not be found.");
   if (![source, target].every(isMergeableNote)) throw new Error("Only note files can be merged.");
   const text = (await data.readText(sourceId)) ?? source.content;
-  const { text: moved } = await data.carryText(text, { from: sourceId, to: targetId, source: SOURCE });
+  const lost = data.guardLost(sourceId, targetId);
+  // The other note becomes as private with the same write.
+  const agreed = lost === "private" ? lost : (given ?? null);
+  const { text: moved } = await data.carryText(text, { from: sourceId, to: targetId, source: SOURCE, agreed });
   await data.reviseNote(targetId, SOURCE, (body, frontmatter) => {
     const [own, added] = joinHabitLogs(body, moved);
     return {
@@ -138,17 +146,25 @@ export async function mergeOpenNote(data: VaultDataLayer, sourceId: string): Pro
   const target = await chooseMergeTarget(source, data.listFiles());
   if (!target) return null;
   const targetTitle = mergeNoteTitle(target);
+  const place = { folder: target.subdir, private: true };
+  const agreed = data.guardLost(sourceId, source.private ? place : target.id);
+  const changes = [
+    source.private && (await whatHidingDoes(data, target.id)).message,
+    agreed && (await whatWordsLose(data, agreed, sourceId, target.id)),
+  ];
   const isSure = await showConfirmDialog({
     heading: `Merge “${mergeNoteTitle(source)}” into “${targetTitle}”?`,
-    message:
+    message: [
       "The source content will be appended to the destination. The original source file will then be moved to Trash.",
+      ...changes.filter(Boolean),
+    ].join(" "),
     confirmText: "Merge and move to Trash",
     cancelText: "Cancel",
     danger: true,
   });
   if (!isSure) return null;
   try {
-    await mergeNotes({ data, sourceId, targetId: target.id });
+    await mergeNotes({ data, sourceId, targetId: target.id, agreed });
   } catch (error) {
     showToast({
       message:

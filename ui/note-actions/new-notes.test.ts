@@ -33,7 +33,7 @@ describe("templates", () => {
   const data: TemplateData = {
     listFiles: () => Object.entries(notes).map(([id, { customProperties }]) => ({ id, custom: customProperties })),
     get: async (id) => notes[id as keyof typeof notes] ?? null,
-    textInFolder: async (text) => text,
+    textForNew: async (text) => ({ text, fields: {} }),
   };
   const templates = createTemplates(data);
 

@@ -8,7 +8,7 @@ import { liveBodyText } from "../vault/live/file-bytes";
 type Fields = { readonly [key: string]: FrontmatterValue | undefined };
 
 /** What templates read of the vault. */
-export interface TemplateData extends Pick<LinkOperations, "textInFolder"> {
+export interface TemplateData extends Pick<LinkOperations, "textForNew"> {
   listFiles(): Iterable<{
     readonly id: string;
     readonly locked?: unknown;
@@ -120,6 +120,11 @@ export function createTemplates(data: TemplateData): NoteTemplates {
     return { body: liveBodyText(note.content), frontmatter, targetType: textOrNull(custom["target-type"]) };
   }
 
+  /** A template is there to be copied, also where it stays on this device itself. */
+  async function textFrom(template: string, text: string, folder: string): Promise<string> {
+    return (await data.textForNew(text, { from: template, folder, agreed: "kept-here" })).text;
+  }
+
   async function applyTemplate(
     noteId: string,
     { title = "", now = new Date(), folder, ...options }: TemplateMoment & LoadOptions = {},
@@ -132,8 +137,7 @@ export function createTemplates(data: TemplateData): NoteTemplates {
         expandTemplatePlaceholders(value, { title, now }),
       ]),
     );
-    const body =
-      folder === undefined ? template.body : await data.textInFolder(template.body, { from: noteId, folder });
+    const body = folder === undefined ? template.body : await textFrom(noteId, template.body, folder);
     const text = extractCursorMarker(expandTemplatePlaceholders(body, { title, now }));
     return { id: noteId, ...template, frontmatter, ...text };
   }
@@ -184,7 +188,7 @@ export function createTemplates(data: TemplateData): NoteTemplates {
         if (applied && templateId && folder !== undefined) {
           // Plans hold the template's own addresses of pictures. Others may move the caret's place.
           const marked = cursorOffset === null ? body : body.slice(0, cursorOffset) + CURSOR + body.slice(cursorOffset);
-          const moved = await data.textInFolder(marked, { from: templateId, folder });
+          const moved = await textFrom(templateId, marked, folder);
           text = cursorOffset === null ? { body: moved, cursorOffset } : extractCursorMarker(moved);
         }
         const fields = Object.fromEntries(Object.entries(creationDraft.fields ?? {}).filter(isFree));
@@ -231,6 +235,8 @@ export function mergeFrontmatter(existing: Fields = {}, template: Fields = {}): 
   const merged: Record<string, FrontmatterValue | undefined> = { ...existing };
   for (const [key, value] of Object.entries(template)) {
     if (["id", "created", "updated", "title"].includes(key)) continue;
+    // Also where the note says that it isn't private: that was said of its own words.
+    if (key === "private" && value === true) merged[key] = true;
     const known = Object.hasOwn(merged, key) ? merged[key] : undefined;
     if (key === "tags" && Array.isArray(known) && Array.isArray(value)) {
       merged[key] = [...new Set([...known, ...value])] as FrontmatterValue;

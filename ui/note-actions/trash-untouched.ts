@@ -12,7 +12,16 @@ import { liveBodyText } from "../vault/live/file-bytes";
 export async function trashUntouched(
   data: VaultDataLayer,
   made: readonly (NoteRecord | null)[],
-  { sourceNoteId, source }: { readonly sourceNoteId: string | null; readonly source: string },
+  {
+    sourceNoteId,
+    source,
+    isSealed = false,
+  }: {
+    readonly sourceNoteId: string | null;
+    readonly source: string;
+    /** The text is from a locked note: it may not lie readable in the trash. */
+    readonly isSealed?: boolean;
+  },
 ): Promise<void> {
   const home = sourceNoteId === null ? undefined : data.getFile(sourceNoteId);
   const deletedOwnerPaths = home ? [notePath(home)] : [];
@@ -24,10 +33,13 @@ export async function trashUntouched(
     return (await data.getFileReferences([target], { deletedOwnerPaths, withoutOwn: true, limit: 0 })).count === 0;
   };
   let kept = 0;
+  let isClean = true;
   for (const note of made) {
     if (!note || !data.getFile(note.id)) continue;
-    if (await isUntouched(note)) await data.delete_(note.id, source);
-    else kept += 1;
+    if (!(await isUntouched(note))) kept += 1;
+    else if (isSealed) isClean = (await data.deleteForGood(note.id, source)) && isClean;
+    else await data.delete_(note.id, source);
   }
+  if (!isClean) showToast({ message: "Some copies of these words could not be removed." });
   if (kept > 0) showToast({ message: `${countOf(kept, "note")} made of this text stayed: changed or linked since.` });
 }

@@ -14,6 +14,7 @@ import { storeBeforeClosing } from "../note-session/open-documents";
 import { isTouchPlatform } from "../platform/touch-platform";
 import { hasPage } from "../records/workspace/workspace-state";
 import { OwnerShares } from "../sync/share/owner-shares";
+import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { holdActiveNoteOpen } from "./active-note-target";
 import { openPlugins, pluginBlockHost } from "./plugins";
@@ -53,7 +54,8 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
           showFolderPickerDialog({ ...request, getFolderTree: () => vault.listFolderTree() }),
         ),
       showMonth,
-      listSharedFolders: () => new OwnerShares(vault).folders(),
+      listSharedFolders: async () =>
+        getGlobalSyncHandle().syncedFolder() === null ? [] : new OwnerShares(vault).folders(),
       slashActions: {
         "lock-note": async (view) => {
           const noteId = view.state.facet(editorSourceNoteId);

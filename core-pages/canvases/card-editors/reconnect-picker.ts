@@ -17,7 +17,7 @@ import "./card-editors.css";
 /** Asks the open canvas to lead a card to another block. Sent from its board, and heard on the document. */
 export const CANVAS_BLOCK_RECONNECT = "quimbel:canvas-block-reconnect";
 
-export type ReconnectData = Pick<VaultDataLayer, "ensureBlockAnchor" | "getFile" | "resolveBlock" | "reviseCanvas">;
+export type ReconnectData = Pick<VaultDataLayer, "ensureBlockAnchor" | "resolveBlock" | "reviseCanvas">;
 
 export type PickedBlock = Pick<BlockPickerItem, "noteId" | "noteTitle" | "noteSubdir" | "block">;
 
@@ -42,9 +42,7 @@ export async function resolvePickedReconnectTarget(pick: PickedBlock, data: Reco
   if (!block) throw new TypeError("resolvePickedReconnectTarget: pick.block is required");
   const blockId = block.anchorId || (await data.ensureBlockAnchor(noteId, block));
   const resolved = await data.resolveBlock(noteId, blockId).catch(() => null);
-  // The words of a locked note would lie readable in the canvas.
-  const isSealed = data.getFile(noteId)?.locked === true;
-  const lastKnownText = isSealed ? "" : cleanMarkdownLine((resolved ?? block).text);
+  const lastKnownText = cleanMarkdownLine((resolved ?? block).text);
   return { noteId, noteTitle, noteSubdir: noteSubdir ?? "", block, blockId, lastKnownText };
 }
 

@@ -12,7 +12,6 @@ import { normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 import type { CanvasEditorInternals, ClipboardOperations } from "../contracts/editor";
 import { addFileCards, addText } from "../drops/dropped-cards";
 import { bringIntoView } from "../editor/bring-into-view";
-import { withoutSealedWords } from "../editor/sealed-words";
 import { keepFocusOnBoard } from "../gestures/keep-focus";
 import { canvasCardLabel } from "../piles/card-label";
 import { boundsOf } from "../piles/pile-operations";
@@ -64,8 +63,7 @@ export function clipboardOperations(editor: CanvasEditorInternals): ClipboardOpe
 }
 
 function pasteNodes(editor: CanvasEditorInternals, copied: readonly CanvasNode[]): void {
-  const nodes = copied.map((node) => withoutSealedWords(editor, node));
-  const copies = makeCopies(nodes, editor.insertionPoint(boundsOf(copied), copied.length > 1));
+  const copies = makeCopies(copied, editor.insertionPoint(boundsOf(copied), copied.length > 1));
   editor.addNodes(copies);
   const hidden = collapsedPileMemberIds(copies);
   const shown = copies.flatMap(({ id }) => (hidden.has(id) ? [] : id));

@@ -17,6 +17,7 @@ function notes(bodies: Record<string, string>, meanwhile: Record<string, () => v
 
 const SOURCE = "First\nMoved\nLast\n";
 const MOVED = { from: 6, to: 11 };
+const agreed = null;
 
 it.each([
   ["before a line", "One\n\nTwo", "before", 2, "One\n\nMoved\n\nTwo"],
@@ -24,7 +25,7 @@ it.each([
   ["after the last line without a place", "One\nTwo", "after", null, "One\nTwo\n\nMoved"],
 ] as const)("moves a block %s of another note", async (_, target, intent, targetLine, expected) => {
   const { bodies, dataApi } = notes({ a: SOURCE, b: target });
-  const move = { dataApi, sourceNoteId: "a", targetNoteId: "b", sourceRange: MOVED, targetLine, intent };
+  const move = { agreed, dataApi, sourceNoteId: "a", targetNoteId: "b", sourceRange: MOVED, targetLine, intent };
   expect(await moveCanvasBlockBetweenNotes(move)).toEqual({ changed: true });
   expect(bodies).toEqual({ a: "First\nLast\n", b: expected });
 });
@@ -38,7 +39,7 @@ it("follows both notes when other programs write them meanwhile", async () => {
     },
   );
   const place = { targetNoteId: "b", targetLine: 2, intent: "before" } as const;
-  await moveCanvasBlockBetweenNotes({ dataApi, sourceNoteId: "a", sourceRange: MOVED, ...place });
+  await moveCanvasBlockBetweenNotes({ agreed, dataApi, sourceNoteId: "a", sourceRange: MOVED, ...place });
   expect(bodies).toEqual({ a: "New\nFirst\nLast\n", b: "Zero\nOne\n\nMoved\n\nTwo\n" });
 });
 
@@ -48,6 +49,7 @@ it("leaves a block that was changed meanwhile in its note, and says so", async (
     { a: () => (bodies["a"] = bodies["a"]!.replace("Moved", "Moved, and more")) },
   );
   const outcome = await moveCanvasBlockBetweenNotes({
+    agreed,
     dataApi,
     sourceNoteId: "a",
     targetNoteId: "b",
@@ -66,7 +68,7 @@ it.each([
   [{ dataApi: null }, "unavailable"],
 ] as const)("refuses %o", async (given, reason) => {
   const { bodies, dataApi } = notes({ a: SOURCE, b: "One" });
-  const move = { dataApi, sourceNoteId: "a", targetNoteId: "b", sourceRange: MOVED, intent: "after" } as const;
+  const move = { agreed, dataApi, sourceNoteId: "a", targetNoteId: "b", sourceRange: MOVED, intent: "after" } as const;
   expect(await moveCanvasBlockBetweenNotes({ ...move, ...given })).toEqual({ changed: false, reason });
   expect(bodies).toEqual({ a: SOURCE, b: "One" });
 });

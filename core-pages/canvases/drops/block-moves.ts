@@ -14,7 +14,7 @@ import { structureIndexField } from "../../../ui/editor/kit/structure/structure-
 import { showToast } from "../../../ui/kit/toast";
 import { diffTextToEdits } from "../../../ui/note/text/diff-text";
 import { mergeBodies } from "../../../ui/note-session/merge-bodies";
-import type { LinkOperations } from "../../../ui/vault/data-layer/operations/links";
+import type { LinkOperations, TextCarriage } from "../../../ui/vault/data-layer/operations/links";
 import type { TextOperations } from "../../../ui/vault/data-layer/operations/texts";
 
 /** The notes between which blocks move. */
@@ -45,7 +45,7 @@ interface BlockDestination {
   readonly intent: BlockMoveIntent;
 }
 
-export interface BlockMove extends BlockDestination {
+export interface BlockMove extends BlockDestination, Pick<TextCarriage, "agreed"> {
   readonly sourceNoteId: string;
   readonly sourceRange: { readonly from: number; readonly to: number };
   /**
@@ -70,7 +70,9 @@ export async function moveCanvasBlockBetweenNotes(move: BlockMove): Promise<Bloc
   if (to <= from) return refuse("invalid-source");
   const text = source.slice(from, to);
 
-  const carried = await dataApi.carryText(text, { from: sourceNoteId, to: targetNoteId, source: "canvas-block-move" });
+  const { agreed } = move;
+  const carriage = { from: sourceNoteId, to: targetNoteId, source: "canvas-block-move", agreed };
+  const carried = await dataApi.carryText(text, carriage);
   const { outcome, takeBack } = await insertBlock(move, dataApi, target, carried.text, "canvas-block-move");
   if (!outcome.changed || move.removeSource?.(takeBack)) return outcome;
   try {

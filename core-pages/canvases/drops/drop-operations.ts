@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { asPlainObject } from "../../../shared/json/values";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
+import { agreeToCarry } from "../../../ui/editor/kit/agree-to-carry";
 import { createHoverWikilinkCallback } from "../../../ui/editor/kit/interactions/link-hover";
 import { imageUrlFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import {
@@ -32,6 +33,8 @@ import "./drops.css";
 
 /** So many notes of other programs get their ids side by side: each waits for the disk. */
 const NOTES_AT_ONCE = 32;
+
+const MOVED_IN_PART = "The block was inserted, but the original could not be removed.";
 
 /** Types of notes whose cards show a preview when the pointer rests on them. */
 const PREVIEWED_TYPES: readonly string[] = ["note", "task", "journal"];
@@ -253,8 +256,12 @@ class BlockDrops {
     target: NonNullable<ReturnType<typeof resolveCanvasBlockDropTarget>>,
     sourceRange: { readonly from: number; readonly to: number },
   ): Promise<void> {
+    const { data } = this.editor;
+    const agreement = await agreeToCarry(data, noteId, target.noteId);
+    if (!agreement) return;
     const outcome = await moveCanvasBlockBetweenNotes({
-      dataApi: this.editor.data,
+      ...agreement,
+      dataApi: data,
       sourceNoteId: noteId,
       sourceRange,
       removeSource,
@@ -262,9 +269,8 @@ class BlockDrops {
       targetLine: target.blockLine,
       intent: target.intent,
     });
-    if (!outcome.changed) return;
-    const message = outcome.partial ? "The block was inserted, but the original could not be removed." : "Block moved.";
-    showToast({ message });
+    const moved = outcome.changed && outcome.partial ? MOVED_IN_PART : "Block moved.";
+    showToast({ message: outcome.changed ? moved : "The block can't go there." });
   }
 
   private async addCard(dragged: DraggedBlock, block: MarkdownBlock): Promise<void> {
@@ -273,9 +279,7 @@ class BlockDrops {
     const position = editor.screenToFlow({ x: clientX, y: clientY });
     const blockId = await editor.data.ensureBlockAnchor(noteId, block);
     const current = await editor.data.resolveBlock(noteId, blockId).catch(() => null);
-    // The words of a locked note would lie readable in the canvas.
-    const isSealed = editor.data.getFile(noteId)?.locked === true;
-    const lastKnownText = isSealed ? "" : cleanMarkdownLine((current ?? block).text, mode === "section");
+    const lastKnownText = cleanMarkdownLine((current ?? block).text, mode === "section");
     const target: ItemTarget = { kind: "block", id: noteId, blockId };
     editor.addNodes([makeBlockCardNode(target, position, { mode, lastKnownText })], { select: true });
   }

@@ -26,7 +26,6 @@ function boardWith(start: CanvasDocument) {
     log,
   };
   const editor = {
-    data: { getFile: (id: string) => ({ locked: id === "diary" }) },
     isLoaded: () => true,
     isReadOnly: () => false,
     view: { set: (state: object) => log.push(JSON.stringify(state)) },
@@ -89,17 +88,4 @@ it("owes the file a step that it didn't take", async () => {
   await history.applyCanvasUndoRedo("undo");
   expect(board.nodes).toEqual([card("a")]);
   expect(board.log.at(-1)).toBe('owed {"record":false,"allowEmpty":true}');
-});
-
-it("brings back a card without the words of its note, when that was locked meanwhile", async () => {
-  const quote = (id: string, noteId: string): CanvasNode => ({
-    ...card(id),
-    props: { target: { kind: "block", id: noteId, blockId: "b" }, lastKnownText: "Words" },
-  });
-  const { board, history } = boardWith(canvasOf(quote("a", "diary"), quote("b", "plan")));
-  history.recordCanvasChange(board.base, canvasOf());
-  board.base = canvasOf();
-  board.nodes = [];
-  await history.applyCanvasUndoRedo("undo");
-  expect(board.base.nodes.map(({ props }) => props["lastKnownText"])).toEqual(["", "Words"]);
 });

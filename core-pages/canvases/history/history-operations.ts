@@ -2,7 +2,6 @@ import { messageOf } from "../../../shared/error-message";
 import { showToast } from "../../../ui/kit/toast";
 import type { CanvasDocument } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals, CanvasNodeList, HistoryOperations } from "../contracts/editor";
-import { withoutSealedWords } from "../editor/sealed-words";
 import { createCanvasHistory } from "./canvas-history";
 
 /** Undo and redo on an open board. */
@@ -62,7 +61,7 @@ function nodesAfter(
   const returning = canvas.nodes.filter(({ id }) => changed.has(id) || !present.has(id));
   const fresh = new Map(
     editor
-      .nodesFromCanvas(returning.map((node) => withoutSealedWords(editor, node)))
+      .nodesFromCanvas(returning)
       .map((node) => [node.id, present.get(node.id)?.selected ? { ...node, selected: true } : node]),
   );
   const known = new Set([...canvas.nodes, ...editor.baseCanvas().nodes].map(({ id }) => id));

@@ -46,12 +46,12 @@ async function extract(
   const ports = { data, templates, newNoteOptions: () => newNoteDialogOptions(data, templates, hasPage) };
   const extraction = import("../../../ui/note-actions/extract-selection");
   const destination = await openWhenLoaded(extraction, ({ chooseExtractionDestination }) =>
-    chooseExtractionDestination(ports, { mode, sourceNoteId: null, selectedText: text }),
+    chooseExtractionDestination(ports, { mode, sourceNoteId: editor.canvasId, selectedText: text }),
   );
   if (!destination) return;
   const { performExtraction } = await extraction;
   await performExtraction(ports, {
-    sourceNoteId: null,
+    sourceNoteId: editor.canvasId,
     selectedText: text,
     destination,
     sourceText: () => "",

@@ -29,7 +29,7 @@ export interface SelectionExtraction<Destination = unknown> {
     /** Replaces the text in the source. False when that can't be done any more. */
     readonly removeFromSource: (replacement: string) => boolean | Promise<boolean>;
     readonly sourceText: () => string;
-  }): Promise<{ readonly status: "extracted" | "copied" | "extracted-with-warning" }>;
+  }): Promise<{ readonly status: "extracted" | "copied" | "extracted-with-warning" | "kept" }>;
   convertLinesToTasks(request: {
     readonly view: EditorView;
     readonly sourceNoteId: string | null;

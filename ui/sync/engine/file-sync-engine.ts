@@ -6,6 +6,7 @@ import type { AgreedBefore, NoteMovedOut, SyncedBefore } from "../../records/syn
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
+import { IGNORE_FILE, IgnoreRules } from "../../records/sync/ignore-rules";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { FileTraits } from "../../records/sync/share-routes";
 import type { SyncConflictSummary } from "../../records/sync/sync-status";
@@ -28,7 +29,6 @@ import { DeletionQuestion } from "./deletion-question";
 import { mayDelete } from "./dispatch";
 import { Downloads } from "./downloads";
 import { filesHandedOver, isElsewhere } from "./handover";
-import { IGNORE_FILE, IgnoreRules } from "./ignore-rules";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import { inspectConflict } from "./inspect";
 import type { EngineInternals, EngineOptions } from "./internals";

@@ -1,6 +1,7 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import type { RemoteApplyContext, SyncedBefore } from "../../records/sync/apply";
 import type { AskForDeletions, AskForLeftovers } from "../../records/sync/deletions";
+import type { IgnoreRules } from "../../records/sync/ignore-rules";
 import type { HandwritingMerger } from "../../records/sync/merge-outcome";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { SyncStateStore } from "../../records/sync/state-store";
@@ -11,7 +12,6 @@ import type { StoredManifest } from "../safety/manifest-store";
 import type { UnfinishedReports } from "../safety/unfinished-reports";
 import type { DeletionQuestion } from "./deletion-question";
 import type { Downloads } from "./downloads";
-import type { IgnoreRules } from "./ignore-rules";
 import type { IncomingQueue } from "./incoming-queue";
 import type { LongFiles } from "./long-files";
 import type { OlderCopy } from "./older-copy";

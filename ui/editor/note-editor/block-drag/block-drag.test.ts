@@ -68,6 +68,28 @@ describe("a dragged block", () => {
     expect(textOf(target)).toBe("a\n\n![](../home/map.png) and [more](../home/Other.md) of [[Plan#Goals]]");
   });
 
+  it("stays in a private note unless the person lets others read it", async () => {
+    const { data } = await openTestVault({
+      "Diary.md": noteText("d", "Diary", "", "private: true\n"),
+      "Plan.md": noteText("p", "Plan"),
+    });
+    installActiveDataLayer(data);
+    for (const [button, moved] of [
+      [0, false],
+      [1, true],
+    ] as const) {
+      const source = openMarkedEditor("One\nTwo", editorSourceNoteId.of("d"));
+      const target = openMarkedEditor("a", editorSourceNoteId.of("p"));
+      const dragged = take(source, "Two");
+      const moving = moveToOtherNote(dragged, plan(dragged, target, "a", "after"));
+      const dialog = await vi.waitUntil(() => document.querySelector('[role="dialog"]'));
+      expect(dialog.textContent).toContain("the assistant and plug-ins can read these words");
+      dialog.querySelectorAll<HTMLElement>(".auth-modal-footer button")[button]!.click();
+      expect([await moving, textOf(target).includes("Two")]).toEqual([moved, moved]);
+    }
+    installActiveDataLayer(null);
+  });
+
   it("stays in its note too when that note refuses to lose it", async () => {
     const refuses = EditorState.transactionFilter.of((edit) => (edit.isUserEvent("move.drag") ? [] : edit));
     const source = openMarkedEditor("One\nTwo", refuses);

@@ -3,7 +3,7 @@ import { editorNotePart, editorSourceNoteId } from "../../kit/state-values";
 import { documentText } from "../../kit/structure/document-text";
 import { joinLastUndoSteps } from "../shared-text";
 import { type Point, planBlockDropAtPoint } from "./drop-plan";
-import { type DraggedBlock, type DropPlan, removeDraggedSource, tellMoveFailed, textForNoteOf } from "./move-blocks";
+import { carryBlock, type DraggedBlock, type DropPlan, removeDraggedSource, tellMoveFailed } from "./move-blocks";
 
 /** The note's pane hears it: a note and its columns are one text, which only the pane changes in two places at once. */
 const DROP_EVENT = "quimbel:columns-content-drop";
@@ -65,9 +65,11 @@ export async function dropOnColumns(drop: ColumnDrop, dragged: DraggedBlock): Pr
   const note = editor && EditorView.findFromDOM(editor);
   const [from, to] = [view, note].map((each) => each?.state.facet(editorSourceNoteId));
   if (!note || from === to) return tellPane(drop, dragged, text, () => removeDraggedSource(dragged));
-  const carried = await textForNoteOf(note, dragged, target.insertText ?? text).catch(() => null);
+  const carried = await carryBlock(note, dragged, target.insertText ?? text);
+  if (carried === "stays") return;
   if (carried === null || view.state.doc !== doc || !element.isConnected) return tellMoveFailed();
-  tellPane({ ...drop, target: { ...target, insertText: carried } }, dragged, carried, () => {
+  tellPane({ ...drop, target: { ...target, insertText: carried.text } }, dragged, carried.text, () => {
+    carried.written();
     if (removeDraggedSource(dragged)) joinLastUndoSteps(view, note);
   });
 }

@@ -1,9 +1,11 @@
 import { foldEffect } from "@codemirror/language";
 import type { ChangeSet, Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
+import { messageOf } from "../../../../shared/error-message";
 import { showToast } from "../../../kit/toast";
 import { withOwnColumns } from "../../../note/structure/column-edits";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import { agreeToCarry } from "../../kit/agree-to-carry";
 import {
   applySameDocumentMove,
   type BlockMovePlan,
@@ -67,7 +69,9 @@ export function moveWithinNote({ view, doc, folds }: DraggedBlock, { plan, doc: 
 export async function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): Promise<boolean> {
   const { view: source, doc, folds } = dragged;
   const { view: target } = drop;
-  const text = await textForNoteOf(target, dragged, drop.plan.transformedText).catch(() => null);
+  const carried = await carryBlock(target, dragged, drop.plan.transformedText);
+  if (carried === "stays") return false;
+  const { text } = carried ?? { text: null };
   const isCurrent = text !== null && source.state.doc === doc && target.state.doc === drop.doc;
   const { changes, movedTextStart } = insertMovedBlock(target.state, { ...drop.plan, transformedText: text ?? "" });
   const canMove = isCurrent && !source.state.readOnly && !target.state.readOnly && changes !== null;
@@ -75,6 +79,7 @@ export async function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): Pr
     tellMoveFailed();
     return false;
   }
+  carried?.written();
   if (removeDraggedSource(dragged)) joinLastUndoSteps(source, target);
   showMoved(target, movedTextStart, folds);
   return true;
@@ -84,14 +89,41 @@ export function tellMoveFailed(): void {
   showToast({ message: "The block could not be moved there." });
 }
 
-/** The text with links and pictures that lead to the same files from the other note's folder. */
-export async function textForNoteOf(target: EditorView, { view }: DraggedBlock, text: string): Promise<string> {
+/** The text of a block as it has to stand in another note. */
+export interface CarriedBlock {
+  readonly text: string;
+  /** To be called once it stands there. */
+  written(): void;
+}
+
+/** "stays" when the person doesn't want others to read it there, and null when it can't go along. */
+export async function carryBlock(
+  target: EditorView,
+  { view }: DraggedBlock,
+  text: string,
+): Promise<CarriedBlock | "stays" | null> {
   const data = getWorkspaceScope().dataLayer;
   const [from, to] = [view, target].map(({ state }) => state.facet(editorSourceNoteId));
-  const note = to ? data?.getFile(to) : null;
-  const carried =
-    data && from && note ? await data.textInFolder(text, { from, folder: note.subdir, isPart: true }) : text;
-  return withOwnColumns(carried, documentText(target.state.doc));
+  const withColumns = (carried: string) => withOwnColumns(carried, documentText(target.state.doc));
+  if (!data || !from || !to || !data.getFile(to)) return { text: withColumns(text), written() {} };
+  const agreement = await agreeToCarry(data, from, to);
+  if (!agreement) return "stays";
+  try {
+    const carried = withColumns(await data.textForNote(text, { from, to, ...agreement }));
+    const forget = () => {
+      data.forgetWords(to, carried).catch((error: unknown) => {
+        showToast({ message: `History still has these words: ${messageOf(error)}` });
+      });
+    };
+    return {
+      text: carried,
+      written() {
+        if (agreement.agreed === "locked") whenLastStepUndone(target, forget);
+      },
+    };
+  } catch {
+    return null;
+  }
 }
 
 /** Takes a block out of its note once it stands elsewhere. False, and said, when it has to stay. */

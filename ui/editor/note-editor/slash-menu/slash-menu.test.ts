@@ -95,6 +95,32 @@ it("never writes a template's properties over those of the note", async () => {
   installActiveDataLayer(null);
 });
 
+it("makes a note private with the text of a private template, once its owner agrees that others lose it", async () => {
+  const { data } = await openTestVault({
+    "t.md": "---\nid: t\ntitle: t\ntemplate: true\nprivate: true\n---\nDear diary",
+    "Team/n.md": "---\nid: n\ntitle: n\n---\n",
+    "m.md": "---\nid: m\ntitle: m\n---\n",
+  });
+  installActiveDataLayer(data);
+  const listSharedFolders = async () => ["Team"];
+  install({ templates: createTemplates(data), pickItem: async (items) => items[0] ?? null, listSharedFolders });
+  const insertInto = async (id: string, button?: number) => {
+    const view = openMarkedEditor("|", editorSourceNoteId.of(id));
+    const inserting = insertTemplateAtCaret(view, 0);
+    if (button !== undefined) {
+      const dialog = await vi.waitUntil(() => document.querySelector('[role="dialog"]'));
+      expect(dialog.textContent).toContain("It is no longer shared");
+      dialog.querySelectorAll<HTMLElement>(".auth-modal-footer button")[button]!.click();
+    }
+    await inserting;
+    return [view.state.doc.toString(), data.getFile(id)?.private === true];
+  };
+  expect(await insertInto("n", 0)).toEqual(["", false]);
+  expect(await insertInto("n", 1)).toEqual(["Dear diary", true]);
+  expect(await insertInto("m")).toEqual(["Dear diary", true]);
+  installActiveDataLayer(null);
+});
+
 it("takes a format back in one step", async () => {
   const { history } = await import("@codemirror/commands");
   const view = openMarkedEditor("Plan|", history());

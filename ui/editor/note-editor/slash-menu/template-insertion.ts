@@ -1,9 +1,13 @@
 import type { EditorView } from "@codemirror/view";
+import { messageOf } from "../../../../shared/error-message";
 import { showConfirmDialog } from "../../../kit/dialogs";
 import { keepTyping, openWhenLoaded } from "../../../kit/keep-typing";
+import { showToast } from "../../../kit/toast";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { CALENDAR_MANAGED_KEYS } from "../../../note/types/builtins";
+import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import { whatHidingDoes } from "../../kit/agree-to-carry";
 import type { AppliedTemplate, TemplateServices } from "../../kit/contracts/slash-services";
 import { copyTemplateBlocks } from "../../kit/copy-blocks";
 import { insertLate } from "../../kit/late-change";
@@ -50,11 +54,14 @@ async function insertTemplate(view: EditorView, templates: TemplateServices, tem
 
   const isManaged = note?.type === "event" && note.customProperties["calendarManaged"] === true;
   const fields = newFields(result, existingFields, isManaged);
+  const becomesPrivate = fields["private"] === true;
+  if (noteId && data && becomesPrivate && !(await mayHide(data, noteId))) return;
   if (noteId && Object.keys(fields).length > 0) {
     try {
       await data?.update(noteId, fields, undefined, "template");
-    } catch {
-      // The text is what the person asked for.
+    } catch (error) {
+      // The text is what the person asked for, but that of a private template is for a private note.
+      if (becomesPrivate) return void showToast({ message: `The template can’t be inserted: ${messageOf(error)}` });
     }
   }
   if (noteId && data) await copyTemplateBlocks(data, templateId, noteId, result.body);
@@ -67,6 +74,13 @@ async function insertTemplate(view: EditorView, templates: TemplateServices, tem
     userEvent: "input",
   });
   view.focus();
+}
+
+/** Whoever shares the note is asked before others lose it. */
+async function mayHide(data: VaultDataLayer, noteId: string): Promise<boolean> {
+  const { message, isShared } = await whatHidingDoes(data, noteId);
+  const question = { message: `This template is private. ${message}`, confirmText: "Insert", cancelText: "Cancel" };
+  return !isShared || showConfirmDialog({ heading: "Make this note private?", ...question, danger: true });
 }
 
 /** What the template adds. The calendar's own fields stay with the calendar. */

@@ -1,6 +1,7 @@
 import { CANVAS_FILE_BOUNDS } from "../../../records/canvas/constants";
 import { emptyCanvas } from "../../../records/canvas/normalize";
 import type { DataLayerInternals } from "../internals";
+import { withoutProtectedQuotes } from "../locked/canvas-quotes";
 import { SIDECAR_KINDS } from "../vault-files";
 import type { WritingRuns } from "../writing/writing-runs";
 import { reviseSidecar, type SidecarFile } from "./revise-sidecar";
@@ -17,7 +18,8 @@ export function saveCanvas(
   source: string,
   keepStored?: (stored: unknown) => Promise<void>,
 ): Promise<void> {
-  return reviseSidecar(data, runs, noteId, CANVAS_FILE, merge, source, keepStored);
+  const next = (stored: unknown) => withoutProtectedQuotes(data, noteId, merge(stored));
+  return reviseSidecar(data, runs, noteId, CANVAS_FILE, next, source, keepStored);
 }
 
 /** A change by someone who doesn't have the canvas open. Each is a version of its own. */
@@ -39,7 +41,8 @@ export function keepCanvasVersion(
   canvas: unknown,
   source: string,
 ): Promise<void> {
-  return data.history.writeHistorySnapshot(noteId, JSON.stringify(canvas, null, 2), source, {
+  const kept = withoutProtectedQuotes(data, noteId, canvas);
+  return data.history.writeHistorySnapshot(noteId, JSON.stringify(kept, null, 2), source, {
     dedupKey: `${noteId}:${SUFFIX}`,
     filenameTag: `canvas-${source}`,
     retentionDays: data._versionRetentionDays(),

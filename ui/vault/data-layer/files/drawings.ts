@@ -68,9 +68,13 @@ async function findDrawingPath(data: DataLayerInternals, meta: NoteMeta): Promis
   return (await data.fs.stat(beside)) ? beside : path;
 }
 
-async function createDrawing(data: DataLayerInternals, { title, subdir, scene, tags }: DrawingInput): Promise<string> {
+async function createDrawing(
+  data: DataLayerInternals,
+  { title, subdir, scene, tags, private: isPrivate }: DrawingInput,
+): Promise<string> {
   const bytes = encodeDrawingScene(normalizeExcalidrawDocument(scene ?? {}));
-  const id = await data.create("drawing", { title, ...(tags?.length && { tags: [...tags] }) }, "", subdir);
+  const fields = { title, ...(tags?.length && { tags: [...tags] }), ...(isPrivate && { private: true }) };
+  const id = await data.create("drawing", fields, "", subdir);
   const wanted = data._drawingPathOf(requireNote(data, id));
   const path = await writeSceneBeside(data, wanted, bytes);
   if (path !== wanted) await data.update(id, { drawingFile: path }, undefined, "drawing-create");

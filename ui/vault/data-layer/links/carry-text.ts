@@ -7,16 +7,51 @@ import { findBlockByAnchor } from "../../../note/structure/markdown-blocks";
 import { headingFinder } from "../../../note/text/headings";
 import { copyNoteBlocksForText, findBlockAnchors } from "../../../records/editor/block-anchors";
 import { notePath } from "../../index/path-rules";
+import type { FileKey } from "../../index/records";
+import { isWithheld } from "../../index/withheld";
 import { followMoveInText } from "../../references/follow-move-in-text";
 import type { DataLayerInternals } from "../internals";
-import type { CarriedText, LinkOperations, TextCarriage } from "../operations/links";
+import type { CarriedText, LinkOperations, NewNotePlace, NewNoteText, TextCarriage } from "../operations/links";
+import { GuardLostError } from "./word-guards";
 
-export async function textInFolder(
+export async function textForNew(
   data: DataLayerInternals,
   text: string,
-  { from, folder, isPart = false }: Parameters<LinkOperations["textInFolder"]>[1],
+  { from, folder, isPart = false, agreed }: Parameters<LinkOperations["textForNew"]>[1],
+): Promise<NewNoteText> {
+  const isPrivate = isWithheld(data.getFile(from) ?? {});
+  assertAgreed(data, { from, to: { folder, private: isPrivate }, agreed });
+  const moved = await textInFolder(data, text, from, folder);
+  return { text: isPart ? withOwnLinks(data, moved, from) : moved, fields: isPrivate ? { private: true } : {} };
+}
+
+export async function textForNote(
+  data: DataLayerInternals,
+  text: string,
+  { from, to, agreed }: Parameters<LinkOperations["textForNote"]>[1],
 ): Promise<string> {
-  if (isPart) return withOwnLinks(data, await textInFolder(data, text, { from, folder }), from);
+  const target = data.getFile(to);
+  if (!target) throw new Error("The note that the text goes to is no longer there.");
+  assertAgreed(data, { from, to, agreed });
+  return withOwnLinks(data, await textInFolder(data, text, from, target.subdir), from);
+}
+
+export async function carryText(data: DataLayerInternals, text: string, carriage: TextCarriage): Promise<CarriedText> {
+  const carried = await textForNote(data, text, carriage);
+  const body = resemblesColumnMarker(carried) ? await data.readText(carriage.to) : null;
+  return { text: withOwnColumns(carried, body ?? ""), blockIds: await carryBlocks(data, text, carriage) };
+}
+
+function assertAgreed(
+  data: DataLayerInternals,
+  { from, to, agreed }: Pick<TextCarriage, "from" | "agreed"> & { readonly to: FileKey | NewNotePlace },
+): void {
+  const lost = data.guardLost(from, to);
+  if (lost !== null && lost !== agreed) throw new GuardLostError(lost);
+}
+
+/** The links and pictures of the text lead to the same files from the folder. */
+async function textInFolder(data: DataLayerInternals, text: string, from: FileKey, folder: string): Promise<string> {
   const source = data.getFile(from);
   if (!source || source.subdir === folder) return text;
   const files = new Set<string>();
@@ -29,19 +64,11 @@ export async function textInFolder(
   return followMoveInText(text, move, { notePath: move.from, files: [...files] });
 }
 
-export async function carryText(data: DataLayerInternals, text: string, carriage: TextCarriage): Promise<CarriedText> {
-  const target = data.getFile(carriage.to);
-  if (!target) throw new Error("The note that the text goes to is no longer there.");
-  const carried = await textInFolder(data, text, { from: carriage.from, folder: target.subdir, isPart: true });
-  const body = resemblesColumnMarker(carried) ? await data.readText(carriage.to) : null;
-  return { text: withOwnColumns(carried, body ?? ""), blockIds: await carryBlocks(data, text, carriage) };
-}
-
 /** `[[#Goals]]` leads into the note that it stands in. Where that part stays behind, the link names its note. */
 function withOwnLinks(data: DataLayerInternals, text: string, from: string): string {
   const source = data.getFile(from);
   // The title of a private note stays its own.
-  const name = !source || source.private || source.locked ? null : data.getLinkText(from);
+  const name = !source || isWithheld(source) ? null : data.getLinkText(from);
   if (name === null || !text.includes("[[#")) return text;
   const findHeading = headingFinder(text);
   return rewriteWikilinks(text, (link) => {
@@ -55,7 +82,7 @@ function withOwnLinks(data: DataLayerInternals, text: string, from: string): str
 export async function carryBlocks(
   data: DataLayerInternals,
   text: string,
-  { from, to, source }: TextCarriage,
+  { from, to, source }: Omit<TextCarriage, "agreed">,
 ): Promise<readonly string[]> {
   if (findBlockAnchors(text).length === 0) return [];
   const blocks = await data.getNoteBlocks(from);

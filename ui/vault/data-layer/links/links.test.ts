@@ -255,15 +255,23 @@ it("leads links within a note back to it from a text that goes to another one, u
     "B.md": noteText("b", "B"),
   });
   const text = "# Part ^x1\n[[#Part]] [[#^x1]] [[#Goals|x]] ![[#^y2]]";
-  const carried = async (from: string) => (await data.carryText(text, { from, to: "b", source: "test" })).text;
+  const carried = async (from: string, agreed: "private" | null = null) =>
+    (await data.carryText(text, { from, to: "b", source: "test", agreed })).text;
   expect(await carried("a")).toBe("# Part ^x1\n[[#Part]] [[#^x1]] [[Plan#Goals|x]] ![[Plan#^y2]]");
-  expect(await carried("p")).toBe(text);
+  // Whoever forgets to ask carries nothing.
+  await expect(carried("p")).rejects.toThrow("from a private note");
+  await expect(data.textForNote(text, { from: "p", to: "b", agreed: null })).rejects.toThrow("from a private note");
+  expect(await carried("p", "private")).toBe(text);
+  expect(await data.textForNew("", { from: "p", folder: "", agreed: null })).toEqual({
+    text: "",
+    fields: { private: true },
+  });
 });
 
 it("keeps the columns of two notes from one template apart when the text of one goes to the other", async () => {
   const columns = buildColumnsRegionText();
   const { data } = await open({ "A.md": noteText("a", "A", columns), "B.md": noteText("b", "B", columns) });
-  const { text } = await data.carryText(columns, { from: "a", to: "b", source: "test" });
+  const { text } = await data.carryText(columns, { from: "a", to: "b", source: "test", agreed: null });
   expect(parseColumnsDocument(`${columns}\n${text}`).regions).toHaveLength(2);
 });
 

@@ -11,14 +11,16 @@ import type { DataLayerInternals } from "../internals";
 import { applyStructuralBody, convertBlockIdsInVault } from "../notes/structural-bodies";
 import type { LinkOperations } from "../operations/links";
 import { blockReferencePort } from "./block-references";
-import { carryBlocks, carryText, textInFolder } from "./carry-text";
+import { carryBlocks, carryText, textForNew, textForNote } from "./carry-text";
 import { getLinkNeighborhood } from "./link-neighborhood";
 import { listUnresolvedLinks, mendUnresolvedLinks } from "./unresolved";
 import { isLinkName, resolveLinkedFile } from "./wikilink-resolution";
+import { WordGuards } from "./word-guards";
 
 /** Where links lead, and the parts of notes that they can name. */
 export function linkOperations(data: DataLayerInternals): LinkOperations {
   const port = blockReferencePort(data);
+  const guards = new WordGuards(data);
   /** Of a locked note, its name is known without its text, and its parts are while it is open. */
   const readBody = async (noteId: string) => {
     if (!data.getFile(noteId)?.locked) return port.readBody(noteId);
@@ -49,7 +51,9 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
     getLinkNeighborhood: (...args) => getLinkNeighborhood(data, ...args),
     carryText: (...args) => carryText(data, ...args),
     carryBlocks: (...args) => carryBlocks(data, ...args),
-    textInFolder: (...args) => textInFolder(data, ...args),
+    guardLost: guards.lost,
+    textForNote: (...args) => textForNote(data, ...args),
+    textForNew: (...args) => textForNew(data, ...args),
     applyStructuralBody: (...args) => applyStructuralBody(data, ...args),
     normalizeObsidianBlockIdsInVault: () => convertBlockIdsInVault(data),
     _blockRefDeps: () => port,

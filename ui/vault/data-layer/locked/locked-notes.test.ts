@@ -278,6 +278,27 @@ it("leaves no words of a locked note on the cards that canvases have of its bloc
   expect(await data.getCanvas("b")).toEqual(board(""));
 });
 
+it("stores no quotes on a canvas whose notes are more secret than it is", async () => {
+  const { data, text } = await open({
+    ".quimbelignore": "/Here/",
+    "Plan.md": "---\nid: p\ntitle: Plan\n---\n",
+    "Mine.md": "---\nid: m\ntitle: Mine\nprivate: true\n---\n",
+    "Here/Note.md": "---\nid: h\ntitle: Note\n---\n",
+    "Board.md": "---\nid: b\ntype: canvas\ntitle: Board\n---\n",
+    "Secret board.md": "---\nid: s\ntype: canvas\ntitle: Secret board\nprivate: true\n---\n",
+  });
+  const nodes = ["p", "m", "h"].map((id) => {
+    const props = { target: { kind: "block", id, blockId: "b" }, lastKnownText: `From ${id}.` };
+    return { id, type: "block-card", x: 0, y: 0, width: 200, height: 100, props };
+  });
+  const quotes = async (id: string, path: string) => {
+    await data.saveCanvas(id, () => ({ version: 1, nodes, edges: [] }));
+    return (await text(path))!.match(/From .\./g);
+  };
+  expect(await quotes("b", "Board.canvas.json")).toEqual(["From p."]);
+  expect(await quotes("s", "Secret board.canvas.json")).toEqual(["From p.", "From m."]);
+});
+
 it("follows its pictures and links through renames and moves while it was locked", async () => {
   const { data } = await open(FILES);
   await data.setupLocker("pass");

@@ -24,6 +24,7 @@ import type { FileFollower, FileMove } from "../operations/file-operations";
 import type { LockedNoteOperations } from "../operations/locked";
 import { untilReplaced } from "../writing/replacing";
 import { readOrNull } from "../writing/vault-documents";
+import { deleteForGood, forgetWords } from "./forget-words";
 import { commitLockedFile, LOCKED_NOTES_ORIGIN } from "./locked-commit";
 import { lockedEditing } from "./locked-editing";
 import { hasOpenHistory, keepPromises, promiseRemoval, removePlaintextCopies } from "./plaintext-copies";
@@ -82,6 +83,8 @@ export function lockedNoteOperations(data: DataLayerInternals): LockedNoteOperat
       const sealed = await service.sealText(noteId, text);
       await data._restoreNoteBytes(noteId, new TextEncoder().encode(sealed), undefined, path);
     },
+    deleteForGood: (...args) => deleteForGood(data, ...args),
+    forgetWords: (...args) => forgetWords(data, ...args),
     _openVersion: (text) => service.openVersion(text),
     ...lockedEditing(data, service),
     _recordLockedAssetMoves: (noteId, moves) => recordAssetMoves(data, noteId, moves),

@@ -19,7 +19,7 @@ import { forgetQuotes } from "./canvas-quotes";
 import { forgetProperties } from "./property-traces";
 import { forgetTags, type NoteTags, tagsOfNote } from "./tag-traces";
 
-/** Notes that are being locked, so that a start finishes what a crash left of their old texts. */
+/** Notes that are being locked, or deleted for good, so that a start finishes what a crash left of their old texts. */
 const RECORDS_FOLDER = `${STATE_FOLDER}/locking`;
 /** Larger files are no notes. */
 const MAX_COPY_BYTES = 32 * 1024 * 1024;
@@ -27,6 +27,8 @@ const MAX_COPY_BYTES = 32 * 1024 * 1024;
 interface LockingRecord {
   readonly noteId: string;
   readonly path: string;
+  /** The note itself goes, too. */
+  readonly isGone?: boolean;
   /** Known before the note is sealed only. The record goes with what it tells of. */
   readonly tags: NoteTags;
   readonly properties: readonly string[];
@@ -36,22 +38,29 @@ function recordPath(noteId: string): string {
   return `${RECORDS_FOLDER}/${noteJsonName(noteId)}`;
 }
 
-export async function promiseRemoval(data: DataLayerInternals, noteId: string, path: string): Promise<void> {
-  const note = parseNoteFile(await data.fs.read(path));
-  const record: LockingRecord = { noteId, path, tags: tagsOfNote(note), properties: Object.keys(note.frontmatter) };
+export async function promiseRemoval(
+  data: DataLayerInternals,
+  noteId: string,
+  path: string,
+  about: Pick<LockingRecord, "isGone"> = {},
+): Promise<void> {
+  const { frontmatter, ...note } = parseNoteFile(await data.fs.read(path));
+  const tags = tagsOfNote({ frontmatter, ...note });
+  const record: LockingRecord = { noteId, path, ...about, tags, properties: Object.keys(frontmatter) };
   await data.fs.write(recordPath(noteId), new TextEncoder().encode(JSON.stringify(record)));
 }
 
-/** After a start: finishes what was promised for notes that got locked, and forgets the rest. */
+/** After a start: finishes what was promised for notes that got locked or deleted, and forgets the rest. */
 export async function keepPromises(data: DataLayerInternals): Promise<void> {
   for (const file of await listStateRecords(data, RECORDS_FOLDER)) {
-    const { noteId, path } = await data._readJson<Partial<LockingRecord>>(file, {});
+    const { noteId, path, isGone } = await data._readJson<Partial<LockingRecord>>(file, {});
     if (typeof noteId !== "string" || typeof path !== "string") {
       await data.fs.delete(file);
       continue;
     }
     await data._ensureStartupNote(noteId);
-    if (data.index.getNoteMeta(noteId)?.locked) {
+    const note = data.index.getNoteMeta(noteId);
+    if (note ? note.locked : isGone) {
       await data._dropLinkBindings(noteId);
       await removePlaintextCopies(data, noteId, path);
     } else await data.fs.delete(file);

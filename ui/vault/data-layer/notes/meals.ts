@@ -91,7 +91,7 @@ function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
     reviseNote: async (noteId, { source, origin }, revise) =>
       data.reviseNote(await data.ensureId(noteId), source, revise, origin),
     delete_: (...args) => data.delete_(...args),
-    textInFolder: (...args) => data.textInFolder(...args),
+    textForNew: (...args) => data.textForNew(...args),
     inOrder: (noteId, work) => queues.run(noteId, work),
     listFilesOfType: (type) => data.listFilesOfType(type),
     getMeta: (noteId) => data.getFile(noteId),

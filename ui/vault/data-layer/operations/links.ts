@@ -53,11 +53,32 @@ export interface LinkNeighborhoodOptions {
   readonly signal?: AbortSignal;
 }
 
+/**
+ * What protects words in their note, and wouldn't elsewhere: a password, that the owner alone sees them, or that they stay
+ * on this device.
+ */
+export type WordGuard = "locked" | "private" | "kept-here";
+
+/** A note that isn't made yet. */
+export interface NewNotePlace {
+  readonly folder: string;
+  readonly private: boolean;
+}
+
 /** A text that goes from one note to another. */
 export interface TextCarriage {
   readonly from: FileKey;
   readonly to: FileKey;
   readonly source: string;
+  /** What its words may lose there, since the person has agreed. `agreeToCarry` of the editor's kit asks. */
+  readonly agreed: WordGuard | null;
+}
+
+/** A text for a note that isn't made yet. */
+export interface NewNoteText {
+  readonly text: string;
+  /** They belong into its header: words of a private note are private there, too. */
+  readonly fields: { readonly private?: true };
 }
 
 export interface CarriedText {
@@ -102,22 +123,28 @@ export interface LinkOperations {
   mendUnresolvedLinks(rules: readonly LinkCleanupRule[], partOf?: IndexChangeBatch): Promise<MendedLinks>;
   getLinkNeighborhood(subject: LinkNeighborhoodSubject, options?: LinkNeighborhoodOptions): Promise<LinkNeighborhood>;
 
+  /** What words of a note would lose in another place. Null where nobody else could read them. */
+  guardLost(from: FileKey, to: FileKey | NewNotePlace): WordGuard | null;
+  /**
+   * The one way of a text into another note: its links and pictures lead to the same files there, and the note gets the
+   * live blocks that the text names. Fails when one can't go along, and with a `GuardLostError` where more could read it
+   * and nobody has agreed. The caller writes the text.
+   */
+  carryText(text: string, carriage: TextCarriage): Promise<CarriedText>;
+  /** The text alone, for whoever writes it in the other note's editor. */
+  textForNote(text: string, carriage: Omit<TextCarriage, "source">): Promise<string>;
+  /** The same for a note that isn't made yet. Links of a part into what stays behind lead back to its note. */
+  textForNew(
+    text: string,
+    place: { readonly folder: string; readonly isPart?: boolean } & Pick<TextCarriage, "from" | "agreed">,
+  ): Promise<NewNoteText>;
+  /** The live blocks alone. Gives their ids. */
+  carryBlocks(text: string, carriage: Omit<TextCarriage, "agreed">): Promise<readonly string[]>;
+
   /**
    * Changes a note's whole body, in the open editor if there is one. `change` runs again when another program comes in
    * between. `source` names the change in History.
    */
-  /**
-   * The one way of a text into another note: its links and pictures lead to the same files there, and the note gets the
-   * live blocks that the text names. Fails when one can't go along. The caller writes the text.
-   */
-  carryText(text: string, carriage: TextCarriage): Promise<CarriedText>;
-  /** The live blocks alone. Gives their ids. */
-  carryBlocks(text: string, carriage: TextCarriage): Promise<readonly string[]>;
-  /** The links alone, for a note that isn't made yet. Those into what stays behind of a part lead back to its note. */
-  textInFolder(
-    text: string,
-    place: { readonly from: FileKey; readonly folder: string; readonly isPart?: boolean },
-  ): Promise<string>;
   applyStructuralBody(
     noteId: string,
     change: (body: string) => string,

@@ -65,6 +65,13 @@ export interface LockedNoteOperations {
     listener: (note: WrittenNoteText | null, about?: { readonly internal: boolean }) => void,
   ): () => void;
 
+  // For words that were moved out of a locked note, once undo has brought them back.
+
+  /** Deletes a note that was made of them with all that the vault keeps of it. False when something is left. */
+  deleteForGood(noteId: string, origin: string): Promise<boolean>;
+  /** Takes them out of the versions of another note, in which they stood meanwhile. */
+  forgetWords(noteId: string, words: string): Promise<void>;
+
   /** Writes down which of a locked note's files have moved. Its text follows when it is opened next. */
   _recordLockedAssetMoves(noteId: string, moves: readonly PathMove[]): Promise<void>;
 }

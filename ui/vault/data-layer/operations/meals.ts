@@ -16,7 +16,7 @@ export interface MealChange {
 }
 
 /** The note store as far as the planning of meals needs it. A file without an id goes by "bare:" and its path. */
-export interface MealPlanningPort extends Pick<NoteOperations, "delete_">, Pick<LinkOperations, "textInFolder"> {
+export interface MealPlanningPort extends Pick<NoteOperations, "delete_">, Pick<LinkOperations, "textForNew"> {
   get(
     noteId: string,
   ): Promise<Pick<

@@ -9,6 +9,7 @@ export interface DrawingInput {
   readonly subdir?: string;
   readonly scene?: unknown;
   readonly tags?: readonly string[];
+  readonly private?: boolean;
 }
 
 export interface PluginBlockEdit {

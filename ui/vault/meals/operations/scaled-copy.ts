@@ -46,11 +46,11 @@ export async function saveScaledRecipeCopy(
     ...(targetServings !== null && { servings: targetServings }),
     scaledFrom: note.id,
     ...(note.tags.length > 0 && { tags: [...note.tags] }),
-    ...(note.private && { private: true }),
   };
   const folder = note.subdir.trim() === "" ? settings.recipeFolder : note.subdir;
-  const moved = await port.textInFolder(body, { from: note.id, folder });
-  return { id: await port.create("recipe", fields, moved, folder, origin), title, changed };
+  const copy = await port.textForNew(body, { from: note.id, folder, agreed: null });
+  const id = await port.create("recipe", { ...fields, ...copy.fields }, copy.text, folder, origin);
+  return { id, title, changed };
 }
 
 /** "Pancakes (8 servings)", "Pancakes (×1.5, metric)". */

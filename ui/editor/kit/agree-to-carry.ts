@@ -1,0 +1,80 @@
+import { fileNameOf, isInFolder } from "../../../shared/fs/paths";
+import { showConfirmDialog } from "../../kit/dialogs";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { NewNotePlace, TextCarriage, WordGuard } from "../../vault/data-layer/operations/links";
+import type { FileKey } from "../../vault/index/records";
+import { isWithheld } from "../../vault/index/withheld";
+import { editorServices } from "./services";
+
+export type GuardedData = Pick<VaultDataLayer, "getFile" | "guardLost" | "workspacePolicy">;
+
+/**
+ * Asks before words go where more people or programs can read them than in their note. Gives what `carryText` wants to
+ * know; null when they are to stay.
+ */
+export async function agreeToCarry(
+  data: GuardedData,
+  from: FileKey | null,
+  to: FileKey | NewNotePlace,
+): Promise<Pick<TextCarriage, "agreed"> | null> {
+  const agreed = from === null ? null : data.guardLost(from, to);
+  if (from === null || agreed === null) return { agreed };
+  const isSure = await showConfirmDialog({
+    heading: HEADINGS[agreed],
+    message: await whatWordsLose(data, agreed, from, to),
+    confirmText: "Move them",
+    cancelText: "Cancel",
+    danger: true,
+  });
+  return isSure ? { agreed } : null;
+}
+
+const HEADINGS: Readonly<Record<WordGuard, string>> = {
+  locked: "Move words out of a locked note?",
+  private: "Move words out of a private note?",
+  "kept-here": "Move words that stay on this device?",
+};
+
+/** Says who can read words of a note in another place, and couldn't before. */
+export async function whatWordsLose(
+  data: GuardedData,
+  lost: WordGuard,
+  from: FileKey,
+  to: FileKey | NewNotePlace,
+): Promise<string> {
+  const { title = "" } = data.getFile(from) ?? {};
+  const target = typeof to === "string" ? data.getFile(to) : null;
+  const place = target ? `In “${target.title}”` : "In a new note";
+  const folder = typeof to === "string" ? (target?.subdir ?? "") : to.folder;
+  const isHidden = typeof to === "string" ? isWithheld(target ?? {}) : to.private;
+  const others = isHidden ? null : await othersIn(data, folder);
+  switch (lost) {
+    case "locked":
+      return `“${title}” is locked. ${place}, these words can be read without its password${others ? `, also by ${others}` : ""}.`;
+    case "private":
+      return `“${title}” is private. ${place}, ${others ?? "the assistant and plug-ins"} can read these words.`;
+    case "kept-here":
+      return `“${title}” stays on this device. ${place}, these words go to your other devices${others ? ` and to ${others}` : ""}.`;
+  }
+}
+
+/** Says what happens once a note becomes private with words of another one. Empty for one that is already. */
+export async function whatHidingDoes(
+  data: GuardedData,
+  noteId: FileKey,
+): Promise<{ readonly message: string; readonly isShared: boolean }> {
+  const note = data.getFile(noteId);
+  if (!note || isWithheld(note)) return { message: "", isShared: false };
+  const others = await othersIn(data, note.subdir);
+  const loss = others ? ` It is no longer shared: ${others} will keep what they have of it, and get no more.` : "";
+  return { message: `“${note.title}” becomes private, too.${loss}`, isShared: others !== null };
+}
+
+/** Who else has the notes of a folder. */
+async function othersIn({ workspacePolicy }: GuardedData, folder: string): Promise<string | null> {
+  const mounted = workspacePolicy.roots.map(({ localMountPath }) => localMountPath);
+  const shared = [...mounted, ...((await editorServices().listSharedFolders?.()) ?? [])];
+  const [innermost] = shared.filter((each) => isInFolder(folder, each)).sort((a, b) => b.length - a.length);
+  if (innermost === undefined) return null;
+  return `everybody with whom ${innermost === "" ? "this vault" : `“${fileNameOf(innermost)}”`} is shared`;
+}
