@@ -1,24 +1,72 @@
 import * as Y from "yjs";
-import { carryTypedWords } from "./moved-words";
+import { carryTypedWords, newestCopy, type StepOrigin } from "./carry-typed-words";
+import { findMovedText } from "./moved-text";
 
 type IdRanges = Parameters<typeof Y.iterateDeletedStructs>[1];
+
+type Step = Y.UndoManager["undoStack"][number];
+
+/** Undo goes on where the last editor of a note stopped. */
+const origins = new WeakMap<Step, StepOrigin>();
 
 /** Lets an undo manager find all of the text that it has brought back before, and what was typed into moved text. The answer ends that. */
 export function followBroughtBackText(undoManager: Y.UndoManager): () => void {
   const { doc } = undoManager;
+  const [text] = undoManager.scope;
+  let changed: Step | null = null;
+  const hearStep = ({ stackItem }: { readonly stackItem: Step }) => {
+    changed = stackItem;
+  };
+  // Comes after the undo manager has made a step of the change.
+  const follow = (transaction: Y.Transaction) => {
+    const step = changed;
+    changed = null;
+    if (!step || !(text instanceof Y.Text)) return;
+    const known = origins.get(step);
+    const moves = (known && known.moved.length > 0) || isReplacement(transaction);
+    const since = known?.since ?? transaction.beforeState;
+    if (!known || moves) origins.set(step, { moved: moves ? findMovedText(text, step) : [], since });
+  };
   // The cuts last only as long as the transaction in which the step is undone.
   const prepare = (transaction: Y.Transaction) => {
     const { undoing, redoing, undoStack, redoStack } = undoManager;
     if (!undoing && !redoing) return;
     const steps = undoing ? undoStack : redoStack;
     for (const { insertions } of steps) cutLikeCopies(transaction, insertions);
-    const [text] = undoManager.scope;
-    const step = steps.at(-1);
     // Whoever hears of the undone step may write something himself.
-    if (step && text instanceof Y.Text && transaction.origin === undoManager) carryTypedWords(transaction, text, step);
+    if (!(text instanceof Y.Text) || transaction.origin !== undoManager) return;
+    // Undo passes over steps of which nothing is left.
+    const step = steps.findLast((one) => hasEffect(transaction, one));
+    const origin = step && origins.get(step);
+    if (origin) carryTypedWords(transaction, text, step, origin);
   };
   doc.on("beforeTransaction", prepare);
-  return () => doc.off("beforeTransaction", prepare);
+  doc.on("afterTransaction", follow);
+  undoManager.on("stack-item-added", hearStep);
+  undoManager.on("stack-item-updated", hearStep);
+  return () => {
+    doc.off("beforeTransaction", prepare);
+    doc.off("afterTransaction", follow);
+    undoManager.off("stack-item-added", hearStep);
+    undoManager.off("stack-item-updated", hearStep);
+  };
+}
+
+function isReplacement({ beforeState, afterState, deleteSet }: Y.Transaction): boolean {
+  return (
+    deleteSet.clients.size > 0 && [...afterState].some(([client, clock]) => clock > (beforeState.get(client) ?? 0))
+  );
+}
+
+function hasEffect(transaction: Y.Transaction, { insertions, deletions }: Step): boolean {
+  let found = false;
+  Y.iterateDeletedStructs(transaction, insertions, (struct) => {
+    found ||= struct instanceof Y.Item && !newestCopy(transaction, struct).deleted;
+  });
+  Y.iterateDeletedStructs(transaction, deletions, (struct) => {
+    found ||= struct instanceof Y.Item && !Y.isDeleted(insertions, struct.id);
+  });
+  return found;
 }
 
 /**

@@ -39,6 +39,18 @@ export function diffTextToEdits(oldText: string, newText: string): TextEdit[] {
  * in another. Then what others type into a moved line is known as its own.
  */
 export function diffLinesToEdits(oldText: string, newText: string): TextEdit[] {
+  if (oldText.endsWith("\n") || newText.endsWith("\n")) return diffEndedLines(oldText, newText);
+  // A last line without a line break is the same line further up.
+  const edits = diffEndedLines(`${oldText}\n`, `${newText}\n`);
+  const last = edits.at(-1);
+  if (!last || last.position + last.removed.length <= oldText.length) return edits;
+  const withBreakBefore = (lines: string) => (lines === "" ? "" : `\n${lines.slice(0, -1)}`);
+  const { position, removed, inserted } = last;
+  const end = { position: position - 1, removed: withBreakBefore(removed), inserted: withBreakBefore(inserted) };
+  return [...edits.slice(0, -1), end];
+}
+
+function diffEndedLines(oldText: string, newText: string): TextEdit[] {
   const [oldLines, newLines] = [linesOf(oldText), linesOf(newText)];
   const { start: first, before: removed, after: inserted } = changedLines(oldLines, newLines);
   if (removed.length * inserted.length > MAX_TOKEN_PAIRS) return diffTextToEdits(oldText, newText);

@@ -1,0 +1,305 @@
+import * as Y from "yjs";
+import { lastUpTo, type MovedLetters, type MovedPassage } from "./moved-text";
+
+type Step = Y.UndoManager["undoStack"][number];
+
+/** What is known of a step from when it was made. */
+export interface StepOrigin {
+  readonly moved: readonly MovedPassage[];
+  /** How far the document went before: whatever has later ids was written since. */
+  readonly since: ReadonlyMap<number, number>;
+}
+
+/**
+ * To undo a step that has moved text takes the new text away and brings the old one back: words that were typed into it since
+ * would stay behind, in the midst of something else. So they are carried over to the old text, before it returns. To be
+ * called in the transaction that undoes the step.
+ */
+export function carryTypedWords(transaction: Y.Transaction, text: Y.Text, step: Step, origin: StepOrigin): void {
+  letGoOfCopies(transaction, step);
+  const passages = origin.moved.map((letters) => letters.flatMap((one) => [...presentLetters(transaction, one)]));
+  const written = new WrittenSince(transaction, text, step, origin.since);
+  // All are found before the first is carried: its copy is new, too.
+  const found: CarriedWords[] = [];
+  for (const letters of passages) {
+    // A passage that somebody has deleted returns: nobody would miss it in time.
+    if (letters.every(({ item }) => item.deleted)) continue;
+    const typed = findTypedWords(written, letters);
+    keepDeletions(step, letters, new Set(typed.map(({ beside }) => beside)));
+    for (const { beside, isBefore, items } of typed) {
+      const { client, clock } = beside.from;
+      const letter = Y.createID(client, isBefore ? clock : clock + beside.words.length - 1);
+      found.push({ items, letter, isBefore });
+    }
+  }
+  found.push(...findLineEnds(transaction, written, step));
+  for (const words of found) carry(transaction, text, words);
+}
+
+/** Words that were carried over point to their copies, which go now. Without that they would count as being there. */
+function letGoOfCopies(transaction: Y.Transaction, { insertions, deletions }: Step): void {
+  Y.iterateDeletedStructs(transaction, deletions, (struct) => {
+    if (struct instanceof Y.Item && struct.redone && Y.isDeleted(insertions, struct.redone)) struct.redone = null;
+  });
+}
+
+/** Moved letters as they stand in the text now, and where they came from. */
+interface PresentLetters {
+  readonly item: Y.Item;
+  readonly from: Y.ID;
+  readonly words: string;
+}
+
+/**
+ * Undo may have deleted the letters and written them anew, in other pieces. What is cut is cut in all copies: undo finds the
+ * copy of a text by the text itself.
+ */
+function* presentLetters(transaction: Y.Transaction, { to, from, length }: MovedLetters): Generator<PresentLetters> {
+  for (let done = 0; done < length; ) {
+    const copies = [Y.getItemCleanStart(transaction, Y.createID(to.client, to.clock + done))];
+    for (let next = copies[0]!.redone; next; next = copies.at(-1)!.redone)
+      copies.push(Y.getItemCleanStart(transaction, next));
+    const size = Math.min(length - done, ...copies.map((item) => item.length));
+    for (const item of copies) cut(transaction, item, size);
+    const old = Y.createID(from.client, from.clock + done);
+    yield { item: copies.at(-1)!, from: old, words: oldWords(transaction, old, size) };
+    done += size;
+  }
+}
+
+/** Deleted text is kept as long as undo can bring it back. */
+function oldWords({ doc }: Y.Transaction, { client, clock }: Y.ID, length: number): string {
+  let words = "";
+  while (words.length < length) {
+    const at = clock + words.length;
+    const item = Y.getItem(doc.store, Y.createID(client, at)) as Y.Item | Y.GC;
+    const text = item instanceof Y.Item && textOf(item);
+    words += (text || " ".repeat(item.length)).slice(at - item.id.clock);
+  }
+  return words.slice(0, length);
+}
+
+function cut(transaction: Y.Transaction, { id, length }: Y.Item, size: number): void {
+  if (length > size) Y.getItemCleanStart(transaction, Y.createID(id.client, id.clock + size));
+}
+
+export function newestCopy(transaction: Y.Transaction, item: Y.Item): Y.Item {
+  let newest = item;
+  while (newest.redone) newest = Y.getItemCleanStart(transaction, newest.redone);
+  return newest;
+}
+
+/** Tells the words that others have written since a step was made from its own and from older ones. */
+class WrittenSince {
+  private readonly own = new Set<Y.AbstractStruct>();
+  private copies: Copies | null = null;
+
+  constructor(
+    private readonly transaction: Y.Transaction,
+    private readonly text: Y.Text,
+    { insertions }: Step,
+    private readonly since: ReadonlyMap<number, number>,
+  ) {
+    Y.iterateDeletedStructs(transaction, insertions, (struct) => {
+      if (struct instanceof Y.Item) this.own.add(newestCopy(transaction, struct));
+    });
+  }
+
+  /** What shows of an item, and whose it is. Cuts off what is of another age: texts that follow each other become one. */
+  kindOf(item: Y.Item): "gone" | "own" | "typed" | "older" {
+    if (item.deleted) return "gone";
+    if (this.isOwn(item)) return "own";
+    this.copies ??= findCopies(this.text);
+    let { client, clock } = item.id;
+    let length = item.length;
+    for (;;) {
+      const known = this.copies.get(client) ?? [];
+      const at = lastUpTo(known, clock);
+      const copy = known[at];
+      if (copy && clock < copy.to) {
+        length = Math.min(length, copy.to - clock);
+        ({ client, clock } = { client: copy.of.client, clock: copy.of.clock + clock - copy.from });
+        continue;
+      }
+      length = Math.min(length, (known[at + 1]?.from ?? Number.POSITIVE_INFINITY) - clock);
+      const border = this.since.get(client) ?? 0;
+      if (clock < border) length = Math.min(length, border - clock);
+      this.cut(item, length);
+      return clock < border ? "older" : "typed";
+    }
+  }
+
+  isOwn(item: Y.Item): boolean {
+    return this.own.has(item);
+  }
+
+  cut(item: Y.Item, length: number): void {
+    cut(this.transaction, item, length);
+  }
+}
+
+/** Text that undo has brought back, by its author: it is as old as when it was first written. */
+type Copies = ReadonlyMap<number, readonly { readonly from: number; readonly to: number; readonly of: Y.ID }[]>;
+
+function findCopies(text: Y.Text): Copies {
+  const copies = new Map<number, { from: number; to: number; of: Y.ID }[]>();
+  for (let item = text._start; item; item = item.right) {
+    if (!item.redone) continue;
+    const { client, clock } = item.redone;
+    const known = copies.get(client) ?? [];
+    known.push({ from: clock, to: clock + item.length, of: item.id });
+    copies.set(client, known);
+  }
+  for (const known of copies.values()) known.sort((a, b) => a.from - b.from);
+  return copies;
+}
+
+/** What was typed behind some moved letters or, at the beginning of a line, before them. */
+interface TypedWords {
+  readonly beside: PresentLetters;
+  readonly isBefore: boolean;
+  readonly items: readonly Y.Item[];
+}
+
+function findTypedWords(written: WrittenSince, letters: readonly PresentLetters[]): TypedWords[] {
+  const places = new Map(letters.map((one) => [one.item, one]));
+  const [first, last] = [letters[0]!, letters.at(-1)!];
+  const typed: TypedWords[] = [{ beside: first, isBefore: true, items: typedBefore(written, first.item) }];
+  let beside = first;
+  let items: Y.Item[] = [];
+  for (let item: Y.Item | null = first.item; item && places.size > 0; item = item.right) {
+    const place = places.get(item);
+    if (!place) {
+      if (written.kindOf(item) === "typed") items.push(item);
+      continue;
+    }
+    places.delete(item);
+    typed.push({ beside, isBefore: false, items });
+    items = [];
+    beside = place;
+  }
+  if (!last.words.endsWith("\n"))
+    typed.push({ beside: last, isBefore: false, items: restOfLine(written, last.item.right) });
+  return typed.filter((words) => words.items.length > 0);
+}
+
+/** What was typed on to a line, from an item on. */
+function restOfLine(written: WrittenSince, first: Y.Item | null): Y.Item[] {
+  const items: Y.Item[] = [];
+  for (let item = first; item; item = item.right) {
+    const kind = written.kindOf(item);
+    if (kind === "gone") continue;
+    const lineBreak = textOf(item).indexOf("\n");
+    if (kind === "typed" && lineBreak !== 0) {
+      if (lineBreak > 0) written.cut(item, lineBreak);
+      items.push(item);
+    }
+    if (lineBreak >= 0 || kind === "older") break;
+  }
+  return items;
+}
+
+/** What was typed at the beginning of a line. Before words within a line nobody knows what it belongs to. */
+function typedBefore(written: WrittenSince, first: Y.Item): Y.Item[] {
+  let start = first;
+  while (start.left && (start.left.deleted || !textOf(start.left).includes("\n"))) start = start.left;
+  const { left } = start;
+  if (left && !written.isOwn(left)) {
+    written.cut(left, textOf(left).lastIndexOf("\n") + 1);
+    start = left.right!;
+  }
+  const items: Y.Item[] = [];
+  for (let item = start; item !== first; item = item.right!) {
+    const kind = written.kindOf(item);
+    if (kind === "older") return [];
+    if (kind === "typed") items.push(item);
+  }
+  return items;
+}
+
+/**
+ * Where the lines below one were deleted, what is typed on to its end comes to stand behind them. It goes before them, or it
+ * would end another line once they return.
+ */
+function findLineEnds(
+  transaction: Y.Transaction,
+  written: WrittenSince,
+  { insertions, deletions }: Step,
+): CarriedWords[] {
+  const found: CarriedWords[] = [];
+  const returns = (item: Y.Item) =>
+    !item.redone && Y.isDeleted(deletions, item.id) && !Y.isDeleted(insertions, item.id);
+  Y.iterateDeletedStructs(transaction, deletions, (lines) => {
+    if (!(lines instanceof Y.Item) || !returns(lines) || !textOf(lines).startsWith("\n")) return;
+    let before = lines.left;
+    while (before?.deleted && !returns(before)) before = before.left;
+    if (!before || before.deleted || textOf(before).endsWith("\n")) return;
+    const items = restOfLine(written, lines.right);
+    if (items.length > 0) found.push({ items, letter: lines.id, isBefore: true });
+  });
+  return found;
+}
+
+function textOf({ content }: Y.Item): string {
+  return content instanceof Y.ContentString ? content.str : "";
+}
+
+/** Letters that somebody has deleted since from a moved line don't return with it. All of a line does, if nothing took its place. */
+function keepDeletions(step: Step, letters: readonly PresentLetters[], typedBeside: ReadonlySet<PresentLetters>): void {
+  let deleted: { readonly id: Y.ID; readonly length: number }[] = [];
+  let hasWords = false;
+  const endLine = () => {
+    if (hasWords) for (const { id, length } of deleted) leaveDeleted(step, id, length);
+    deleted = [];
+    hasWords = false;
+  };
+  for (const one of letters) {
+    let { client, clock } = one.from;
+    for (const [index, line] of one.words.split("\n").entries()) {
+      if (index > 0) endLine();
+      if (line !== "" && one.item.deleted) deleted.push({ id: Y.createID(client, clock), length: line.length });
+      hasWords ||= line !== "" && !one.item.deleted;
+      clock += line.length + 1;
+    }
+    hasWords ||= typedBeside.has(one);
+  }
+  endLine();
+}
+
+function leaveDeleted(step: Step, { client, clock }: Y.ID, length: number): void {
+  // The transaction that made the step holds the same set.
+  const left = Y.mergeDeleteSets([step.deletions]);
+  const end = clock + length;
+  const ranges = (left.clients.get(client) ?? []).flatMap((range) => [
+    { clock: range.clock, len: Math.min(range.len, clock - range.clock) },
+    { clock: Math.max(range.clock, end), len: Math.min(range.len, range.clock + range.len - end) },
+  ]);
+  left.clients.set(
+    client,
+    ranges.filter(({ len }) => len > 0),
+  );
+  step.deletions = left;
+}
+
+/** Typed words, and the letter of deleted text before or behind which they belong. */
+interface CarriedWords {
+  readonly items: readonly Y.Item[];
+  readonly letter: Y.ID;
+  readonly isBefore: boolean;
+}
+
+/** Writes copies of the words in their new place, and points them to these: whoever undoes the typing finds them. */
+function carry(transaction: Y.Transaction, text: Y.Text, { items, letter, isBefore }: CarriedWords): void {
+  const { store, clientID } = transaction.doc;
+  let left = isBefore ? Y.getItemCleanStart(transaction, letter).left : Y.getItemCleanEnd(transaction, store, letter);
+  for (const item of items) {
+    if (item.deleted) continue;
+    const right = left ? left.right : text._start;
+    const id = Y.createID(clientID, Y.getState(store, clientID));
+    const copy = new Y.Item(id, left, left?.lastId ?? null, right, right?.id ?? null, text, null, item.content.copy());
+    copy.integrate(transaction, 0);
+    item.redone = id;
+    item.delete(transaction);
+    left = copy;
+  }
+}
