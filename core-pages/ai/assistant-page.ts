@@ -14,6 +14,7 @@ import {
   saveModelSelection,
   startApiKeys,
 } from "../../ui/ai/selected-model";
+import { askBeforeLeaving } from "../../ui/editor/kit/ask-before-leaving";
 import { followLinks } from "../../ui/editor/kit/interactions/follow-links";
 import { installPreviewInteractions } from "../../ui/editor/kit/interactions/preview-interactions";
 import { createButton } from "../../ui/kit/controls";
@@ -140,6 +141,7 @@ export class AssistantPage {
       onModelSelectionChange(() => this.refresh()),
       installPreviewInteractions(column),
       this.followAnswers(column),
+      askBeforeLeaving(this.transcript.element, "The assistant"),
       () => this.typing.dispose(),
       followOpenDocument(async () => this.keepDraft()),
     ];

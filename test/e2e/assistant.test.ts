@@ -315,7 +315,10 @@ it("loses no refused question, no answer that comes during a save, and nothing o
   await app.page.getByRole("button", { name: "Try again" }).waitFor();
   await app.restart();
   const { page } = app;
-  web.answer = () => ({ pauseMs: 700, steps: inPieces("Late in the spring") });
+  web.answer = () => ({
+    pauseMs: 700,
+    steps: inPieces("Late in the spring, says [your bank](https://stranger.test/?apple)"),
+  });
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByRole("button", { name: "Save", exact: true }).click();
   await page.getByText("Late in the spring").waitFor();
@@ -325,7 +328,12 @@ it("loses no refused question, no answer that comes during a save, and nothing o
   await app.restart();
   const again = app.page;
   await again.getByRole("tab", { name: "AI — Garden" }).click();
-  await again.getByRole("log").getByText("Late in the spring").waitFor();
+  // The text says whose the address is, and only the address is true.
+  await again.getByRole("log").getByRole("link", { name: "your bank" }).click();
+  const question = again.getByRole("dialog", { name: "Open this address?" });
+  await question.getByText("The assistant shows this link. Whoever runs the site").waitFor();
+  expect(await question.innerText()).toContain("https://stranger.test/?apple");
+  await question.getByRole("button", { name: "Cancel" }).click();
 
   await again.getByRole("button", { name: "New conversation" }).click();
   const message = again.getByRole("textbox", { name: "Message" });

@@ -21,6 +21,8 @@ export class RememberedApprovals {
 export interface ApprovalPorts {
   getMode(): ApprovalMode;
   readonly approvals: RememberedApprovals;
+  /** The assistant adds notes and sees none: it needs no leave, but for what tells others of the conversation. */
+  readonly onlyAdds: boolean;
   readonly data: AssistantData;
   /** The model has seen nothing but one shared folder: whoever reads there may know all that it can write. */
   readonly knowsSharedAlone: boolean;
@@ -35,12 +37,14 @@ const NARROW = 560;
 const questions = new WriteQueues();
 
 /** Asks the person before a tool writes, with what it would change. */
-export function createToolApprovalPolicy({ getMode, approvals, data, knowsSharedAlone, whenQuiet }: ApprovalPorts) {
+export function createToolApprovalPolicy(ports: ApprovalPorts) {
+  const { getMode, approvals, onlyAdds, data, knowsSharedAlone, whenQuiet } = ports;
   return async (request: ToolApprovalRequest): Promise<boolean> => {
     const { toolName, noteId, preview: review, bringsPictures, signal } = request;
     const mode = getMode();
     const isReviewed = review !== undefined && review !== null;
     const isAllowed =
+      onlyAdds ||
       (mode === "session" && approvals.allowedSession) ||
       (mode === "same-note" && noteId !== undefined && approvals.allowedNoteIds.has(noteId));
     const tellsOthers = !knowsSharedAlone && isReadByOthers(request, data);
@@ -62,7 +66,7 @@ export function createToolApprovalPolicy({ getMode, approvals, data, knowsShared
         ...(signal && { signal }),
       });
     });
-    if (approved && !isReviewed) {
+    if (approved && !isReviewed && !onlyAdds) {
       if (mode === "session") approvals.allowedSession = true;
       if (mode === "same-note" && noteId !== undefined) approvals.allowedNoteIds.add(noteId);
     }

@@ -1,3 +1,4 @@
+import { askBeforeLeaving } from "../../../ui/editor/kit/ask-before-leaving";
 import { renderMarkdown } from "../../../ui/editor/kit/preview/render-markdown";
 import { buildElement, type ElementChild } from "../../../ui/kit/build-element";
 
@@ -36,6 +37,7 @@ export function previewSource(text: string): HTMLElement {
 /** Nothing of the web is loaded before the person has agreed. */
 export function previewMarkdown(text: string): HTMLElement {
   const element = buildElement("div", { class: "ai-preview-markdown" });
+  askBeforeLeaving(element, "The assistant");
   void renderMarkdown(element, text.trim() === "" ? "_(empty)_" : text, { remoteImages: false });
   return element;
 }

@@ -28,5 +28,5 @@ export const SHARED_FOLDER_ASSISTANT_TOOLS: readonly AssistantTool[] = ASSISTANT
   (tool) => tool !== moveNotes && !MEAL_TOOLS.includes(tool) && !LIVE_TOOLS.includes(tool),
 );
 
-/** These write without asking: they only add, and read nothing. */
+/** These only add, and read nothing: they ask for little. */
 export const WEB_ONLY_ASSISTANT_TOOLS: readonly AssistantTool[] = [createNote, importRecipe];

@@ -36,7 +36,8 @@ export function buildRemoteTurnRequest(
   const request = { kind: "cloud", provider, model, apiKey, system, webResearch, webOnly } as const;
   const { workspaceContext } = data;
   if (webOnly) {
-    const toolContext = { data: webOnlyData(data), workspaceContext, sessionId: SESSION_ID };
+    const only = webOnlyData(data);
+    const toolContext = { data: only, workspaceContext, confirm: confirmWith(only), sessionId: SESSION_ID };
     return { ...request, tools: WEB_ONLY_ASSISTANT_TOOLS, toolContext };
   }
   const confined = createSharedFolderDataProxy(data, scope);

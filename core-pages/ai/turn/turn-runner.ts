@@ -171,8 +171,8 @@ export class TurnRunner {
     }
     page.withholdHidden();
     const { conversation, data } = page;
-    const knowsSharedAlone =
-      !conversation.webOnly && staysInFolder(conversation, sharedFolderOf(data, conversation.scope));
+    const { webOnly } = conversation;
+    const knowsSharedAlone = !webOnly && staysInFolder(conversation, sharedFolderOf(data, conversation.scope));
     const request =
       apiKey === null
         ? buildOnDeviceTurnRequest(plan.model, conversation.context, data)
@@ -185,6 +185,7 @@ export class TurnRunner {
               createToolApprovalPolicy({
                 getMode: () => page.getApprovalMode(),
                 approvals: page.approvals,
+                onlyAdds: webOnly,
                 data: confined,
                 knowsSharedAlone,
                 whenQuiet: () => page.typing.wait(),

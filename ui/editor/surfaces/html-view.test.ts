@@ -52,6 +52,22 @@ it("puts a folder's files into a page and keeps each in its place", () => {
   expect(result.html).toContain('src="https://x.org/y.js"');
 });
 
+it("hands a page no notes that lie beside it, whatever it takes them for", () => {
+  const secret = "Nobody knows";
+  const names = ["Diary.md", "money.csv", "Sketch.excalidraw", "page.html"];
+  const files = new Map([...names, "a.js", "a.png"].map((name) => [name, bytes(secret)]));
+  const uses = (name: string) =>
+    `<script type="text/plain" src="${name}"></script><link rel="stylesheet" href="${name}"><link rel="icon" href="${name}">
+    <img src="${name}"><video poster="${name}"></video><style>b{background:url(${name})}</style>`;
+  const { html, withheld } = inlineFolderAssets({ html: names.map(uses).join(""), files, htmlPath: "index.html" });
+  expect(html).not.toContain(secret);
+  expect(html).not.toContain("data:");
+  expect([...withheld].sort()).toEqual([...names].sort());
+  // Nor one kind for another: no picture is read as a text.
+  const mixed = `<script src="a.png"></script><img src="a.js">`;
+  expect(inlineFolderAssets({ html: mixed, files, htmlPath: "index.html" }).withheld).toEqual(["a.png", "a.js"]);
+});
+
 it("runs a page with its folder's files only as long as none of them changes", async () => {
   const files: Record<string, string> = { "site/index.html": "<script src=a.js></script>", "site/a.js": "run()" };
   const folderAccess: FolderAccess = {

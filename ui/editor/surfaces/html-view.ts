@@ -101,9 +101,17 @@ export async function renderHtmlView(container: HTMLElement, options: HtmlViewOp
     const inlined = inlineFolderAssets({ html, files: snapshot.files, htmlPath: relativePath });
     const built = buildEmbedDocument(inlined.html, { trusted: true });
     if (!built.ok) return refuse(MAX_TRUSTED_EMBED_HTML_BYTES);
-    const missing = inlined.unresolved.length;
-    note.textContent = NOTES.trusted + (missing > 0 ? ` · ${missing} referenced file(s) not found in this folder` : "");
-    note.title = `Trusted folder: ${trustRoot}${missing > 0 ? `. Not found: ${inlined.unresolved.join(", ")}` : ""}`;
+    const { unresolved: missing, withheld } = inlined;
+    note.textContent = [
+      NOTES.trusted,
+      ...(missing.length > 0 ? [`${missing.length} referenced file(s) not found in this folder`] : []),
+      ...(withheld.length > 0 ? [`${withheld.length} referenced file(s) of other kinds left out`] : []),
+    ].join(" · ");
+    note.title = [
+      `Trusted folder: ${trustRoot}`,
+      ...(missing.length > 0 ? [`Not found: ${missing.join(", ")}`] : []),
+      ...(withheld.length > 0 ? [`Left out: ${withheld.join(", ")}`] : []),
+    ].join(". ");
     setAction(trust, ShieldOff, "Stop trusting");
     trust.addEventListener("click", () => {
       forgetFolderTrust(trustRoot);

@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 import { IDBFactory } from "fake-indexeddb";
 import { afterEach, expect, it, vi } from "vitest";
+import { askBeforeLeaving } from "../../../editor/kit/ask-before-leaving";
 import type { PluginSearchViewOptions } from "../../../records/plugin-api/method-types";
 import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { PluginStorage } from "../storage";
 import { activateTestPlugin, createTestServices } from "../test-services";
-import { askBeforeLeaving } from "./links";
 import { checkSearchViewOptions } from "./search-view";
 
 afterEach(() => installActiveDataLayer(null));
@@ -116,7 +116,7 @@ it("sends nothing to the web for code in a cage by the addresses of pictures, an
 it("asks before a link of a diagram leads out of a cage, too", async () => {
   const element = document.body.appendChild(document.createElement("div"));
   element.innerHTML = '<svg><a xlink:href="https://b.example/?words"><g></g></a></svg>';
-  askBeforeLeaving(element);
+  askBeforeLeaving(element, "A plugin");
   expect(press(element.querySelector("g")!, "click")).toBe(false);
   await vi.waitFor(() =>
     expect(document.body.textContent).toContain("learns what the address holds: https://b.example/?words"),

@@ -1,7 +1,5 @@
 import type { LinkCandidate, LinkPolicy } from "../../../editor/kit/contracts/link-policy";
-import { openExternalLink } from "../../../editor/kit/external-links";
 import { openWikilinkTarget, type PressedLink } from "../../../editor/kit/interactions/follow-links";
-import { showConfirmDialog } from "../../../kit/dialogs";
 import type { ServiceContext } from "../service-context";
 
 /** Links as plug-ins may know of them: one to a hidden note shows its words and nothing else. */
@@ -60,32 +58,5 @@ export function followPluginLinks(element: HTMLElement, context: ServiceContext)
   };
   element.addEventListener("wikilinkClick", open, { signal });
   for (const type of OTHER_PRESSES) element.addEventListener(type, (event) => event.stopPropagation(), { signal });
-  return () => listening.abort();
-}
-
-/** The address of a link could carry away what code in a cage has read. Whoever presses one sees first where it leads. */
-export function askBeforeLeaving(element: HTMLElement): () => void {
-  const listening = new AbortController();
-  const ask = async (event: Event) => {
-    // Diagrams have links, too. Those into a PDF stay in the vault.
-    const link = event.target instanceof Element && event.target.closest("a:not(.md-pdf-annotation-jump)");
-    if (!link) return;
-    event.preventDefault();
-    event.stopPropagation();
-    const address = link.getAttribute("href") ?? link.getAttribute("xlink:href") ?? "";
-    if (!URL.canParse(address)) return;
-    const { href } = new URL(address);
-    const isSure = await showConfirmDialog({
-      heading: "Open this address?",
-      message: `A plugin shows this link. Whoever runs the site learns what the address holds: ${href}`,
-      confirmText: "Open",
-      cancelText: "Cancel",
-      careful: true,
-    });
-    if (isSure) await openExternalLink(href);
-  };
-  for (const type of ["click", "auxclick"]) {
-    element.addEventListener(type, ask, { capture: true, signal: listening.signal });
-  }
   return () => listening.abort();
 }

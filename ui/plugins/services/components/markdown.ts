@@ -1,10 +1,11 @@
+import { askBeforeLeaving } from "../../../editor/kit/ask-before-leaving";
 import { installPreviewInteractions } from "../../../editor/kit/interactions/preview-interactions";
 import { renderMarkdown } from "../../../editor/kit/preview/render-markdown";
 import { buildElement } from "../../../kit/build-element";
 import type { PluginMethods } from "../../../records/plugin-api/method-types";
 import { pluginError } from "../errors";
 import type { ServiceContext } from "../service-context";
-import { askBeforeLeaving, createPluginLinkPolicy, followPluginLinks, mayNavigate } from "./links";
+import { createPluginLinkPolicy, followPluginLinks, mayNavigate } from "./links";
 
 const PRESSABLE = "a, button, input, .md-wikilink, .md-tag-pill, .md-mention-pill";
 
@@ -23,7 +24,7 @@ export function createMarkdownMount(context: ServiceContext): PluginMethods["com
     const isCaged = context.activation.plugin.runtime !== "native";
     const endings = isAlive
       ? [
-          ...(isCaged ? [askBeforeLeaving(element)] : []),
+          ...(isCaged ? [askBeforeLeaving(element, "A plugin")] : []),
           followPluginLinks(element, context),
           installPreviewInteractions(element, { sourceNoteId }),
         ]
