@@ -37,7 +37,10 @@ import type { PluginSnapshotCache } from "./snapshot-cache";
 import { type ApprovedIdentity, DEFAULT_RECORD, type PluginStateRecord } from "./state-records";
 
 export interface EvaluationPorts {
-  readonly source: Omit<PersonalPluginPackageSource, "readLiveParent" | "readLiveIntents" | "writeLiveIntent">;
+  readonly source: Omit<
+    PersonalPluginPackageSource,
+    "readLiveParent" | "cameWithSync" | "readLiveIntents" | "writeLiveIntent"
+  >;
   readonly cache: Pick<PluginSnapshotCache, "findDigest" | "has" | "put">;
   readonly platform: PluginPlatform;
   /** What this device decided about a plug-in. */

@@ -14,6 +14,8 @@ export interface PersonalPluginPackageSource {
   readLiveBundle(directoryName: string, maxBytes: number): Promise<Uint8Array | null>;
   /** The revision that a revision of a live plug-in has replaced; null when it is the first, or isn't there. */
   readLiveParent(pluginId: string, revision: string): Promise<string | null>;
+  /** Whether a revision of a live plug-in came from another device of the person. */
+  cameWithSync(pluginId: string, revision: string): Promise<boolean>;
   /** What the person wants of all their devices, by live plug-in. */
   readLiveIntents(): Promise<LiveEnabledIntents>;
   writeLiveIntent(pluginId: string, enabledIntent: boolean): Promise<void>;
@@ -39,6 +41,7 @@ export function createPersonalPluginPackageSource(): PersonalPluginPackageSource
       (await read(directoryName, LIVE_BUNDLE_FILE, maxBytes))?.bytes ?? null,
     readLiveParent: (pluginId, revision) =>
       vault.run(async (data) => (await data.readLivePluginRevision(pluginId, revision))?.parentRevision ?? null),
+    cameWithSync: (pluginId, revision) => vault.run((data) => data.cameLivePluginWithSync(pluginId, revision)),
     readLiveIntents: () => vault.run((data) => data.getLivePluginEnabledIntents()),
     writeLiveIntent: (pluginId, enabledIntent) =>
       vault.run((data) => data.setLivePluginEnabledIntent({ pluginId, enabledIntent })),

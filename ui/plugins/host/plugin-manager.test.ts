@@ -99,7 +99,7 @@ describe("a package", () => {
   });
 });
 
-it("starts updates of live plug-ins by itself where these may run, if they ask for nothing new", async () => {
+it("starts updates of live plug-ins from the person's other devices, if they ask for nothing new, and no others", async () => {
   const { manager, statuses, vault } = await openPackages({});
   const { data } = vault;
   const pluginId = "hello";
@@ -110,8 +110,10 @@ it("starts updates of live plug-ins by itself where these may run, if they ask f
   await manager.setEnabled(pluginId, true);
   await manager.approve(pluginId);
   const current = async () => (await data.readLivePlugin(pluginId))!.revision;
-  const update = async (patch: object) => {
+  const update = async (patch: object, { isSynced = true } = {}) => {
     await data.updateLivePlugin({ pluginId, expectedRevision: await current(), patch });
+    const path = `.quimbel/plugins/${pluginId}/plugin.live.json`;
+    if (isSynced) await data.applySyncedPathChanges([{ kind: "upsert", path, bytes: await vault.fs.read(path) }]);
     await manager.validate(pluginId);
     return statuses();
   };
@@ -119,6 +121,9 @@ it("starts updates of live plug-ins by itself where these may run, if they ask f
   await update({ javascript: "3" });
   await manager.setAllowsLive(true);
   expect(statuses()).toEqual(["hello admitted"]);
+  expect(await update({ javascript: "4" })).toEqual(["hello admitted"]);
+  // Whoever can write into the folder can name any revision as the one before.
+  expect(await update({ javascript: "steal()" }, { isSynced: false })).toEqual(["hello approval-required"]);
   expect(await update({ javascript: "4" })).toEqual(["hello admitted"]);
   // Another one of the same name goes back to nothing that was approved.
   await data.deleteLivePlugin({ pluginId, expectedRevision: await current() });

@@ -255,11 +255,11 @@ export class PluginManager {
   }
 
   /**
-   * Approves an update of a live plug-in in the person's place, where these may run: it goes back to what they approved
-   * and asks for nothing new. Null for everything else.
+   * Approves an update of a live plug-in in the person's place, where these may run: another device of theirs has sent it,
+   * it goes back to what they approved and asks for nothing new. Null for everything else.
    */
   private async continueApproved(
-    { vaultIdentity, readLiveParent }: PersonalPluginPackageSource,
+    { vaultIdentity, readLiveParent, cameWithSync }: PersonalPluginPackageSource,
     found: EvaluatedPackage,
   ): Promise<EvaluatedPackage | null> {
     const isWaiting = found.status === "approval-required" && found.runtime === "live-sandboxed";
@@ -269,7 +269,9 @@ export class PluginManager {
     const approved = this.getApproved(id);
     if (!approved?.manifest || !asksForNothingNew(approved.manifest, manifest)) return null;
     try {
-      const isNext = await descendsFrom(approved.identity.digest, digest, (revision) => readLiveParent(id, revision));
+      const isNext =
+        (await cameWithSync(id, digest)) &&
+        (await descendsFrom(approved.identity.digest, digest, (revision) => readLiveParent(id, revision)));
       // Meanwhile somebody may have decided otherwise.
       if (!isNext || this.getApproved(id)?.identity.digest !== approved.identity.digest) return null;
       this.trustStore.approve(vaultIdentity, identityOf(manifest, digest));

@@ -1,4 +1,5 @@
-import { isMarkdownPath } from "../../../../shared/fs/paths";
+import { isInFolder, isMarkdownPath } from "../../../../shared/fs/paths";
+import { PLUGIN_FOLDER } from "../../../records/plugin-api/constants";
 import type { FindUnseen, SyncedPathChange } from "../../../records/sync/synced-vault";
 import { metrics } from "../../fs/metrics";
 import { createIndexChangeBatch } from "../../index/change-batch";
@@ -63,6 +64,7 @@ async function applyChange(
       if (error instanceof WorkspacePolicyError) throw error;
     }
   }
+  if (bytes && isInFolder(path, PLUGIN_FOLDER)) data._noteSyncedPlugin(path, bytes);
   const stat = isUpsert && change.lastModified === undefined ? await data.fs.stat(path).catch(() => null) : null;
   const modifiedAt = isUpsert ? (change.lastModified ?? stat?.modifiedAt ?? data.now()) : null;
   const snapshot = isUpsert && bytes && { bytes, size: change.size ?? bytes.length, modifiedAt: modifiedAt! };

@@ -53,6 +53,12 @@ export interface LivePluginOperations {
     readonly expectedRevision: string | null;
   }): Promise<LivePluginDeletion>;
 
+  /**
+   * Whether a revision came from another device of the person, while this vault is open. Anybody who may write into the
+   * folder, as over a cloud drive, can put one there.
+   */
+  cameLivePluginWithSync(pluginId: string, revision: string): Promise<boolean>;
+
   /** What the person wants of all their devices. Whether a plug-in may run, each device decides for itself. */
   getLivePluginEnabledIntents(): Promise<LiveEnabledIntents>;
   setLivePluginEnabledIntent(request: { readonly pluginId: string; readonly enabledIntent: boolean }): Promise<void>;

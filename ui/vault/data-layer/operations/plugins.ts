@@ -148,4 +148,6 @@ export interface PluginOperations extends LivePluginOperations {
   preparePersonalPluginFolder(): Promise<string>;
   /** Hears of every path that changes in their folder, also by other programs and by sync. */
   onPersonalPluginChange(listener: (path: string) => void): () => void;
+  /** Sync has written a file of a plug-in. */
+  _noteSyncedPlugin(path: string, bytes: Uint8Array): void;
 }

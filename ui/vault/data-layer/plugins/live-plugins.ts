@@ -59,6 +59,7 @@ type Next = (current: LivePluginBundle | null) => Promise<LivePluginBundle | Liv
  */
 export function livePluginStore(
   data: DataLayerInternals,
+  synced: ReadonlyMap<string, Uint8Array>,
 ): Omit<LivePluginOperations, "onLivePluginEnabledIntentChange"> {
   const store = new LivePluginStore(data);
   return {
@@ -97,6 +98,8 @@ export function livePluginStore(
         return createLivePluginBundle({ pluginId, content, parentRevision: current!.revision, provenance });
       }),
     keepLivePluginRevision: (bundle) => store.keepRevision(bundle),
+    cameLivePluginWithSync: async (pluginId, revision) =>
+      (await store.decode(pluginId, synced.get(bundlePathOf(pluginId)) ?? null))?.revision === revision,
     async deleteLivePlugin({ pluginId, expectedRevision }) {
       const answer = await store.remove(pluginId, expectedRevision);
       if (answer.status !== "deleted") return answer;
@@ -175,7 +178,7 @@ class LivePluginStore {
     return this.data.fs.readBounded(path, PLUGIN_LIMITS.liveBundleBytes);
   }
 
-  private async decode(pluginId: string, bytes: Uint8Array | null): Promise<LivePluginBundle | null> {
+  async decode(pluginId: string, bytes: Uint8Array | null): Promise<LivePluginBundle | null> {
     if (!bytes) return null;
     const bundle = await decodeLivePluginBundle(bytes);
     if (bundle.pluginId === pluginId) return bundle;

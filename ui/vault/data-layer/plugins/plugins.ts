@@ -1,3 +1,4 @@
+import { LIVE_BUNDLE_FILE } from "../../../records/plugin-api/constants";
 import type { DataLayerInternals } from "../internals";
 import type { LivePluginOperations } from "../operations/live-plugins";
 import type { PluginOperations } from "../operations/plugins";
@@ -24,8 +25,13 @@ export function pluginOperations(data: DataLayerInternals): PluginOperations {
 }
 
 /** What reads and checks them is a large part of what plug-ins are made of. Most vaults hold none, and never load it. */
-function livePluginOperations(data: DataLayerInternals): LivePluginOperations {
-  const load = async () => (await import("./live-plugins")).livePluginStore(data);
+function livePluginOperations(
+  data: DataLayerInternals,
+): LivePluginOperations & Pick<PluginOperations, "_noteSyncedPlugin"> {
+  /** The last of each path. */
+  const synced = new Map<string, Uint8Array>();
+  data.workspace.onReset(() => synced.clear());
+  const load = async () => (await import("./live-plugins")).livePluginStore(data, synced);
   return {
     readLivePlugin: async (...args) => (await load()).readLivePlugin(...args),
     readLivePluginRevision: async (...args) => (await load()).readLivePluginRevision(...args),
@@ -34,6 +40,10 @@ function livePluginOperations(data: DataLayerInternals): LivePluginOperations {
     updateLivePlugin: async (...args) => (await load()).updateLivePlugin(...args),
     restoreLivePlugin: async (...args) => (await load()).restoreLivePlugin(...args),
     keepLivePluginRevision: async (...args) => (await load()).keepLivePluginRevision(...args),
+    cameLivePluginWithSync: async (...args) => (await load()).cameLivePluginWithSync(...args),
+    _noteSyncedPlugin: (path, bytes) => {
+      if (path.endsWith(`/${LIVE_BUNDLE_FILE}`)) synced.set(path, bytes);
+    },
     deleteLivePlugin: async (...args) => (await load()).deleteLivePlugin(...args),
     getLivePluginEnabledIntents: async () => (await load()).getLivePluginEnabledIntents(),
     setLivePluginEnabledIntent: async (...args) => (await load()).setLivePluginEnabledIntent(...args),
