@@ -26,7 +26,7 @@ import { followOpenDocument } from "../../ui/note-session/open-documents";
 import { LOCAL_PROVIDER_ID, type ModelSelection } from "../../ui/records/ai/providers";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
-import { openFromPage, pageViewOptions } from "../../ui/results/page-host";
+import { openFromPage, pageViewOptions } from "../../ui/shell/page-host";
 import { activeVaultKey } from "../../ui/shell/window-vault";
 import { OwnerShares } from "../../ui/sync/share/owner-shares";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";

@@ -6,9 +6,9 @@ import type { PageContext, PageInstance } from "../../ui/records/workspace/page-
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import type { SearchViewHandle } from "../../ui/results/contract/options";
 import { mountSearchView } from "../../ui/results/mount";
-import { pageViewOptions } from "../../ui/results/page-host";
 import { queryForFolder } from "../../ui/search/language/folder-query";
 import { shellCommands } from "../../ui/shell/commands";
+import { pageViewOptions } from "../../ui/shell/page-host";
 import { activeVaultKey } from "../../ui/shell/window-vault";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import { getSettings, onChange as onSettingsChange } from "../../ui/vault/settings/settings";

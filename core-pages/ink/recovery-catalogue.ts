@@ -5,9 +5,9 @@ import type {
   InkRecoveredNote,
   InkRecoveryCatalogue,
 } from "../../ui/ink/contracts/recovery-catalogue";
-import { inkCreationMessage } from "../../ui/ink/creation/create-ink-note";
 import { createRecoveryStore } from "../../ui/ink/recovery/recovery-store";
 import { INK_ENGINE } from "../../ui/ink/session/ink-engine";
+import { inkCreationMessage } from "../../ui/note-actions/create-ink-note";
 import { allocateInkDuplicateIds, duplicateInkSheet } from "../../ui/records/ink/duplicate-sheet";
 import { inkSheetId } from "../../ui/records/ink/note-paths";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";

@@ -8,7 +8,7 @@ import { normalizeSearchConfig, type SearchConfig } from "../../ui/records/searc
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import type { SearchViewHandle } from "../../ui/results/contract/options";
 import { mountSearchView } from "../../ui/results/mount";
-import { pageViewOptions } from "../../ui/results/page-host";
+import { pageViewOptions } from "../../ui/shell/page-host";
 import { readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";
 import { createMealsButton, createMealsMenu } from "./page-controls";
 import type { TabPorts, TabView } from "./page-services";

@@ -8,7 +8,7 @@ import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import type { SearchViewHandle } from "../../ui/results/contract/options";
 import { mountSearchView } from "../../ui/results/mount";
-import { importRoutineActions, pageViewOptions } from "../../ui/results/page-host";
+import { importRoutineActions, pageViewOptions } from "../../ui/shell/page-host";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { ShownPresentation } from "./presentation";

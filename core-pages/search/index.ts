@@ -21,7 +21,6 @@ import type { PageContext, PageInstance } from "../../ui/records/workspace/page-
 import type { SearchViewHandle } from "../../ui/results/contract/options";
 import { SEARCH_LAYOUTS } from "../../ui/results/layouts";
 import { withBoardDefaults, withCardDefaults } from "../../ui/results/layouts/layout-defaults";
-import { importRoutineActions, openFromPage, pageViewOptions } from "../../ui/results/page-host";
 import { getSearchDateContext } from "../../ui/search/dates/context";
 import { searchVault } from "../../ui/search/engine/search-vault";
 import { expectSearch } from "../../ui/search/index/installed";
@@ -30,6 +29,7 @@ import { toggleSearchSyntaxHelp } from "../../ui/search/inputs/syntax-help";
 import { hasQueryError, parseSearchQuery } from "../../ui/search/language/parse";
 import type { ParsedSearchQuery, QueryDiagnostic } from "../../ui/search/language/query";
 import type { SearchFailure, SearchResultRow } from "../../ui/search/result";
+import { importRoutineActions, openFromPage, pageViewOptions } from "../../ui/shell/page-host";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { mountIndexStatus } from "./index-status";

@@ -1,7 +1,7 @@
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
+import { createSettingsRow } from "../../ui/kit/settings/controls";
 import { getMobileShell } from "../../ui/platform/mobile/mobile-shell";
-import { createSettingsRow } from "../../ui/shell/settings/controls";
 
 interface AndroidAccessRow {
   readonly element: HTMLElement;

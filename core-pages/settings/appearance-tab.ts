@@ -1,5 +1,12 @@
 import { buildElement } from "../../ui/kit/build-element";
 import {
+  createSettingsRow,
+  createSettingsSection,
+  createSettingsSelect,
+  createSettingsSwitch,
+  type SettingsOption,
+} from "../../ui/kit/settings/controls";
+import {
   chooseThemeOfMode,
   getThemePreset,
   readStoredTheme,
@@ -8,13 +15,6 @@ import {
   THEME_PRESETS,
   type ThemePreset,
 } from "../../ui/kit/theme-presets";
-import {
-  createSettingsRow,
-  createSettingsSection,
-  createSettingsSelect,
-  createSettingsSwitch,
-  type SettingsOption,
-} from "../../ui/shell/settings/controls";
 import { normalizeCanvasMinimumBlockTextScale } from "../../ui/vault/settings/settings";
 import { createBannerHeightInput, createCanvasScaleRange, createFontSizeRange, createLineWidthInput } from "./ranges";
 import { createSidebarLayoutSection } from "./sidebar-layout";

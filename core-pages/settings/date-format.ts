@@ -1,8 +1,8 @@
 import { clamp } from "../../shared/clamp";
 import { calendarDayNumber, dayKeyOf } from "../../shared/day-keys";
 import { buildElement } from "../../ui/kit/build-element";
+import { createSettingsSelect, createSettingsTextInput } from "../../ui/kit/settings/controls";
 import { DATE_FORMATS, formatDatePattern, formatViewDate } from "../../ui/records/search/date-display";
-import { createSettingsSelect, createSettingsTextInput } from "../../ui/shell/settings/controls";
 import { readSetting, writeSetting } from "./values";
 
 const LABELS: Readonly<Record<(typeof DATE_FORMATS)[number], string>> = {

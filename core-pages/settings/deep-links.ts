@@ -6,7 +6,7 @@ import {
 } from "../../ui/editor/kit/external-links";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
-import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../ui/shell/settings/controls";
+import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../ui/kit/settings/controls";
 import { asOwnChange } from "./values";
 
 /** Which links may open other programs: what was answered when one was pressed, and can be changed here. */

@@ -1,6 +1,6 @@
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
-import { createSettingsRow } from "../../ui/shell/settings/controls";
+import { createSettingsRow } from "../../ui/kit/settings/controls";
 import { clearExternalOpenSkipConfirmations, isExternalFileOpenAvailable } from "../../ui/viewers/external-file-open";
 
 /** Takes back every "Don't ask again" that was said when a file went to another application. */

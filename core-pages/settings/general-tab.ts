@@ -1,7 +1,4 @@
 import { buildElement } from "../../ui/kit/build-element";
-import { BUILTIN_TYPE_DECLARATIONS } from "../../ui/note/types/builtins";
-import { getDesktopPlatform } from "../../ui/platform/desktop/registered-platform";
-import { POSTPONE_OPTIONS, resolvePostponePreset } from "../../ui/routines/reminders/reminders";
 import {
   createNumberInput,
   createSettingsRow,
@@ -10,7 +7,10 @@ import {
   createSettingsSwitch,
   numberWriter,
   type SettingsRowOptions,
-} from "../../ui/shell/settings/controls";
+} from "../../ui/kit/settings/controls";
+import { BUILTIN_TYPE_DECLARATIONS } from "../../ui/note/types/builtins";
+import { getDesktopPlatform } from "../../ui/platform/desktop/registered-platform";
+import { POSTPONE_OPTIONS, resolvePostponePreset } from "../../ui/routines/reminders/reminders";
 import { createFolderInput } from "../../ui/shell/settings/folder-input";
 import {
   DEFAULT_INBOX_FOLDER,

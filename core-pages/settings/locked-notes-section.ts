@@ -1,5 +1,12 @@
 import { messageOf } from "../../shared/error-message";
 import { createButton } from "../../ui/kit/controls";
+import {
+  createNumberInput,
+  createSettingsRow,
+  createSettingsSection,
+  createSettingsSwitch,
+  numberWriter,
+} from "../../ui/kit/settings/controls";
 import { showToast } from "../../ui/kit/toast";
 import { getLockerBiometricUnlock } from "../../ui/shell/locked-notes/biometric-unlock";
 import { changeLockerPassword } from "../../ui/shell/locked-notes/locked-notes-app";
@@ -12,13 +19,6 @@ import {
   MIN_IDLE_MINUTES,
   setLockedNotesSettings,
 } from "../../ui/shell/locked-notes/locked-notes-settings";
-import {
-  createNumberInput,
-  createSettingsRow,
-  createSettingsSection,
-  createSettingsSwitch,
-  numberWriter,
-} from "../../ui/shell/settings/controls";
 
 /** When this device closes its locked notes, and their password. */
 export function createLockedNotesSection(): HTMLElement {

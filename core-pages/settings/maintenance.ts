@@ -8,7 +8,7 @@ import {
   createSettingsStatus,
   createUnit,
   numberWriter,
-} from "../../ui/shell/settings/controls";
+} from "../../ui/kit/settings/controls";
 import { vaultSettings } from "../../ui/shell/vault-settings";
 import { openVaultData } from "../../ui/shell/workspace-vault";
 import { createGeneralProfile, createStyleProfile } from "../../ui/vault/settings/profiles";

@@ -1,6 +1,12 @@
 import { jsonEqual } from "../../shared/json/values";
 import { buildElement } from "../../ui/kit/build-element";
 import {
+  createSettingsRow,
+  createSettingsSection,
+  createSettingsSelect,
+  createSettingsSwitch,
+} from "../../ui/kit/settings/controls";
+import {
   FIXED_AISLES,
   MAX_AISLES,
   MAX_MEAL_SLOTS,
@@ -11,12 +17,6 @@ import {
 } from "../../ui/records/meals/planning-settings";
 import { mealSlotLabel } from "../../ui/records/meals/slots";
 import { type ChipList, createChipList } from "../../ui/shell/settings/chip-list";
-import {
-  createSettingsRow,
-  createSettingsSection,
-  createSettingsSelect,
-  createSettingsSwitch,
-} from "../../ui/shell/settings/controls";
 import { createFolderInput } from "../../ui/shell/settings/folder-input";
 import { lastingKeyOf } from "../../ui/shell/workspace-vault";
 import { getSettings, onChange } from "../../ui/vault/settings/settings";

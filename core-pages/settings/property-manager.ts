@@ -8,6 +8,7 @@ import { showConfirmDialog, showPromptDialog } from "../../ui/kit/dialogs";
 import { joinTabStops } from "../../ui/kit/joined-stops";
 import { openWhenLoaded } from "../../ui/kit/keep-typing";
 import { openMenu } from "../../ui/kit/menu";
+import { createSettingsSelect } from "../../ui/kit/settings/controls";
 import { showToast } from "../../ui/kit/toast";
 import type { UnregisteredProperty } from "../../ui/note/properties/infer";
 import { inferPropertyDefinition } from "../../ui/note/properties/infer";
@@ -23,7 +24,6 @@ import {
 import { keptRenames } from "../../ui/note-actions/vault-renames/unfinished-renames";
 import { quoteQueryValue } from "../../ui/search/language/write";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
-import { createSettingsSelect } from "../../ui/shell/settings/controls";
 import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
 import { createManagerFilter, showManager } from "./manager-controls";
 import { type PropertyUsage, readPropertyUsage, type UsedProperty } from "./property-usage";

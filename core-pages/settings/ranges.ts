@@ -1,6 +1,6 @@
 import { clamp } from "../../shared/clamp";
 import { buildElement } from "../../ui/kit/build-element";
-import { createNumberInput, createUnit, numberWriter, type Writer } from "../../ui/shell/settings/controls";
+import { createNumberInput, createUnit, numberWriter, type Writer } from "../../ui/kit/settings/controls";
 import {
   BANNER_HEIGHT_DEFAULT,
   BANNER_HEIGHT_MAX,

@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
 import { buildElement } from "../../ui/kit/build-element";
+import { createSettingsRow, createSettingsSection } from "../../ui/kit/settings/controls";
+import { describePickedNote } from "../../ui/plugins/settings/note-picker";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { createChipList } from "../../ui/shell/settings/chip-list";
 import { createColorInput } from "../../ui/shell/settings/color-input";
-import { createSettingsRow, createSettingsSection, describePickedNote } from "../../ui/shell/settings/controls";
 import { SETTINGS_TABS } from "../../ui/shell/settings/settings-tabs";
 import { showShortcutDialog } from "../../ui/shell/shortcuts/shortcut-dialog";
 import { ShortcutRegistry } from "../../ui/shell/shortcuts/shortcut-registry";

@@ -1,10 +1,10 @@
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
+import { createSettingsSection, createSettingsSelect } from "../../ui/kit/settings/controls";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import type { IconSidebar } from "../../ui/shell/navigation-drawer/icon-sidebar";
 import type { NavigationState } from "../../ui/shell/navigation-drawer/navigation-layout";
 import { applyNavigationLayout } from "../../ui/shell/navigation-drawer/navigation-layout";
-import { createSettingsSection, createSettingsSelect } from "../../ui/shell/settings/controls";
 
 const GROUPS: readonly { readonly value: NavigationState; readonly label: string }[] = [
   { value: "shown", label: "Shown" },

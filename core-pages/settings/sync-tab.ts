@@ -1,4 +1,4 @@
-import { runningPlugins } from "../../ui/shell/plugins";
+import { runningPlugins } from "../../ui/plugins/window-plugins";
 import { openVaultData } from "../../ui/shell/workspace-vault";
 import { getGlobalSyncHandle } from "../../ui/sync/sync-handle";
 import type { SettingsTabContent } from "./tab";

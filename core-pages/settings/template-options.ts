@@ -1,6 +1,6 @@
 import type { TemplateItem } from "../../ui/editor/kit/contracts/slash-services";
+import type { SettingsOption } from "../../ui/kit/settings/controls";
 import { createTemplates } from "../../ui/note-actions/templates";
-import type { SettingsOption } from "../../ui/shell/settings/controls";
 import { openVaultData } from "../../ui/shell/workspace-vault";
 
 /** The templates of the open vault; none when they can't be read. */

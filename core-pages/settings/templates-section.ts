@@ -1,7 +1,7 @@
 import { buildElement } from "../../ui/kit/build-element";
 import { openPopover, type PopoverHandle } from "../../ui/kit/popover";
+import { createSettingsRow, createSettingsSection, createSettingsSelect } from "../../ui/kit/settings/controls";
 import { shellCommands } from "../../ui/shell/commands";
-import { createSettingsRow, createSettingsSection, createSettingsSelect } from "../../ui/shell/settings/controls";
 import { lastingKeyOf } from "../../ui/shell/workspace-vault";
 import { getWorkspaceScope } from "../../ui/vault/data-layer/workspace-scope";
 import type { SettingsPagePorts } from "./tab";

@@ -1,11 +1,11 @@
 import { buildElement } from "../../ui/kit/build-element";
-import { createColorInput } from "../../ui/shell/settings/color-input";
 import {
   createSettingsRow,
   createSettingsSection,
   createSettingsSelect,
   createSettingsTextInput,
-} from "../../ui/shell/settings/controls";
+} from "../../ui/kit/settings/controls";
+import { createColorInput } from "../../ui/shell/settings/color-input";
 import type { ColorKey } from "../../ui/vault/settings/app-settings";
 import { readWithoutSettingsStyle } from "../../ui/vault/settings/style-writer";
 import { readSetting, writeSetting } from "./values";

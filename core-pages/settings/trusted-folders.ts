@@ -1,7 +1,7 @@
 import { forgetFolderTrust, listTrustedFolders } from "../../ui/editor/surfaces/folder-trust";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
-import { createSettingsRow, createSettingsSection } from "../../ui/shell/settings/controls";
+import { createSettingsRow, createSettingsSection } from "../../ui/kit/settings/controls";
 
 /** The folders whose web pages may run scripts. Trust is given where such a page is shown, and taken back here. */
 export function createTrustedFoldersSection(): HTMLElement {

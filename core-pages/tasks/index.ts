@@ -9,7 +9,7 @@ import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import type { SearchViewHandle } from "../../ui/results/contract/options";
 import { mountSearchView } from "../../ui/results/mount";
-import { pageViewOptions } from "../../ui/results/page-host";
+import { pageViewOptions } from "../../ui/shell/page-host";
 import { mountAskedPage } from "../../ui/shell/vault-page";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { TASKS_VIEW_PATH } from "../../ui/vault/data-layer/vault-files";

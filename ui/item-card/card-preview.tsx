@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { messageOf } from "../../shared/error-message";
 import type { HoverCallback } from "../editor/kit/contracts/link-hover";
+import { clampPreviewParagraphs } from "../editor/kit/preview/clamp-blocks";
 import { readMarkdownBlocks } from "../editor/kit/preview/markdown-blocks";
 import { withLinks } from "../editor/surfaces/drawing/drawing-svg";
 import {
@@ -12,7 +13,7 @@ import type { ItemTarget } from "../records/item-card/targets";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import type { ItemCardData, ItemCardDataApi } from "./contracts";
 import { InkCardView, type InkCardViewProps } from "./ink-card-view";
-import { clampPreviewParagraphs, markInteractiveNoDrag, tagMarkdownSourceLines } from "./preview-blocks";
+import { markInteractiveNoDrag, tagMarkdownSourceLines } from "./preview-blocks";
 import "./item-card.css";
 
 export interface ItemCardPreviewProps {

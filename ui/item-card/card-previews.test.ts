@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
+import { clampPreviewParagraphs } from "../editor/kit/preview/clamp-blocks";
 import type { ItemTarget } from "../records/item-card/targets";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import type { NoteMeta } from "../vault/index/records";
 import { loadItemCardData } from "./card-data";
 import type { ItemCardDataApi } from "./contracts";
-import { clampPreviewParagraphs, tagMarkdownSourceLines } from "./preview-blocks";
+import { tagMarkdownSourceLines } from "./preview-blocks";
 
 function rendered(html: string): HTMLElement {
   const container = document.createElement("div");

@@ -1,6 +1,5 @@
 import { withoutLineStart } from "../note/text/line-start";
 
-const BLANK_LINE = "md-blank-line";
 const LINE_SPAN = "canvas-markdown-line";
 /** The attribute that tells on which line of the note's text a shown block begins, counted from 0. */
 export const BLOCK_LINE_ATTRIBUTE = "data-canvas-block-line";
@@ -9,19 +8,6 @@ export const BLOCK_LINE_ATTRIBUTE = "data-canvas-block-line";
 const PLACES = [":scope", ":scope > .md-part", ".md-column"];
 const KINDS = `p, p > .${LINE_SPAN}, h1, h2, h3, h4, h5, h6, ul > li, ol > li, blockquote, .md-code-block, .md-custom-code, .md-mermaid, table`;
 const BLOCKS = PLACES.flatMap((place) => KINDS.split(", ").map((kind) => `${place} > ${kind}`)).join(", ");
-
-/** Keeps the first blocks of a rendered text, with the blank lines between them. */
-export function clampPreviewParagraphs(container: HTMLElement, count: number): void {
-  const isBlank = (element: Element) => element.classList.contains(BLANK_LINE);
-  const blocks = [...container.children].filter((child) => !isBlank(child));
-  const last = blocks[Math.min(count, blocks.length) - 1];
-  if (!last) {
-    container.replaceChildren();
-    return;
-  }
-  while (last.nextSibling) last.nextSibling.remove();
-  while (container.firstElementChild && isBlank(container.firstElementChild)) container.firstElementChild.remove();
-}
 
 /** Lets pointer gestures on what can be pressed or typed into belong to it, not to the card around it. */
 export function markInteractiveNoDrag(container: HTMLElement): void {

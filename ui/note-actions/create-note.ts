@@ -1,10 +1,10 @@
 import { copyTemplateBlocks, type NoteBlocksData } from "../editor/kit/copy-blocks";
-import { createInkNote } from "../ink/creation/create-ink-note";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
-import type { QuickNoteResult } from "../shell/dialogs/new-note-request";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { CreateNoteOptions } from "../vault/data-layer/operations/notes";
+import { createInkNote } from "./create-ink-note";
+import type { QuickNoteResult } from "./dialogs/new-note-request";
 import type { NoteTemplates } from "./templates";
 
 export type NoteCreationData = NoteBlocksData &

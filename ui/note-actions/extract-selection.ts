@@ -12,13 +12,13 @@ import { showToast } from "../kit/toast";
 import { withDefinitions } from "../note/links/carried-definitions";
 import { scanFencesAndHeadings } from "../note/text/headings";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../records/editor/block-anchors";
-import type { ExtractionChoice, ExtractionHeading } from "../shell/dialogs/extract-dialog";
-import type { QuickNoteOptions, QuickNoteResult } from "../shell/dialogs/new-note-request";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { folderForNew } from "../vault/data-layer/workspace/workspace-policies";
 import { isWithheld } from "../vault/index/withheld";
 import { liveBodyText } from "../vault/live/file-bytes";
 import { createRequestedNote } from "./create-note";
+import type { ExtractionChoice, ExtractionHeading } from "./dialogs/extract-dialog";
+import type { QuickNoteOptions, QuickNoteResult } from "./dialogs/new-note-request";
 import type { NoteTemplates } from "./templates";
 import { trashUntouched } from "./trash-untouched";
 
@@ -72,7 +72,7 @@ export async function chooseExtractionDestination(
   { data, newNoteOptions }: ExtractionPorts,
   request: { readonly mode: "new" | "existing"; readonly sourceNoteId: string | null; readonly selectedText: string },
 ): Promise<ExtractionDestination | null> {
-  const loading = import("../shell/dialogs/extract-dialog");
+  const loading = import("./dialogs/extract-dialog");
   if (request.mode === "new") {
     const defaultTitle = titleFromText(request.selectedText);
     const created = await openWhenLoaded(loading, ({ showExtractNewFileDialog }) =>

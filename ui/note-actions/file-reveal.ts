@@ -1,12 +1,8 @@
 import { messageOf } from "../../shared/error-message";
 import { showToast } from "../kit/toast";
-import {
-  revealFileInFilePanel,
-  revealFolderInFilePanel,
-  revealItemInFilePanel,
-} from "../shell/navigation-drawer/window-panel";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 import { fileKeyOf } from "../vault/index/path-rules";
+import { revealFileInFilePanel, revealFolderInFilePanel, revealItemInFilePanel } from "./window-panel";
 
 /** Shows a file of the vault in the system's own file browser. */
 export type SystemFileBrowser = (path: string) => Promise<{ readonly status: string; readonly message?: string }>;

@@ -184,7 +184,7 @@ async function chooseMergeTarget(source: NoteMeta, notes: readonly NoteMeta[]): 
     .filter((note) => note.id !== source.id && isMergeableNote(note))
     .map((note) => ({ title: mergeNoteTitle(note), detail: notePath(note), note }))
     .sort((a, b) => compareNames(a.title, b.title));
-  const chosen = await openWhenLoaded(import("../shell/dialogs/template-picker"), ({ showTemplatePickerDialog }) =>
+  const chosen = await openWhenLoaded(import("./dialogs/template-picker"), ({ showTemplatePickerDialog }) =>
     showTemplatePickerDialog(items, { heading: "Merge into…", placeholder: "Search notes…" }),
   );
   return chosen?.note ?? null;

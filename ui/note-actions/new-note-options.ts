@@ -1,10 +1,10 @@
 import { openWhenLoaded } from "../kit/keep-typing";
 import { CREATABLE_NOTE_TYPES } from "../note/types/builtins";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
-import type { QuickNoteOptions } from "../shell/dialogs/new-note-request";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { folderForNew } from "../vault/data-layer/workspace/workspace-policies";
 import { getSettings } from "../vault/settings/settings";
+import type { QuickNoteOptions } from "./dialogs/new-note-request";
 import type { NoteTemplates } from "./templates";
 
 /** Notes of these types can only be made where there is a page for them. */

@@ -7,17 +7,15 @@ import { showToast } from "../kit/toast";
 import { providePluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDeviceIdentity } from "../platform/device-identity";
 import { DeviceStateStore } from "../platform/state-store";
-import { type CorePageEntry, isPluginPage, type PluginPageEntry } from "../records/workspace/core-pages";
+import { type CorePageEntry, isPluginPage } from "../records/workspace/core-pages";
 import type { PageParams } from "../records/workspace/layout";
-import type { PageModule } from "../records/workspace/page-context";
 import { shellActions } from "../records/workspace/shell-actions";
 import { workspaceState } from "../records/workspace/workspace-state";
 import { builtAssetPageRoute } from "../shell/asset-page-route";
 import { shellCommands } from "../shell/commands";
 import { ShellNavigationModel } from "../shell/navigation-model";
-import type { ShortcutRegistry } from "../shell/shortcuts/shortcut-registry";
+import type { PluginShell, ShownPlugins } from "../shell/plugins-port";
 import { resolveOpenTarget } from "../shell/workspace-renderer/open-targets";
-import type { Workspace } from "../shell/workspace-renderer/workspace-contract";
 import { workspaceVault } from "../shell/workspace-vault";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { requireVaultData, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
@@ -25,7 +23,7 @@ import { chooseSecretStore } from "../vault/fs/device-secrets";
 import { providePluginFileViewers } from "../viewers/plugin-file-viewers";
 import { PluginHostError, type ReportPluginError } from "./contracts/errors";
 import type { PluginCandidate } from "./contracts/inventory";
-import type { ContributionTransaction, MarkdownBlockRecord } from "./contracts/registry";
+import type { ContributionTransaction } from "./contracts/registry";
 import { PluginActivationController } from "./host/activation-controller";
 import { isHostError } from "./host/diagnostics";
 import { PluginEditorExtensions } from "./host/editor-extensions";
@@ -59,28 +57,15 @@ import { PluginServices } from "./services/plugin-services";
 import { PluginStorage } from "./services/storage";
 import { PluginManagementController } from "./settings/controller";
 
-/** What plug-ins need of the shell. */
-export interface PluginShell {
-  readonly shortcuts: ShortcutRegistry;
-  readonly iconSidebar: HTMLElement | null;
-  workspace(): Workspace | null;
-}
-
 /** The plug-ins of this window. */
-export interface Plugins {
+export interface Plugins extends ShownPlugins {
   readonly controller: PluginManagementController;
   /** For the assistant, which writes small ones. */
   readonly live: LivePluginHost;
   /** Draws blocks in notes. */
   readonly markdownBlocks: MarkdownBlockHost;
-  /** The blocks that can be put into notes. */
-  listMarkdownBlocks(): readonly MarkdownBlockRecord[];
   /** With what the preview page shows a file in a plug-in's viewer, if the person wants that. */
   viewerRoute(path: string, viewerId: string | null): PageParams | null;
-  /** What the workspace mounts to show a plug-in's view. */
-  loadView(page: PluginPageEntry): PageModule;
-  /** Turns a plug-in off once the person has confirmed it. */
-  disable(page: PluginPageEntry): Promise<void>;
 }
 
 /** Puts together all that finds, runs and shows plug-ins, and keeps it at whichever vault is open. */

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { unsavedProperties } from "../editor/pane/unsaved-properties";
+import { tellOfDoneOccurrence } from "../note-actions/done-occurrences";
 import type { SearchResult } from "../search/result";
-import { tellOfDoneOccurrence } from "../shell/done-occurrences";
 import { noteText, openTestVault } from "../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../vault/data-layer/workspace-scope";
 import { applyBulkPropertyUpdate } from "./bulk/property-update";

@@ -1,10 +1,10 @@
 import { showPromptDialog } from "../kit/dialogs";
+import { showFilePlacementPickerDialog } from "../note-actions/places/placement-picker";
 import type { PlacementParent } from "../records/navigation/placements";
 import { DEFAULT_SEARCH_QUERY } from "../records/search/constants";
 import type { SavedViewRecord } from "../records/search/saved-views";
 import { DEFAULT_CONFIG, normalizeSearchConfig } from "../records/search/search-config";
 import { showSearchQueryDialog } from "../search/inputs/search-query-dialog";
-import { showFilePlacementPickerDialog } from "../shell/navigation-drawer/placement-picker";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { FolderTreeNode } from "../vault/index/listings";
 

@@ -12,7 +12,7 @@ import { pauseNoteSessionInput } from "../note-session/note-sessions";
 import { flushOpenDocuments } from "../note-session/open-documents";
 import type { QuitParticipants } from "../platform/desktop/desktop-quit";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
-import { registerNativePluginNetworkTransport } from "../plugins/services/network/registered-transport";
+import { registerNativePluginNetworkTransport } from "../platform/desktop/registered-plugin-transport";
 import { registerReminderNotifier } from "../routines/reminders/notification-plan";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";

@@ -17,7 +17,7 @@ import { OwnerShares } from "../sync/share/owner-shares";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { holdActiveNoteOpen } from "./active-note-target";
-import { openPlugins, pluginBlockHost } from "./plugins";
+import { windowPlugins } from "./plugins-port";
 import { createFileReferencesButton } from "./references-panel/show-references";
 import { createVaultReferencePorts } from "./references-panel/vault-ports";
 import { type TaggedDocuments, tagDataOf } from "./tag-data";
@@ -43,14 +43,14 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
       holdActiveNoteOpen,
       storeBeforeClosing,
       templates,
-      pluginBlocks: async () => (await openPlugins()).listMarkdownBlocks(),
+      pluginBlocks: async () => (await windowPlugins().openPlugins()).listMarkdownBlocks(),
       askRegionLayout: () =>
         openWhenLoaded(import("../editor/note-editor/regions/layout-dialog"), ({ showRegionLayoutDialog }) =>
           showRegionLayoutDialog({ heading: "Add region", confirmText: "Create" }),
         ),
       extraction: () => loadExtraction(vault, templates),
       pickFolder: (request) =>
-        openWhenLoaded(import("./navigation-drawer/placement-picker"), ({ showFolderPickerDialog }) =>
+        openWhenLoaded(import("../note-actions/places/placement-picker"), ({ showFolderPickerDialog }) =>
           showFolderPickerDialog({ ...request, getFolderTree: () => vault.listFolderTree() }),
         ),
       showMonth,
@@ -64,7 +64,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
       },
       languageTools: async () => (await import("../ai/translation/language-tools")).languageTools,
       pickItem: (items, options) =>
-        openWhenLoaded(import("./dialogs/template-picker"), ({ showTemplatePickerDialog }) =>
+        openWhenLoaded(import("../note-actions/dialogs/template-picker"), ({ showTemplatePickerDialog }) =>
           showTemplatePickerDialog(items, options),
         ),
     }),
@@ -81,7 +81,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
         readLockedNoteContent: (noteId) => vault.readLockedNote(noteId),
         ensureLockerUnlocked: () => withLockedNotes(({ ensureLockerUnlocked }) => ensureLockerUnlocked()),
       }),
-      markdownBlockHost: () => pluginBlockHost,
+      markdownBlockHost: () => windowPlugins().pluginBlockHost,
       loadSearchView: () => import("../results/mount"),
       loadAggregateView: () => import("../results/aggregate/aggregate-widget"),
       propertyTokens: { scan: scanPropertyTokens, format: formatPropertyDisplayValue },

@@ -16,7 +16,7 @@ export async function makeNote(title: string, make: () => Promise<boolean>): Pro
       hasCaret = await make();
       if (words !== "") await writeWords(words, hasCaret);
     } catch (error) {
-      const { askToMakeNoteAgain } = await import("./dialogs/unmade-note-dialog");
+      const { askToMakeNoteAgain } = await import("../note-actions/dialogs/unmade-note-dialog");
       again = askToMakeNoteAgain(title, error, words);
       hasCaret = true;
     } finally {

@@ -6,6 +6,7 @@ import { leaveNewNoteClosed, markRecentlyCreatedNote, whenNewNoteSettles } from 
 import { showToast } from "../kit/toast";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import { type CreatedNote, createRequestedNote } from "../note-actions/create-note";
+import type { QuickNoteResult } from "../note-actions/dialogs/new-note-request";
 import type { LinkPlace } from "../note-actions/link-place";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates } from "../note-actions/templates";
@@ -14,7 +15,6 @@ import type { NewFileDialogOptions } from "../records/workspace/page-context";
 import { hasPage, workspaceState } from "../records/workspace/workspace-state";
 import { folderForNew } from "../vault/data-layer/workspace/workspace-policies";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
-import type { QuickNoteResult } from "./dialogs/new-note-request";
 import { makeNote } from "./make-note";
 import type { TypedNote } from "./new-note-ahead/new-note-ahead";
 import { openVaultData } from "./workspace-vault";
@@ -31,7 +31,7 @@ export async function createNoteFromShell(
   const writingIn = showInsertLinkOption ? document.activeElement : null;
   let linkPlace = null as LinkPlace | null;
   const loading = Promise.all([
-    import("./dialogs/new-note-dialog"),
+    import("../note-actions/dialogs/new-note-dialog"),
     import("../note-actions/link-place"),
     getNoteTypeRegistry().ensureLoaded(),
   ]);

@@ -13,6 +13,7 @@ import { installTooltips } from "../kit/tooltip";
 import { installWindowKeys } from "../kit/window-keys";
 import { showFolderInFilePanel } from "../note-actions/file-reveal";
 import { pluginNoteActions } from "../note-actions/plugin-note-actions";
+import { installFilePanel } from "../note-actions/window-panel";
 import { offerRefusedWords, RefusedNotes } from "../note-session/refused-notes";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
@@ -54,11 +55,10 @@ import { itemFavourites } from "./navigation-drawer/favourites/item-favourites";
 import { openNoteOfVault } from "./navigation-drawer/favourites/open-favourite";
 import { FilePanel } from "./navigation-drawer/file-panel";
 import { IconSidebar } from "./navigation-drawer/icon-sidebar";
-import { installFilePanel } from "./navigation-drawer/window-panel";
 import { createNoteFromShell, writeNoteFromStart } from "./new-note";
 import { showNewNoteAhead } from "./new-note-ahead/new-note-ahead";
 import { createPageNavigation, rememberShownPage } from "./page-navigation";
-import { followPlugins, openPlugins, pluginViewerRoute, providePluginShell } from "./plugins";
+import { windowPlugins } from "./plugins-port";
 import { provideQuickOpenCommands } from "./quick-open/command-entries";
 import { startQuickOpen } from "./quick-open/start-quick-open";
 import { availableSettingsTabs } from "./settings/settings-tabs";
@@ -171,7 +171,7 @@ async function openShell(): Promise<Workspace> {
   // Opening the vault, the workspace and the drawer in one go would keep the window from answering.
   await nextTurn();
   startupProgress.stage("workspace");
-  providePluginShell({
+  windowPlugins().providePluginShell({
     shortcuts: shortcutRegistry,
     iconSidebar: document.getElementById("icon-sidebar"),
     workspace: () => workspace,
@@ -249,7 +249,7 @@ async function completeWindow(open: Workspace): Promise<void> {
   // A page that fails says so in its pane, where it can be closed. One that never answers must not hold up the rest.
   const patience = new Promise((resolve) => setTimeout(resolve, FIRST_PAGE_PATIENCE_MS));
   await Promise.race([open.visiblePagesMounted, patience]);
-  followPlugins();
+  windowPlugins().followPlugins();
   followImportRoutines();
   // Only where somebody has signed in, since it loads all of sync.
   if (readDeviceKey(localStorage, TOLD_OFFERS_KEY) !== null) {
@@ -271,16 +271,18 @@ function showWorkspace(): Workspace {
     vaultKey: activeVaultKey,
     loadPage: (page) =>
       isPluginPage(page)
-        ? openPlugins().then((plugins) => plugins.loadView(page))
+        ? windowPlugins()
+            .openPlugins()
+            .then((plugins) => plugins.loadView(page))
         : loadCorePageModule(page).catch((error: unknown) => {
             void tellOfUpdate();
             throw error;
           }),
-    disablePlugin: async (page) => (await openPlugins()).disable(page),
+    disablePlugin: async (page) => (await windowPlugins().openPlugins()).disable(page),
     pageServices: () => ({ ...pluginNoteActions, ...voiceCapture }),
     vault: workspaceVault,
     assetRoute: builtAssetPageRoute,
-    pluginFileViewer: pluginViewerRoute,
+    pluginFileViewer: windowPlugins().pluginViewerRoute,
     recentItems,
     favourites: itemFavourites,
     revealFolder: (path) => void showFolderInFilePanel(path),

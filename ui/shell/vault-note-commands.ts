@@ -2,11 +2,11 @@ import { afterKeptTyping, openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
 import { nativeFetchCapabilities } from "../meals/import/native-fetch";
 import type { FrontmatterValue } from "../note/text/records";
+import { showFolderPickerDialog } from "../note-actions/places/placement-picker";
 import type { PageParams } from "../records/workspace/layout";
 import { shellActions } from "../records/workspace/shell-actions";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { CommandTable } from "./commands";
-import { showFolderPickerDialog } from "./navigation-drawer/placement-picker";
 import { createNoteCommands } from "./note-commands";
 import { onceVaultIsOpen } from "./vault-opening";
 import { openVaultData } from "./workspace-vault";
@@ -57,7 +57,7 @@ export function provideNoteCommands(
   table.provide("unresolved-links", {
     isAvailable,
     async run() {
-      const dialog = import("./dialogs/unresolved-links-dialog");
+      const dialog = import("../note-actions/dialogs/unresolved-links-dialog");
       await openWhenLoaded(dialog, ({ showUnresolvedLinksDialog }) => showUnresolvedLinksDialog(requireVaultData()));
     },
   });

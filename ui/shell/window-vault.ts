@@ -1,5 +1,6 @@
 import { startupProgress } from "../kit/startup/startup-progress";
 import { showToast } from "../kit/toast";
+import { tellOfDoneOccurrence } from "../note-actions/done-occurrences";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
@@ -9,7 +10,6 @@ import { createSourceWriteRuntime } from "../vault/source-writes/source-write-ru
 import { appLifecycle } from "../vault/startup/app-lifecycle";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { isDesktop } from "./desktop";
-import { tellOfDoneOccurrence } from "./done-occurrences";
 import { showLastNoteAhead } from "./last-note/show-ahead";
 import { tellOfUnshared } from "./unshared-notices";
 import { loadAndroidVault, loadBrowserVault, requestVaultFolder } from "./vault-folder";

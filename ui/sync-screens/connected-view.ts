@@ -4,7 +4,7 @@ import {
   createSettingsSection,
   createSettingsStatus,
   createSettingsSwitch,
-} from "../shell/settings/controls";
+} from "../kit/settings/controls";
 import { chooseUpdates, sendsUpdates } from "../sync/update-choice";
 import { syncDiagnostics } from "./diagnostics";
 import { heldFiles } from "./held-files";

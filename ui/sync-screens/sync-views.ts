@@ -1,7 +1,7 @@
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
+import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../kit/settings/controls";
 import type { SyncBindingErrorCode } from "../records/sync/sync-binding";
-import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../shell/settings/controls";
 import { chooseServer, getDefaultServerUrl, getGivenServer, type ServerChoice } from "../sync/account/server-choice";
 import { openJoinModal } from "./passphrase-modal";
 import { describeBindingError } from "./status-text";

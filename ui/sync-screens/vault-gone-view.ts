@@ -1,5 +1,5 @@
 import { createButton } from "../kit/controls";
-import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../shell/settings/controls";
+import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../kit/settings/controls";
 import { describeSyncStatus } from "./status-text";
 import { chooseVault } from "./sync-views";
 import type { SyncViewContext } from "./view-context";

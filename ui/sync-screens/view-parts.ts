@@ -1,7 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { buildElement, type ElementChild } from "../kit/build-element";
 import { createButton } from "../kit/controls";
-import { createSettingsRow, createSettingsStatus } from "../shell/settings/controls";
+import { createSettingsRow, createSettingsStatus } from "../kit/settings/controls";
 import { showConfirmModal } from "./confirm-modal";
 import { signOut } from "./sign-out";
 import type { SyncViewContext } from "./view-context";

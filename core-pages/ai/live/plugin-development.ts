@@ -1,5 +1,5 @@
 import type { LivePluginHost } from "../../../ui/ai/assistant/plugin-development";
-import { openPlugins } from "../../../ui/shell/plugins";
+import { openPlugins } from "../../../ui/plugins/window-plugins";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { getWorkspaceScope } from "../../../ui/vault/data-layer/workspace-scope";
 import { LiveCustomizationError } from "./input";

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useRef, useState } from "react";
 import { messageOf } from "../../../shared/error-message";
 import { AGGREGATE_WIDGET_NODE, SEARCH_WIDGET_NODE } from "../../../ui/records/canvas/constants";
 import { serializeSearchConfig } from "../../../ui/records/search/search-config";
-import { pageViewOptions } from "../../../ui/results/page-host";
+import { pageViewOptions } from "../../../ui/shell/page-host";
 import { useCanvasEditor } from "../board/editor-context";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";
 import { CanvasNodeShell } from "../palettes/node-shell";

@@ -1,8 +1,8 @@
 import type { CalendarIgnoredRule } from "../../../shared/account/calendar-calls";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton } from "../../../ui/kit/controls";
+import { createSettingsSection } from "../../../ui/kit/settings/controls";
 import { normalizeHexColor } from "../../../ui/note/properties/color";
-import { createSettingsSection } from "../../../ui/shell/settings/controls";
 import type { CalendarSectionParts } from "./contracts";
 import { usualColor } from "./provider-card";
 import { PROVIDER_NAMES } from "./texts";

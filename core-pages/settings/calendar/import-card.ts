@@ -3,7 +3,7 @@ import type { CalendarVaultHealth } from "../../../shared/calendar/service-recor
 import { momentText } from "../../../ui/calendar/views/labels";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton } from "../../../ui/kit/controls";
-import { createSettingsRow, createSettingsSection, createSettingsSwitch } from "../../../ui/shell/settings/controls";
+import { createSettingsRow, createSettingsSection, createSettingsSwitch } from "../../../ui/kit/settings/controls";
 import type { CalendarSectionParts } from "./contracts";
 import { healthPill, pill, WINDOW_FIELDS, type WindowField, windowProblem } from "./texts";
 

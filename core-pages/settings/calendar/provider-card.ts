@@ -10,9 +10,9 @@ import { momentText } from "../../../ui/calendar/views/labels";
 import { COLOR_PRESETS, enhanceColorInput } from "../../../ui/editor/properties/color-picker";
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton } from "../../../ui/kit/controls";
+import { createSettingsSection } from "../../../ui/kit/settings/controls";
 import { normalizeHexColor } from "../../../ui/note/properties/color";
 import { formatDatePattern } from "../../../ui/records/search/date-display";
-import { createSettingsSection } from "../../../ui/shell/settings/controls";
 import type { CalendarSectionParts } from "./contracts";
 import { connectionPill, failureText, healthPill, PROVIDER_NAMES, pill } from "./texts";
 

@@ -5,6 +5,12 @@ import { createButton } from "../../../ui/kit/controls";
 import { showConfirmDialog } from "../../../ui/kit/dialogs";
 import { createIcon } from "../../../ui/kit/icons";
 import { type ModalShellHandle, openModalFrame } from "../../../ui/kit/modal-shell";
+import {
+  createSettingsRow,
+  createSettingsSection,
+  createSettingsSelect,
+  createSettingsTextInput,
+} from "../../../ui/kit/settings/controls";
 import { BUILT_IN_NOTE_TYPES, BUILTIN_TYPE_DECLARATIONS, NOTE_TYPE_LABELS } from "../../../ui/note/types/builtins";
 import { noteTypeDescendants } from "../../../ui/note/types/family";
 import { parseIconReference } from "../../../ui/note/types/icon-reference";
@@ -12,12 +18,6 @@ import { renderIconRef } from "../../../ui/note/types/icons";
 import type { NoteTypeRegistrySnapshot, ResolvedNoteType } from "../../../ui/note/types/note-type";
 import { resolveNoteType } from "../../../ui/note/types/resolve";
 import { createTemplates } from "../../../ui/note-actions/templates";
-import {
-  createSettingsRow,
-  createSettingsSection,
-  createSettingsSelect,
-  createSettingsTextInput,
-} from "../../../ui/shell/settings/controls";
 import { createFolderInput } from "../../../ui/shell/settings/folder-input";
 import { lastingKeyOf, openVaultData } from "../../../ui/shell/workspace-vault";
 import { describeInbox, describeTypeFolder } from "./catalogue";

@@ -3,6 +3,7 @@ import { openPropertyConfigPanel } from "../../../ui/editor/properties/config/pr
 import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/kit/controls";
 import { openWhenLoaded } from "../../../ui/kit/keep-typing";
+import { createSettingsSection, createSettingsSelect } from "../../../ui/kit/settings/controls";
 import { showToast } from "../../../ui/kit/toast";
 import { getPropertyDefinitionStore } from "../../../ui/note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS } from "../../../ui/note/types/builtins";
@@ -13,7 +14,6 @@ import type {
   TypePropertyEntry,
 } from "../../../ui/note/types/note-type";
 import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
-import { createSettingsSection, createSettingsSelect } from "../../../ui/shell/settings/controls";
 import { labelOfProperty } from "./catalogue";
 import { moveDraftProperty, type NoteTypeDraft, type PropertyPatch, patchDraftProperty } from "./draft";
 

@@ -3,7 +3,6 @@ import { buildElement, uniqueElementId } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { showConfirmDialog } from "../../kit/dialogs";
 import { wrapPasswordInput } from "../../kit/password-input";
-import { languageLabel, languageOptions, normalizeLanguageCode } from "../../note/locale/languages";
 import {
   createSettingsRow,
   createSettingsSection,
@@ -11,7 +10,8 @@ import {
   createSettingsStatus,
   createSettingsSwitch,
   createSettingsTextInput,
-} from "../../shell/settings/controls";
+} from "../../kit/settings/controls";
+import { languageLabel, languageOptions, normalizeLanguageCode } from "../../note/locale/languages";
 import type { GeneralSettings } from "../../vault/settings/app-settings";
 import { getSettings, updateSettings } from "../../vault/settings/settings";
 import { readExplainModelChoice, writeExplainModelChoice } from "../language-tasks/explain-translation";

@@ -1,7 +1,7 @@
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import type { ConfirmDialogOptions } from "../../kit/dialogs";
-import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
+import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../kit/settings/controls";
 import type {
   NetworkApprovalCandidate,
   NetworkConnectionReview,

@@ -1,13 +1,13 @@
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { copyTextToClipboard } from "../../kit/copy-text";
-import { PLUGIN_HOST_API_VERSION } from "../../records/plugin-api/constants";
 import {
   createSettingsRow,
   createSettingsSection,
   createSettingsStatus,
   createSettingsSwitch,
-} from "../../shell/settings/controls";
+} from "../../kit/settings/controls";
+import { PLUGIN_HOST_API_VERSION } from "../../records/plugin-api/constants";
 import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { PluginCandidate } from "../contracts/inventory";
 import { DEVELOPER_KIT } from "./developer-kit";

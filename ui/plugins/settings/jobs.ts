@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { createButton } from "../../kit/controls";
+import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../kit/settings/controls";
 import type { PluginJobStatus } from "../../records/plugin-api/method-values";
-import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
 import type { JobPause, PluginJobInspection } from "../services/jobs/job-records";
 import type { PluginJobsController } from "../services/jobs/jobs-controller";
 

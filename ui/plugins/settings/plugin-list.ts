@@ -1,8 +1,8 @@
 import { buildElement } from "../../kit/build-element";
 import { createButton, createEmptyState } from "../../kit/controls";
 import { createIcon } from "../../kit/icons";
+import { createSettingsRow, createSettingsSection, createSettingsSwitch } from "../../kit/settings/controls";
 import { PLUGIN_FOLDER } from "../../records/plugin-api/constants";
-import { createSettingsRow, createSettingsSection, createSettingsSwitch } from "../../shell/settings/controls";
 import type { PluginCandidate } from "../contracts/inventory";
 import { drawDeveloperResources } from "./developer";
 import type { DrawnParts } from "./drawn-parts";

@@ -1,10 +1,10 @@
 import type { DisposablePreview } from "../../ai/assistant/plugin-development";
 import { buildElement } from "../../kit/build-element";
 import { type ButtonOptions, createButton } from "../../kit/controls";
+import { createSettingsRow, createSettingsSection } from "../../kit/settings/controls";
 import type { LivePluginBundle } from "../../records/plugin-api/live-bundle";
 import type { LivePluginContent } from "../../records/plugin-api/live-content";
 import type { LiveRevisionSummary } from "../../records/plugin-api/live-records";
-import { createSettingsRow, createSettingsSection } from "../../shell/settings/controls";
 
 /** What a live plug-in was before it changed, and what another device made of it. */
 export interface LiveRevisions {

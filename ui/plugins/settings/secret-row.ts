@@ -1,10 +1,10 @@
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import type { ConfirmDialogOptions } from "../../kit/dialogs";
+import { createSettingsRow, createSettingsStatus } from "../../kit/settings/controls";
 import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import type { PluginSecretStorageState } from "../../records/plugin-api/method-values";
 import type { SecretSetting } from "../../records/plugin-api/settings";
-import { createSettingsRow, createSettingsStatus } from "../../shell/settings/controls";
 import type { PluginSecretController } from "../services/secrets/secret-controller";
 import type { SecretPresence } from "../services/secrets/secret-service";
 

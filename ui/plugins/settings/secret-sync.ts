@@ -1,11 +1,11 @@
 import { buildElement } from "../../kit/build-element";
-import type { PluginSecretStorageState } from "../../records/plugin-api/method-values";
 import {
   createSettingsRow,
   createSettingsSection,
   createSettingsStatus,
   createSettingsSwitch,
-} from "../../shell/settings/controls";
+} from "../../kit/settings/controls";
+import type { PluginSecretStorageState } from "../../records/plugin-api/method-values";
 import type { PluginSecretController } from "../services/secrets/secret-controller";
 import { SECRET_PLACES } from "./secret-row";
 

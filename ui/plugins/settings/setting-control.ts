@@ -1,4 +1,11 @@
 import { buildElement } from "../../kit/build-element";
+import {
+  createPicker,
+  createSettingsSelect,
+  createSettingsSwitch,
+  createSettingsTextInput,
+  type PickerOptions,
+} from "../../kit/settings/controls";
 import type {
   NumberSetting,
   ReferenceSetting,
@@ -7,18 +14,11 @@ import type {
   SettingField,
 } from "../../records/plugin-api/settings";
 import type { JsonValue } from "../../records/plugin-api/shapes";
-import {
-  createNotePicker,
-  createPicker,
-  createSettingsSelect,
-  createSettingsSwitch,
-  createSettingsTextInput,
-  type PickerOptions,
-} from "../../shell/settings/controls";
 import { createFolderInput } from "../../shell/settings/folder-input";
 import { openVaultData } from "../../shell/workspace-vault";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { listFileChoices, listNoteChoices, type VaultChoice } from "../services/vault-choices";
+import { createNotePicker } from "./note-picker";
 
 export type ValueSetting = Exclude<SettingField, SecretSetting>;
 
@@ -110,7 +110,7 @@ function chooseFrom(list: ListChoices): PickerOptions["pick"] {
   return async ({ title, value: current }) => {
     const data = openVaultData();
     const choices = data ? await list(data) : [];
-    const { showTemplatePickerDialog } = await import("../../shell/dialogs/template-picker");
+    const { showTemplatePickerDialog } = await import("../../note-actions/dialogs/template-picker");
     // What is chosen already is marked, as the first of the list is.
     const isCurrent = ({ value }: VaultChoice) => value === current;
     const items = [...choices.filter(isCurrent), ...choices.filter((choice) => !isCurrent(choice))];

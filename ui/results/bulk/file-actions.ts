@@ -5,7 +5,7 @@ import { splitPath } from "../../../shared/fs/paths";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { showToast, toastWhileSlow } from "../../kit/toast";
 import { withDeletionProgress } from "../../note-actions/file-delete-confirmation";
-import { confirmNameClashes, type FileWay, rememberNames } from "../../shell/navigation-drawer/name-clashes";
+import { confirmNameClashes, type FileWay, rememberNames } from "../../note-actions/places/name-clashes";
 import type { MoveFilesOptions } from "../../vault/data-layer/operations/moves";
 import { TOAST_FAILURE_MS } from "../constants";
 import type { ViewRow } from "../contract/columns";

@@ -2,12 +2,12 @@ import { openWhenLoaded } from "../../kit/keep-typing";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { type CreatedNote, createRequestedNote } from "../../note-actions/create-note";
+import type { QuickNoteResult } from "../../note-actions/dialogs/new-note-request";
 import { newNoteDialogOptions } from "../../note-actions/new-note-options";
 import { type NewNotePlan, planNewNote } from "../../note-actions/new-note-plan";
 import { createTemplates } from "../../note-actions/templates";
 import { localDateKey } from "../../records/routines/completion-inputs";
 import { hasPage } from "../../records/workspace/workspace-state";
-import type { QuickNoteResult } from "../../shell/dialogs/new-note-request";
 import type { SearchView } from "../contract/view";
 import { type FieldValues, mergeFieldSets, type NewRowContext, newRowContext, resolveNewRowFolder } from "./defaults";
 import { confirmWithReminder } from "./reminder-dialog";
@@ -59,7 +59,7 @@ export async function askForNewNote(
   const { defaultTemplate } = view.config;
   const values = mergeFieldSets(context.values, groupValues);
   const templates = createTemplates(view.data);
-  const dialog = import("../../shell/dialogs/new-note-dialog");
+  const dialog = import("../../note-actions/dialogs/new-note-dialog");
   const options = {
     ...newNoteDialogOptions(view.data, templates, hasPage),
     defaultType: type,

@@ -1,8 +1,8 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
+import { allDestinations, filterDestinations, moreDestinationsHint } from "../../note-actions/places/destinations";
 import type { FileCollection } from "../../records/navigation/placements";
 import { readVaultDragItems, VAULT_DRAG_TYPE, writeVaultDragPayload } from "../../records/navigation/vault-drag";
-import { allDestinations, filterDestinations, moreDestinationsHint } from "./destinations";
 import { compareFiles, FolderSorting, normalizeFolderSortConfig } from "./folder-sorting";
 import { normalizeNavBadge } from "./nav-badge";
 import { applyNavigationLayout, moveNavigationItem, normalizeNavigationLayout } from "./navigation-layout";

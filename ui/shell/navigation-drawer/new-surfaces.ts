@@ -52,7 +52,7 @@ export function newSurfaceEntries(
   }
   if (hasPage("ink")) {
     const create = async (title: string) => {
-      const { createInkNote } = await import("../../ink/creation/create-ink-note");
+      const { createInkNote } = await import("../../note-actions/create-ink-note");
       const created = await createInkNote(requireVaultData(), { title, subdir: folder });
       if (created.status === "blocked") throw new Error(created.message);
       closeTemporary();

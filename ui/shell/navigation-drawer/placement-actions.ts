@@ -5,6 +5,7 @@ import { type MenuEntry, openMenu } from "../../kit/menu";
 import type { PopoverAnchor } from "../../kit/popover";
 import { showToast } from "../../kit/toast";
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../note-actions/file-reveal";
+import type { PlacementPickerOptions } from "../../note-actions/places/placement-picker";
 import type { PlacementParent, PlacementTarget } from "../../records/navigation/placements";
 import type { ShellActions } from "../../records/workspace/shell-actions";
 import type { FileTree } from "./file-tree";
@@ -12,7 +13,6 @@ import { newSurfaceEntries } from "./new-surfaces";
 import type { PanelActions } from "./panel-actions";
 import type { FileItem } from "./panel-items";
 import { type CollectionItem, type LinkItem, type PlacedItem, type SavedViewItem, targetOf } from "./placed-items";
-import type { PlacementPickerOptions } from "./placement-picker";
 import type { PlacementVault } from "./placement-vault";
 
 export interface PlacementActionPorts {

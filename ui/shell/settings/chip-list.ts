@@ -1,7 +1,7 @@
 import Sortable from "sortablejs";
 import { buildElement } from "../../kit/build-element";
 import { joinTabStops } from "../../kit/joined-stops";
-import "./settings.css";
+import "../../kit/settings/settings.css";
 
 export interface ChipListOptions {
   readonly values: readonly string[];

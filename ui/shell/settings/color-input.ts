@@ -1,7 +1,7 @@
 import { enhanceColorInput } from "../../editor/properties/color-picker";
 import { buildElement } from "../../kit/build-element";
-import type { Writer } from "./controls";
-import "./settings.css";
+import type { Writer } from "../../kit/settings/controls";
+import "../../kit/settings/settings.css";
 
 const HEX = /^#[0-9a-f]{3,8}$/i;
 

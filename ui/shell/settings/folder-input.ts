@@ -1,9 +1,9 @@
 import { buildElement } from "../../kit/build-element";
 import { createIcon } from "../../kit/icons";
-import { folderPathsOf } from "../navigation-drawer/destinations";
+import type { Writer } from "../../kit/settings/controls";
+import { folderPathsOf } from "../../note-actions/places/destinations";
 import { openVaultData } from "../workspace-vault";
-import type { Writer } from "./controls";
-import "./settings.css";
+import "../../kit/settings/settings.css";
 
 let suggestions: readonly string[] | null = null;
 

@@ -7,7 +7,7 @@ import {
   createSettingsSection,
   createSettingsStatus,
   createSettingsSwitch,
-} from "../settings/controls";
+} from "../../kit/settings/controls";
 
 export interface UpdatesSectionPorts {
   readonly updates: UpdatesBridge;

@@ -1,6 +1,6 @@
 import { createButton } from "../../kit/controls";
+import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../kit/settings/controls";
 import type { WorkspaceSyncStatus } from "../../records/sync/sync-handle";
-import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../shell/settings/controls";
 import { heldFiles } from "../held-files";
 import { describeSyncStatus } from "../status-text";
 import type { SyncViewContext } from "../view-context";

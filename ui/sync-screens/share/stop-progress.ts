@@ -1,7 +1,7 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
-import { createSettingsStatus } from "../../shell/settings/controls";
+import { createSettingsStatus } from "../../kit/settings/controls";
 import type { StopBlocker } from "../../sync/share/stop-blockers";
 import { buttons, hint, run } from "../view-parts";
 import { confirmSharingChange } from "./ask";

@@ -13,7 +13,6 @@ import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../kit/build-element";
 import { createButton } from "../../../kit/controls";
 import { formatSize } from "../../../kit/format-size";
-import { LOCAL_PROVIDER_ID } from "../../../records/ai/providers";
 import {
   createNumberInput,
   createSettingsRow,
@@ -22,7 +21,8 @@ import {
   createSettingsSwitch,
   createUnit,
   numberWriter,
-} from "../../../shell/settings/controls";
+} from "../../../kit/settings/controls";
+import { LOCAL_PROVIDER_ID } from "../../../records/ai/providers";
 import { IDLE_UNLOAD_MINUTES_MAX, type OnDevicePreferences } from "../../selected-model/on-device/preferences";
 import { onDeviceState } from "../../selected-model/on-device/state";
 import { getAiProvider } from "../../selected-model/provider-registry";

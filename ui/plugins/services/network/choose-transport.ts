@@ -1,6 +1,6 @@
+import { getNativePluginNetworkTransport } from "../../../platform/desktop/registered-plugin-transport";
 import { createBrowserPluginNetworkTransport } from "./browser-transport";
 import { createNativeSender } from "./native-transport";
-import { getNativePluginNetworkTransport } from "./registered-transport";
 import type { ChooseTransport } from "./transport";
 
 const chooseInBrowser = createBrowserPluginNetworkTransport();

@@ -1,8 +1,8 @@
 import { fileNameOf } from "../../../../shared/fs/paths";
+import { clampPreviewParagraphs } from "../../../editor/kit/preview/clamp-blocks";
 import { installValueInteractions } from "../../../editor/properties/value-interactions";
 import { mountMarkdownPreviewSurface } from "../../../editor/surfaces/preview/markdown-preview-surface";
 import { sourceNoteContextFromRecord } from "../../../editor/surfaces/preview/source-note-context";
-import { clampPreviewParagraphs } from "../../../item-card/preview-blocks";
 import { buildElement } from "../../../kit/build-element";
 import { classifyMediaUrl } from "../../../note/links/media-url";
 import { isOutsideEvent } from "../../../note/properties/field-class";

@@ -1,8 +1,9 @@
 import type { MarkdownBlockHost } from "../editor/kit/preview/ports";
-import type { PluginShell, Plugins } from "../plugins/start";
 import type { PageParams } from "../records/workspace/layout";
+import type { PluginShell } from "../shell/plugins-port";
+import { whenVaultOpens } from "../shell/workspace-vault";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import { whenVaultOpens } from "./workspace-vault";
+import type { Plugins } from "./start";
 
 let shell: PluginShell | null = null;
 let running: Promise<Plugins> | null = null;
@@ -15,7 +16,7 @@ export function providePluginShell(ports: PluginShell): void {
 
 /** The plug-ins of this window. Their code is loaded for the first who asks. */
 export function openPlugins(): Promise<Plugins> {
-  running ??= import("../plugins/start")
+  running ??= import("./start")
     .then(async ({ startPlugins }) => {
       plugins = await startPlugins(shell!);
       return plugins;

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from "vitest";
-import type { InkBlockedReason } from "../../vault/data-layer/operations/ink";
+import type { InkBlockedReason } from "../vault/data-layer/operations/ink";
 import { createInkNote } from "./create-ink-note";
 
 const state = globalThis as { __quimbelLastSyncStateDetail?: unknown };

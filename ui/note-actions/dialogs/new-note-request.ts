@@ -1,10 +1,10 @@
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import type { NoteTypeRegistrySnapshot } from "../../note/types/note-type";
 import type { NoteTypeRegistry } from "../../note/types/registry-contract";
-import type { NewNotePlan, QueryDefaults } from "../../note-actions/new-note-plan";
-import type { CreationTemplate } from "../../note-actions/templates";
 import type { HabitSchedule, HabitTarget } from "../../records/routines/types";
 import type { FolderTreeNode } from "../../vault/index/listings";
+import type { NewNotePlan, QueryDefaults } from "../new-note-plan";
+import type { CreationTemplate } from "../templates";
 
 export interface TemplateRequest {
   readonly templateId: string;

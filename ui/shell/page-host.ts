@@ -1,9 +1,9 @@
 import type { OpenTarget, PageContext } from "../records/workspace/page-context";
-import { builtAssetPageRoute } from "../shell/asset-page-route";
-import { resolveOpenTarget } from "../shell/workspace-renderer/open-targets";
-import { workspaceVault } from "../shell/workspace-vault";
+import type { OpenRowOptions, SearchViewOptions } from "../results/contract/options";
 import { getWorkspaceContext } from "../vault/data-layer/workspace-scope";
-import type { OpenRowOptions, SearchViewOptions } from "./contract/options";
+import { builtAssetPageRoute } from "./asset-page-route";
+import { resolveOpenTarget } from "./workspace-renderer/open-targets";
+import { workspaceVault } from "./workspace-vault";
 
 /** Opens a thing of the vault from a page: each on the page that shows it. False when none does. */
 export function openFromPage(ctx: PageContext, target: OpenTarget, { newPane = false }: OpenRowOptions = {}): boolean {

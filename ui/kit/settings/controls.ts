@@ -1,6 +1,5 @@
-import { buildElement, uniqueElementId } from "../../kit/build-element";
-import { createButton, createSelect } from "../../kit/controls";
-import { lastingKeyOf, openVaultData } from "../workspace-vault";
+import { buildElement, uniqueElementId } from "../build-element";
+import { createButton, createSelect } from "../controls";
 import "./settings.css";
 
 // The rows and controls that every page of settings is made of. A control gets its present value and tells what
@@ -150,12 +149,6 @@ export function numberWriter(write: Writer, current: () => number | string): Num
   return Object.assign((value: string) => write(value), { current });
 }
 
-export interface PickedNote {
-  readonly id: string;
-  readonly title?: string | null;
-  readonly filename?: string | null;
-}
-
 export interface PickerOptions {
   readonly value: string | null;
   readonly title: string;
@@ -165,26 +158,6 @@ export interface PickerOptions {
   /** Asks the person for one; "" or nothing is a cancel. */
   pick(request: { readonly title: string; readonly value: string }): Promise<string | null | undefined>;
   onChange(value: string | null): void;
-}
-
-export interface NotePickerOptions extends Omit<PickerOptions, "describe" | "pick"> {
-  readonly pickNote: PickerOptions["pick"];
-}
-
-/** What a field shows for a chosen note. */
-export function describePickedNote(noteId: string | null, notes: readonly PickedNote[]): string {
-  if (!noteId) return "";
-  const note = notes.find(({ id }) => id === noteId);
-  return note ? note.title || note.filename || "Untitled" : "Missing note — was it deleted?";
-}
-
-export function createNotePicker({ pickNote, ...options }: NotePickerOptions): HTMLElement {
-  const describe = (noteId: string | null) => describePickedNote(noteId, openVaultData()?.listFiles() ?? []);
-  const pick = async (request: Parameters<typeof pickNote>[0]) => {
-    const noteId = await pickNote(request);
-    return noteId && lastingKeyOf(noteId);
-  };
-  return createPicker({ ...options, describe, pick });
 }
 
 /** Something that is chosen from a list, and never typed. */

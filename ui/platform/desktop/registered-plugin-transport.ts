@@ -1,4 +1,4 @@
-import type { DesktopPluginNetworkTransport } from "../../../platform/desktop/plugin-network-transport";
+import type { DesktopPluginNetworkTransport } from "./plugin-network-transport";
 
 let registered: DesktopPluginNetworkTransport | null = null;
 
