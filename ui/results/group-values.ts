@@ -1,9 +1,11 @@
 import { calendarDayNumber, dayKeyOf } from "../../shared/day-keys";
 import type { PropertyDefinitions } from "../note/properties/definition";
+import { valueTypeOf } from "../note/properties/kinds";
 import { ownValue } from "../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../note/properties/services";
 import type { SearchDateContext } from "../records/search/date-groups";
 import { normalizeSearchDateContext } from "../search/dates/context";
+import { valueFromText } from "../search/value-kinds";
 import { ALL_ROWS_KEY, EMPTY_GROUP_KEY } from "./constants";
 
 /** Under what a view keeps the hand-made order of a group, in `manualOrder`. */
@@ -34,12 +36,11 @@ export function groupValueOf(
     const { now } = normalizeSearchDateContext(dateContext ?? undefined);
     return groupKey === "Today" ? dayKeyOf(calendarDayNumber(now)) : undefined;
   }
-  const type = groupBy === "tags" ? undefined : ownValue(defs, propertyNameOf(groupBy))?.type;
-  if (type === "checkbox") return groupKey === "true";
-  if (type === "number") return Number.isFinite(Number(groupKey)) ? Number(groupKey) : groupKey;
+  const definition = groupBy === "tags" ? undefined : ownValue(defs, propertyNameOf(groupBy));
   // What dates are gathered by, such as a week, is no date.
-  if (/^(?:relative|week|month|year):/.test(groupKey) && (type === "date" || isDateField(groupBy))) return undefined;
-  return groupKey;
+  const isDate = valueTypeOf(definition) === "date" || isDateField(groupBy);
+  if (isDate && /^(?:relative|week|month|year):/.test(groupKey)) return undefined;
+  return valueFromText(definition, groupKey);
 }
 
 /** What a note made inside a group starts with, under the names of its properties. */

@@ -1,7 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { asPlainObject } from "../../shared/json/values";
 import { loadNotePreviewTexts, peekPreviewText } from "../search/index/previews";
-import { shownDate } from "./columns/resolve-column";
+import { shownDate } from "./columns/value-text";
 import { TOAST_REORDER_FAILURE_MS } from "./constants";
 import type { CardLayoutContext, LayoutContext, LayoutContexts, ListLayoutContext } from "./contract/layouts";
 import type { SearchView } from "./contract/view";

@@ -1,5 +1,6 @@
 import { jsonEqual } from "../../../shared/json/values";
 import { buildElement } from "../../kit/build-element";
+import { isFormulaProperty } from "../../note/properties/derived";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import {
@@ -184,7 +185,7 @@ class AggregateWidget {
 function readProperty(row: SearchResultRow, key: string): unknown {
   const definitions = currentPropertyDefinitions();
   const definition = ownValue(definitions, key);
-  if (definition?.type === "calculated") return computeCalculatedValue(row, definition, key, definitions).value;
+  if (isFormulaProperty(definition)) return computeCalculatedValue(row, definition, key, definitions).value;
   return ownValue(row.custom, key) ?? ownValue(row as unknown as Readonly<Record<string, unknown>>, key);
 }
 

@@ -2,6 +2,7 @@ import Sortable from "sortablejs";
 import { buildElement } from "../../kit/build-element";
 import { createSelect } from "../../kit/controls";
 import { createIcon } from "../../kit/icons";
+import { valueTypeOf } from "../../note/properties/kinds";
 import { getPropertyDefinitionStore } from "../../note/properties/services";
 import {
   AGGREGATE_FUNCTIONS,
@@ -159,7 +160,7 @@ export class MetricRows {
 function sourceChoices(chosen: string | null): [value: string, label: string][] {
   const known = getPropertyDefinitionStore()
     .listPropertyFields()
-    .filter(({ type }) => type === "number" || type === "calculated")
+    .filter((property) => valueTypeOf(property) === "number")
     .map(({ key, label }): [string, string] => [key, label]);
   const isKnown = chosen === null || known.some(([key]) => key === chosen);
   return [[COUNT, "Count"], ...known, ...(isKnown ? [] : [[chosen, readable(chosen)] as [string, string]])];

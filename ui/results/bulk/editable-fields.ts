@@ -24,7 +24,7 @@ export function bulkEditableFields(view: SearchView, rows: readonly ViewRow[]): 
     const column = columns.resolve(key);
     const name = propertyNameOf(key);
     const isOffered =
-      column.editorType !== "repeat" &&
+      name !== "repeat" &&
       (name !== "status" || samples.every(({ type }) => type === "task")) &&
       samples.every((row) => editing.isCellEditable(row, column));
     const field = isOffered ? fieldOf(samples[0]!, name, column) : null;

@@ -3,6 +3,7 @@ import { ownValue } from "../../note/properties/plain-data";
 import { isInternalPropertyKey } from "../../note/properties/property-keys";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { SearchViewDefinition } from "../../records/search/search-config";
+import { valueKindOf } from "../../search/value-kinds";
 import type { FieldChoice, SearchColumnDef, ViewRow } from "../contract/columns";
 import { builtinColumn } from "./builtin-columns";
 import { hasRowValue, propertyNamesOf } from "./values";
@@ -24,7 +25,6 @@ const SORTABLE = [
   "habitQuantity",
 ];
 const GROUPABLE = ["status", "priority", "due", "tags", "type", "folder", "start", "end", "date", "created", "updated"];
-const NOT_GROUPABLE: ReadonlySet<string> = new Set(["image", "wikitext"]);
 
 type Choice = FieldChoice & { readonly key: string };
 type Resolve = (key: string) => SearchColumnDef;
@@ -51,7 +51,7 @@ export function groupKeyCandidates(
   const builtin = GROUPABLE.filter((key) => rows.some((row) => hasRowValue(row, key)));
   const properties = propertiesOf(rows).filter((key) => {
     const property = ownValue(defs, key.slice("custom:".length));
-    return property?.hidden !== true && !NOT_GROUPABLE.has(property?.type ?? "");
+    return property?.hidden !== true && !valueKindOf(property).isUnordered;
   });
   const choices = choicesOf([...builtin, ...properties, ...derivedKeys(definition, resolve)], resolve);
   return [{ key: null, label: "No grouping" }, ...choices];

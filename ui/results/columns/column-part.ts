@@ -2,8 +2,9 @@ import { currentPropertyDefinitions, getPropertyDefinitionStore } from "../../no
 import type { SearchColumnDef, TableColumn } from "../contract/columns";
 import type { ColumnPart } from "../contract/parts";
 import type { SearchView } from "../contract/view";
-import { type ContentContext, renderContent, resolveCardField } from "./cell-content";
+import { renderContent, resolveCardField } from "./cell-content";
 import { groupKeyCandidates, sortKeyCandidates } from "./choices";
+import type { ContentContext } from "./draw-value";
 import { CALCULATION_LABELS, footerCalculations, footerTotalsOf, presentationOptionsOf, totalOf } from "./presentation";
 import { resolveSearchColumn } from "./resolve-column";
 import { widthOf } from "./table-columns";

@@ -1,5 +1,6 @@
-import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
-import { isDerivedProperty } from "../../note/properties/derived";
+import type { PropertyDefinition, PropertyDefinitions, StoredPropertyType } from "../../note/properties/definition";
+import { isDerivedProperty, isFormulaProperty } from "../../note/properties/derived";
+import { propertyKindOf, valueTypeOf } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { FieldComparison, SearchViewDefinition } from "../../records/search/search-config";
@@ -11,13 +12,15 @@ import { derivedColumnId, isLookupSortable, terminalValueType } from "../../sear
 import { collectFormulaRelations } from "../../search/relations/formula-relations";
 import { AGGREGATE_CALCULATIONS, type AggregateCalculation, type ResolvedSpec } from "../../search/relations/spec";
 import type { SearchTotal } from "../../search/result";
+import { VALUE_KINDS } from "../../search/value-kinds";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchViewOptions } from "../contract/options";
 import type { ViewPresentationOptions } from "../contract/session";
 import { propertyNameOf } from "../group-values";
 import { builtinColumn } from "./builtin-columns";
 import { computeCalculatedValue } from "./calculated";
-import { derivedSpecOfProperty, namedDerivedId, resolveSpec, shownDate } from "./resolve-column";
+import { derivedSpecOfProperty, namedDerivedId, resolveSpec } from "./resolve-column";
+import { shownDate } from "./value-text";
 import { readRowValue } from "./values";
 
 type Specs = Readonly<Record<string, ResolvedSpec>>;
@@ -64,7 +67,7 @@ export function presentView(
   };
   const sorts = definition.sort.flatMap(({ key, dir }): SortRule[] => {
     const name = propertyNameOf(key);
-    if (!builtinColumn(key) && ownValue(defs, name)?.type === "reference") {
+    if (!builtinColumn(key) && propertyKindOf(ownValue(defs, name)).refersTo === "note") {
       const spec = add(titleOfReference(name), { kind: "lookup", path: [name, "title"] });
       if (spec) return [{ property: `derived:${titleOfReference(name)}`, direction: dir }];
     }
@@ -145,26 +148,18 @@ export const CALCULATION_LABELS: Readonly<Record<AggregateCalculation, string>> 
   percentChecked: "Checked",
 };
 
-export function columnValueType({ source, key, derivedSpec, definition }: SearchColumnDef): string {
+export function columnValueType({ source, key, derivedSpec, definition }: SearchColumnDef): StoredPropertyType {
   if (source === "derived") return derivedSpec ? terminalValueType(derivedSpec) : "text";
   if (source === "builtin") return builtinColumn(key)?.isDate ? "date" : key === "habitQuantity" ? "number" : "text";
-  const { type = "text", valueType } = (definition ?? {}) as { readonly type?: string; readonly valueType?: string };
-  return type === "calculated" ? (valueType ?? "number") : type;
+  return valueTypeOf(definition as PropertyDefinition | undefined);
 }
-
-const CALCULATIONS_OF: Readonly<Record<string, readonly AggregateCalculation[]>> = {
-  number: ["sum", "avg", "min", "max"],
-  date: ["earliest", "latest"],
-  checkbox: ["percentChecked"],
-  boolean: ["percentChecked"],
-};
 
 export function footerCalculations(column: SearchColumnDef): readonly AggregateCalculation[] {
   // What a formula gathers from other notes isn't there yet when the search adds up.
   if (column.source === "calculated" && hasRelations(column.definition)) return [];
   // A property that nobody defined may hold numbers.
-  if (column.source === "custom" && !column.definition) return ["count", "countFilled", ...CALCULATIONS_OF["number"]!];
-  return ["count", "countFilled", ...(CALCULATIONS_OF[columnValueType(column)] ?? [])];
+  const type = column.source === "custom" && !column.definition ? "number" : columnValueType(column);
+  return ["count", "countFilled", ...(VALUE_KINDS[type].totals ?? [])];
 }
 
 function hasRelations(definition: SearchColumnDef["definition"]): boolean {
@@ -218,7 +213,7 @@ export function totalOf(rows: readonly ViewRow[], { calc, property }: TotalReque
   const definition = builtinColumn(property) ? undefined : ownValue(defs, name);
   let isIncomplete = false;
   const values = rows.map((row) => {
-    if (definition?.type === "calculated") return computeCalculatedValue(row, definition, name, defs).value;
+    if (isFormulaProperty(definition)) return computeCalculatedValue(row, definition, name, defs).value;
     if (columnId === null) return readRowValue(row, property);
     const value = ownValue(row.derived, columnId);
     if (value?.completeness) isIncomplete = true;

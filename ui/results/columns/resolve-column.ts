@@ -1,30 +1,25 @@
-import { localDayOf, toInputDateTime } from "../../editor/properties/date-times";
 import type { BuiltinPropertyConfig, PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { isDerivedProperty } from "../../note/properties/derived";
-import { columnWidthSettings, listOptionsOf } from "../../note/properties/list-options";
+import { propertyKindOf, valueTypeOf } from "../../note/properties/kinds";
+import { columnWidthSettings } from "../../note/properties/list-options";
 import { listedDefinition } from "../../note/properties/listed-properties";
 import { ownValue } from "../../note/properties/plain-data";
 import { builtinPropertyDefinition, currentPropertyDefinitions } from "../../note/properties/services";
-import { linkedText } from "../../note/text/plain-links";
 import { noteTypeDescendants } from "../../note/types/family";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
-import { isChecked } from "../../note/yes-no";
-import { formatViewDate } from "../../records/search/date-display";
 import { formulaDependencies } from "../../search/formulas/compile";
-import { displayText } from "../../search/formulas/values";
 import { derivedColumnId, isLookupSortable, terminalValueType } from "../../search/relations/columns";
 import { describeRollup } from "../../search/relations/labels";
 import { resolveDerivedSpec } from "../../search/relations/resolve";
 import type { DerivedValue, ResolvedSpec } from "../../search/relations/spec";
 import { getSettings } from "../../vault/settings/settings";
-import type { CellEditorKind, SearchColumnDef, SearchDerivedColumns, ViewRow } from "../contract/columns";
+import type { SearchColumnDef, SearchDerivedColumns, ViewRow } from "../contract/columns";
 import type { SearchViewData } from "../contract/options";
 import { propertyNameOf } from "../group-values";
 import { builtinColumn } from "./builtin-columns";
 import { computeCalculatedValue } from "./calculated";
-
-/** What is shown in place of a value whose note is gone, or isn't shared. */
-export const MISSING_VALUE_LABELS = { missing: "Missing file", unreadable: "Not shared" } as const;
+import { CELL_KINDS } from "./cell-kinds";
+import { MISSING_VALUE_LABELS, plainText, shownDate } from "./value-text";
 
 export type TitleSource = Pick<SearchViewData, "getFile">;
 
@@ -94,7 +89,7 @@ function resolveCustomColumn(
   const column = { ...columnWidthSettings(definition), key, dataKey: name, label: definition?.label || name };
   const read = (row: ViewRow) => ownValue(row.custom, name);
   if (!definition) return { ...column, source: "custom", get: (row) => plainText(read(row)) };
-  if (definition.type === "calculated") {
+  if (propertyKindOf(definition).source === "formula") {
     const { expression = "" } = definition;
     return {
       ...column,
@@ -106,67 +101,21 @@ function resolveCustomColumn(
       get: (row) => computeCalculatedValue(row, definition, name, defs).display,
     };
   }
-  const options = listOptionsOf(definition).map(({ value }) => value);
+  const { text } = CELL_KINDS[valueTypeOf(definition)];
+  const titleOf = (id: string) => data?.getFile(id)?.title;
   return {
     ...column,
     source: "custom",
     definition,
-    editorType: EDITORS[definition.type ?? ""] ?? "wikitext",
-    ...(options.length > 0 && { options: ["", ...options] }),
-    ...(definition.type === "reference" && { referenceQuery: definition.query || "type:note" }),
     ...(definition.readOnly === true && { readOnly: true }),
-    get: (row) => customText(read(row), definition, data),
+    get: (row) => text(read(row), definition, titleOf),
   };
-}
-
-const EDITORS: Readonly<Record<string, CellEditorKind>> = {
-  text: "wikitext",
-  number: "number",
-  date: "formatted-date",
-  checkbox: "checkbox",
-  list: "select",
-  reference: "reference",
-  image: "image",
-};
-
-function customText(value: unknown, definition: PropertyDefinition, data: TitleSource | null): string {
-  if (value === undefined || value === null || value === "") return definition.type === "checkbox" ? "☐" : "";
-  switch (definition.type) {
-    case "date":
-      return shownDate(localDayOf(value), definition);
-    case "checkbox":
-      return isChecked(value) ? "☑" : "☐";
-    case "reference":
-      return [value]
-        .flat()
-        .map((one) => data?.getFile(String(one))?.title ?? linkedText(one) ?? MISSING_VALUE_LABELS.missing)
-        .join(", ");
-    default:
-      return plainText(value);
-  }
-}
-
-export function plainText(value: unknown): string {
-  return Array.isArray(value) ? value.map(displayText).join(", ") : displayText(value);
 }
 
 /** Tasks have a date format of their own in the settings. That of the property still goes before it. */
 function taskFormat(config: BuiltinPropertyConfig): Pick<PropertyDefinition, "format" | "customFormat"> {
   const { taskDateFormat, taskDateCustomFormat } = getSettings().general;
   return config.format ? config : { format: taskDateFormat, customFormat: taskDateCustomFormat };
-}
-
-/**
- * A date as the property's own format has it, else as the person reads dates. A moment has the day that it has here: in
- * the evening or the morning, that of UTC is another one.
- */
-export function shownDate(
-  value: unknown,
-  { type, format, customFormat }: Pick<PropertyDefinition, "type" | "format" | "customFormat"> = {},
-): string {
-  const { general } = getSettings();
-  const shown = (type === "datetime" && toInputDateTime(value)) || value;
-  return formatViewDate(shown, general, format || undefined, customFormat || undefined);
 }
 
 function resolveDerivedColumn(
@@ -203,12 +152,14 @@ export function formatDerivedValue(value: DerivedValue | undefined, spec: Resolv
   if (!value) return "";
   if (value.status === "missing" || value.status === "unreadable") return MISSING_VALUE_LABELS[value.status];
   if (value.status !== "ok") return "";
-  const type = spec ? terminalValueType(spec) : "text";
-  if (spec?.kind === "rollup") {
+  if (!spec) return value.display;
+  const type = terminalValueType(spec);
+  if (spec.kind === "rollup") {
     if (type !== "date") return value.display;
     return shownDate(value.value) + (value.completeness === "partial" ? " (partial)" : "");
   }
-  if (type === "date") return shownDate(value.value, spec?.terminal.def ?? {});
-  if (type === "checkbox") return isChecked(value.value) ? "☑" : "☐";
-  return value.display;
+  const { value: held, title, display } = value;
+  // The search has found the titles, and says what went wrong with a formula.
+  if (title !== undefined || held === null) return title ?? display;
+  return CELL_KINDS[type].text(held, spec.terminal.def ?? {}, (id) => id);
 }

@@ -1,3 +1,4 @@
+import { isFormulaProperty } from "../../note/properties/derived";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { displayText, isEmptyValue } from "../../search/formulas/values";
@@ -10,7 +11,7 @@ import { computeCalculatedValue } from "./calculated";
 export function rawCellValue(row: ViewRow, key: string): unknown {
   const name = propertyNameOf(key);
   const definition = builtinColumn(key) ? undefined : ownValue(currentPropertyDefinitions(), name);
-  if (definition?.type === "calculated") {
+  if (isFormulaProperty(definition)) {
     const { ok, display, error } = computeCalculatedValue(row, definition, name, currentPropertyDefinitions());
     return ok ? display : `#ERR:${error ?? ""}`;
   }

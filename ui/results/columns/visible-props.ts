@@ -1,4 +1,5 @@
 import type { PropertyDefinitions } from "../../note/properties/definition";
+import { isFormulaProperty } from "../../note/properties/derived";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { SearchViewDefinition } from "../../records/search/search-config";
@@ -115,11 +116,11 @@ function addWatchedKey(watched: Set<string>, key: string, defs: PropertyDefiniti
     if (seen.has(calculated)) return;
     seen.add(calculated);
     for (const input of formulaDependencies(ownValue(defs, calculated)?.expression)) {
-      if (ownValue(defs, input)?.type === "calculated") addInputs(input);
+      if (isFormulaProperty(ownValue(defs, input))) addInputs(input);
       else watched.add(input);
     }
   };
-  if (ownValue(defs, name)?.type === "calculated") addInputs(name);
+  if (isFormulaProperty(ownValue(defs, name))) addInputs(name);
 }
 
 const ALSO_WATCHED: Readonly<Record<string, readonly string[]>> = {

@@ -13,20 +13,6 @@ export interface ViewRow extends SearchResultRow {
 
 export type ViewGroup = RowGroup<ViewRow>;
 
-/** The control in which the values of a column are edited. */
-export type CellEditorKind =
-  | "wikitext"
-  | "text"
-  | "number"
-  | "checkbox"
-  | "select"
-  | "list-select"
-  | "formatted-date"
-  | "tags"
-  | "reference"
-  | "image"
-  | "repeat";
-
 /** What a column key means: where its values stand, how they read and whether they can be edited. */
 export interface SearchColumnDef extends ColumnWidths {
   /**
@@ -44,13 +30,7 @@ export interface SearchColumnDef extends ColumnWidths {
     | PropertyDefinition
     | BuiltinPropertyDefinition
     | { readonly key: string; readonly label: string };
-  /** Absent when the column has no editor. */
-  readonly editorType?: CellEditorKind;
-  /** The choices of a select, the empty one first. */
-  readonly options?: readonly string[];
   readonly readOnly?: boolean;
-  /** Lists the notes that a reference can name. */
-  readonly referenceQuery?: string;
   readonly expression?: string;
   readonly dependencies?: readonly string[];
   readonly derivedId?: string;

@@ -1,7 +1,7 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { booleanImageConfigOf } from "../../editor/properties/boolean-images";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
-import { isDerivedProperty } from "../../note/properties/derived";
+import { isDerivedProperty, isFormulaProperty } from "../../note/properties/derived";
 import { isListedProperty } from "../../note/properties/listed-properties";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
@@ -156,7 +156,7 @@ class RowValues {
     const name = propertyNameOf(key);
     const property = ownValue(this.defs, name);
     if (isDerivedProperty(property)) return hasDerived(namedDerivedId(name));
-    if (property?.type === "calculated") return (row) => this.hasResult(row, name, property);
+    if (isFormulaProperty(property)) return (row) => this.hasResult(row, name, property);
     return this.names.has(name) ? ({ custom }) => !isEmptyValue(ownValue(custom, name)) : null;
   }
 

@@ -1,5 +1,6 @@
 import { createListOptionValue } from "../../editor/properties/list-option";
 import { createReferenceDisplay } from "../../editor/properties/reference-display";
+import { propertyKindOf } from "../../note/properties/kinds";
 import { listOptionPresentation } from "../../note/properties/list-options";
 import { ownValue } from "../../note/properties/plain-data";
 import { propertyFieldContext } from "../../note/properties/services";
@@ -27,13 +28,14 @@ export function renderGroupLabel(element: HTMLElement, group: ViewGroup, options
   const hasValue = key !== "" && key !== EMPTY_GROUP_KEY;
   const { definitions, theme } = propertyFieldContext();
   const definition = groupBy && hasValue ? ownValue(definitions, propertyNameOf(groupBy)) : undefined;
-  if (definition?.type === "reference") {
+  const { refersTo, hasOptions } = propertyKindOf(definition);
+  if (refersTo === "note") {
     const { onHoverWikilink } = context;
     const display = createReferenceDisplay({ value: key, ...(onHoverWikilink && { onHoverWikilink }) });
     element.append(display.el);
     return () => display.destroy();
   }
-  if (definition?.type === "list" && optionClass) {
+  if (hasOptions && optionClass) {
     const look = listOptionPresentation(definition, key, theme);
     element.append(createListOptionValue(label || key, look ?? {}, { className: optionClass, size: 14 }));
   } else element.textContent = label || fallback;

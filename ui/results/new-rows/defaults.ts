@@ -1,16 +1,16 @@
 import { isDerivedPropertyDefinition } from "../../note/properties/derived";
-import { asDefined } from "../../note/properties/kinds";
+import { valueTypeOf } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { CREATABLE_NOTE_TYPES, isBuiltinNoteType, NOTE_TYPE_LABELS } from "../../note/types/builtins";
 import type { ResolvedNoteType } from "../../note/types/note-type";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { type FolderDecision, resolveNewNoteFolder } from "../../note-actions/new-note-plan";
-import { numberOf } from "../../search/dates/match";
 import { newRowDefaults } from "../../search/filters/new-row";
 import { type CreationDefaults, queryCreationDefaults } from "../../search/language/analyze";
 import { parseSearchQuery } from "../../search/language/parse";
 import { compareInLocale, derivedColumnId } from "../../search/relations/columns";
+import { valueFromText } from "../../search/value-kinds";
 import type { SearchView } from "../contract/view";
 import { propertyNameOf } from "../group-values";
 
@@ -53,7 +53,7 @@ export function viewCreationDefaults(view: SearchView): CreationDefaults {
   const names = new Map(Object.keys(definitions).map((name) => [name.toLowerCase(), name]));
   return queryCreationDefaults(expression, {
     canonicalizeCustomField: (key) => names.get(key.toLowerCase()) ?? key,
-    isDateField: (key) => ownValue(definitions, key)?.type === "date",
+    isDateField: (key) => valueTypeOf(ownValue(definitions, key)) === "date",
     isCreatableNoteType: canCreateNoteType,
   });
 }
@@ -116,7 +116,7 @@ export function mergeFieldSets(...sets: readonly (FieldValues | null | undefined
         if (Array.isArray(value)) for (const tag of value) if (tag !== "") tags.add(tag);
       } else if (value !== undefined && derivedColumnId(key) === null && !isDerivedPropertyDefinition(definition)) {
         // Queries and groups have words for everything.
-        merged[name] = definition?.type === "number" ? (numberOf(value) ?? value) : asDefined(definition, value);
+        merged[name] = valueFromText(definition, value);
       }
     }
   }

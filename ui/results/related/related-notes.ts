@@ -1,4 +1,5 @@
 import { isDerivedProperty } from "../../note/properties/derived";
+import { propertyKindOf } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
 import { isCustomPropertyKey } from "../../note/properties/property-keys";
 import { currentPropertyDefinitions } from "../../note/properties/services";
@@ -37,7 +38,7 @@ const BUILTIN_LOOKUP_FIELDS: readonly string[] = [
 export function buildRelatedNotesSource(view: SearchView): RelatedNotesSource | null {
   const defs = currentPropertyDefinitions();
   const references = Object.entries(defs)
-    .filter(([, { type, hidden }]) => type === "reference" && !hidden)
+    .filter(([, definition]) => propertyKindOf(definition).refersTo === "note" && !definition.hidden)
     .map(([key, { label }]): RelatedField => ({ key, label: label || key, reference: true }))
     .sort((a, b) => compareInLocale(a.label, b.label));
   const referencedBy = listReferencedByRelations(view);
@@ -67,7 +68,7 @@ function listLookupFields(view: SearchView, path: readonly string[]): RelatedFie
     const isKnown = isBuiltinProperty(key) || isCustomPropertyKey(key);
     if (!isKnown || BUILTIN_PROPERTY_FIELDS[key]?.hidden || property?.hidden || isDerivedProperty(property)) return [];
     const label = property?.label || BUILTIN_PROPERTY_FIELDS[key]?.label || key;
-    return [{ key, label, reference: property?.type === "reference" }];
+    return [{ key, label, reference: propertyKindOf(property).refersTo === "note" }];
   });
 }
 

@@ -1,3 +1,4 @@
+import { propertyKindOf } from "../../note/properties/kinds";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
@@ -27,7 +28,10 @@ export function listReferencedByRelations(view: SearchView): ReferencedByRelatio
   if (target === null) return [];
   const registry = getNoteTypeRegistry();
   return Object.entries(currentPropertyDefinitions())
-    .filter(([, { type, query }]) => type === "reference" && referenceQueryType(query) === target)
+    .filter(
+      ([, definition]) =>
+        propertyKindOf(definition).refersTo === "note" && referenceQueryType(definition.query) === target,
+    )
     .flatMap(([property, { label }]): ReferencedByRelation[] => {
       const name = label || property;
       const types = typesDeclaringProperty(property);

@@ -1,6 +1,7 @@
 import { dayKeyOfValue, dayNumberOf } from "../../../shared/day-keys";
 import { asPlainObject } from "../../../shared/json/values";
 import { shiftStored } from "../../calendar/views/zone-times";
+import { isDerivedPropertyDefinition } from "../../note/properties/derived";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { displayText } from "../../search/formulas/values";
@@ -12,8 +13,7 @@ import { groupValueOf, propertyNameOf } from "../group-values";
 /** Whether a note can be put into a group: its value is one that people give, and the group names just one. */
 export function canCreateInGroup(view: SearchView, groupBy: string, groupKey: string): boolean {
   if (groupBy === "created" || groupBy === "updated" || groupBy.startsWith("derived:")) return false;
-  const type = ownValue(currentPropertyDefinitions(), propertyNameOf(groupBy))?.type;
-  if (type === "lookup" || type === "rollup" || type === "calculated") return false;
+  if (isDerivedPropertyDefinition(ownValue(currentPropertyDefinitions(), propertyNameOf(groupBy)))) return false;
   const { dateBuckets } = asPlainObject(view.active.group);
   if (typeof dateBuckets === "string" && dateBuckets !== "") return false;
   return groupBy !== "due" || /^(?:Today$|No date$|week:|next:)/.test(groupKey);

@@ -1,5 +1,6 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { buildElement } from "../../kit/build-element";
+import { valueTypeOf } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { type CalendarOptions, normalizeCalendarOptions } from "../../records/search/view-options";
@@ -156,8 +157,6 @@ export function calendarFieldKind(key: string): CalendarFieldKind {
   if (key === "allDay") return "boolean";
   const column = BUILTIN_COLUMNS.find((one) => one.key === key);
   if (column) return column.isDate ? "date" : "text";
-  const definition = ownValue(currentPropertyDefinitions(), propertyNameOf(key));
-  if (definition?.type === "checkbox") return "boolean";
-  const isDate = definition?.type === "date" || (definition?.type === "calculated" && definition.valueType === "date");
-  return isDate ? "date" : "text";
+  const type = valueTypeOf(ownValue(currentPropertyDefinitions(), propertyNameOf(key)));
+  return type === "checkbox" ? "boolean" : type === "date" ? "date" : "text";
 }

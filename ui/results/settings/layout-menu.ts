@@ -1,4 +1,5 @@
 import { asPlainObject } from "../../../shared/json/values";
+import { propertyKindOf } from "../../note/properties/kinds";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { DEFAULT_LIST_PREVIEW_LINES, MAX_LIST_PREVIEW_LINES } from "../../records/search/constants";
 import { normalizeCardImage, resolveBoardCardWidths, resolveListPresentation } from "../../records/search/view-options";
@@ -78,8 +79,10 @@ function applyListLayoutChange(view: SearchView, change: ListLayoutChange): void
 
 /** Where the pictures of cards can come from. */
 function cardCoverSources(): readonly CardImageSource[] {
-  const images = Object.entries(currentPropertyDefinitions()).flatMap(([name, { type, label }]): CardImageSource[] =>
-    type === "image" ? [{ source: "property", key: `custom:${name}`, label: label || name }] : [],
+  const images = Object.entries(currentPropertyDefinitions()).flatMap(([name, definition]): CardImageSource[] =>
+    propertyKindOf(definition).refersTo === "file"
+      ? [{ source: "property", key: `custom:${name}`, label: definition.label || name }]
+      : [],
   );
   return [
     { source: "auto", label: "Auto (banner, then first image in the note)" },

@@ -1,16 +1,14 @@
-import { createReferenceDisplay } from "../../editor/properties/reference-display";
 import { buildElement } from "../../kit/build-element";
 import { createIcon } from "../../kit/icons";
 import { propertyValueColors } from "../../note/properties/field-specs";
-import { ownValue } from "../../note/properties/plain-data";
-import { currentPropertyDefinitions, propertyFieldContext } from "../../note/properties/services";
+import { propertyFieldContext } from "../../note/properties/services";
 import { formatViewDate } from "../../records/search/date-display";
 import { getSettings } from "../../vault/settings/settings";
 import { formatFooterValue } from "../columns/presentation";
-import { EMPTY_GROUP_KEY } from "../constants";
 import type { ViewGroup } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { propertyNameOf } from "../group-values";
+import { renderGroupLabel } from "../layouts/group-label";
 
 const DUE_CLASSES: Readonly<Record<string, string>> = {
   Overdue: "overdue",
@@ -70,15 +68,10 @@ export function buildGroupHeader(view: SearchView, group: ViewGroup, width: numb
   return header;
 }
 
-function buildGroupLabel(view: SearchView, { key, label }: ViewGroup): HTMLElement {
+function buildGroupLabel({ groupBy }: SearchView, group: ViewGroup): HTMLElement {
   const element = buildElement("span", { class: "quimbel-search-group-label" });
-  const definition = ownValue(currentPropertyDefinitions(), propertyNameOf(view.groupBy ?? ""));
-  if (definition?.type === "reference" && key !== "" && key !== EMPTY_GROUP_KEY) {
-    // The table itself answers presses on links.
-    const { el, destroy } = createReferenceDisplay({ value: key });
-    destroy();
-    element.append(el);
-  } else element.textContent = label || key;
+  // The table itself answers presses on links.
+  renderGroupLabel(element, group, { groupBy, fallback: group.key, context: {} })();
   return element;
 }
 

@@ -1,6 +1,7 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { buildElement } from "../../kit/build-element";
 import { propertyValueColors } from "../../note/properties/field-specs";
+import { propertyKindOf } from "../../note/properties/kinds";
 import { listOptionsOf } from "../../note/properties/list-options";
 import { ownValue } from "../../note/properties/plain-data";
 import { propertyFieldContext } from "../../note/properties/services";
@@ -41,7 +42,7 @@ export function openDayGroupsMenu(view: SearchView, event: Event): void {
 export function listColourByChoices(): FieldChoice[] {
   const { definitions } = propertyFieldContext();
   const lists = Object.entries(definitions).flatMap(([name, definition]) =>
-    definition.type === "list" ? [{ key: `custom:${name}`, label: definition.label || name }] : [],
+    propertyKindOf(definition).hasOptions ? [{ key: `custom:${name}`, label: definition.label || name }] : [],
   );
   const choices = [{ key: "priority", label: "Priority" }, { key: "status", label: "Status" }, ...lists];
   return [{ key: null, label: "None" }, ...choices.filter(({ key }) => canColourBy(key))];
@@ -66,9 +67,10 @@ function coloursOf(key: string): string[] {
 /** The fields that can tell how large a card is. The first choice is its content. */
 export function listSizeByChoices(view: SearchView): FieldChoice[] {
   const { definitions } = propertyFieldContext();
-  const defined = Object.entries(definitions).flatMap(([name, { type, label }]) =>
-    type === "number" || type === "list" ? [{ key: `custom:${name}`, label: label || name }] : [],
-  );
+  const defined = Object.entries(definitions).flatMap(([name, definition]) => {
+    const { hasOptions, conditions } = propertyKindOf(definition);
+    return hasOptions || conditions === "number" ? [{ key: `custom:${name}`, label: definition.label || name }] : [];
+  });
   const numeric = new Set<string>();
   for (const { custom } of view.rows) {
     for (const [name, value] of Object.entries(custom ?? {})) {

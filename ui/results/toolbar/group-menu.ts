@@ -1,8 +1,7 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { buildElement, type ElementChild } from "../../kit/build-element";
-import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { SearchViewDefinition } from "../../records/search/search-config";
-import { fieldKind } from "../../search/filters/rows";
+import { columnValueType } from "../columns/presentation";
 import type { SearchView } from "../contract/view";
 import { type Dropdown, dropdownHeading, dropdownItem, dropdownSeparator, openDropdown } from "../menus/dropdown";
 import { buildGroupVisibility } from "./group-visibility";
@@ -71,7 +70,5 @@ function regroup(
 }
 
 function isDateField(view: SearchView, key: string): boolean {
-  const { definition, source } = view.parts.columns.resolve(key);
-  if (source === "derived") return definition !== undefined && "type" in definition && definition.type === "date";
-  return fieldKind(key, { defs: currentPropertyDefinitions(), derived: null }) === "date";
+  return columnValueType(view.parts.columns.resolve(key)) === "date";
 }

@@ -1,4 +1,5 @@
 import type { PropertyDefinitions } from "../../../note/properties/definition";
+import { propertyKindOf } from "../../../note/properties/kinds";
 import { listPropertyOptionValues } from "../../../note/properties/list-options";
 import { ownValue } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
@@ -29,7 +30,8 @@ export function bentoSizeRule(
   if (key === "priority") return { mode: "selection", key, options: PRIORITIES };
   if (key === "status") return { mode: "selection", key, options: TASK_STATUSES };
   const definition = key.startsWith("custom:") ? ownValue(defs, key.slice("custom:".length)) : undefined;
-  if (definition?.type === "list") return { mode: "selection", key, options: listPropertyOptionValues(definition) };
+  if (propertyKindOf(definition).hasOptions)
+    return { mode: "selection", key, options: listPropertyOptionValues(definition) };
   const numbers = rows.flatMap((row) => numberOf(rawValue(row, key)) ?? []);
   const values = [...new Set(numbers)].sort((a, b) => a - b);
   return values.length > 0 ? { mode: "number", key, values } : BY_CONTENT;

@@ -1,5 +1,6 @@
 import { colorOfPriority } from "../../../calendar/views/calendar-entries";
 import { type CalendarRow, toCalendarEventRow, toCalendarItemRow } from "../../../calendar/views/calendar-rows";
+import { valueTypeOf } from "../../../note/properties/kinds";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
 import type { SearchViewDefinition } from "../../../records/search/search-config";
 import { type CalendarOptions, normalizeCalendarOptions } from "../../../records/search/view-options";
@@ -49,7 +50,7 @@ export function calendarRowMaker(
 function suggestedStartField(rows: readonly ViewRow[]): string {
   const counts = new Map<string, number>(DATE_FIELDS.map((key) => [key, 0]));
   const definitions = currentPropertyDefinitions();
-  const custom = Object.keys(definitions).filter((name) => definitions[name]?.type === "date");
+  const custom = Object.keys(definitions).filter((name) => valueTypeOf(definitions[name]) === "date");
   for (const name of custom) counts.set(`custom:${name}`, 0);
   for (const row of rows) {
     for (const key of DATE_FIELDS) if (row[key]) counts.set(key, counts.get(key)! + 1);

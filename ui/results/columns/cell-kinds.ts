@@ -1,0 +1,90 @@
+import { dateOfDayKey } from "../../../shared/day-keys";
+import { localDayOf } from "../../editor/properties/date-times";
+import { imageValuePath } from "../../editor/properties/reference-candidates";
+import type { TabularCell, TabularValueType } from "../../import/tabular-export";
+import type { PropertyDefinition, StoredPropertyType } from "../../note/properties/definition";
+import { linkedText } from "../../note/text/plain-links";
+import { isChecked } from "../../note/yes-no";
+import { displayText, isEmptyValue } from "../../search/formulas/values";
+import {
+  type Cleanup,
+  type DrawnValue,
+  drawCheckbox,
+  drawChoices,
+  drawReference,
+  drawWords,
+  drawWritten,
+} from "./draw-value";
+import { MISSING_VALUE_LABELS, plainText, shownDate } from "./value-text";
+
+/** The title of the note with an id. */
+export type TitleOf = (id: string) => string | undefined;
+
+/** How the values of a property look in tables and on cards, and how they are written into files. */
+export interface CellKind {
+  /** A value in words. */
+  readonly text: (value: unknown, definition: PropertyDefinition, titleOf: TitleOf) => string;
+  readonly draw: (value: DrawnValue) => Cleanup;
+  /** A lookup shows it as a cell of its own does. Of other kinds it shows the words. */
+  readonly isDrawnInLookups?: true;
+  readonly exportType: TabularValueType;
+  /** A value as a spreadsheet can count with it. `shown` gives the same in words. */
+  readonly exported: (value: unknown, shown: () => string) => TabularCell;
+  /** What the value is on a card, which sets it apart from a line of text. */
+  readonly cardKind?: "list" | "image";
+}
+
+const TEXT: CellKind = { text: plainText, draw: drawWritten, exportType: "text", exported: plainText };
+
+/** Every kind of value that a property can have. */
+export const CELL_KINDS: Readonly<Record<StoredPropertyType, CellKind>> = {
+  text: TEXT,
+  wikitext: TEXT,
+  number: { text: plainText, draw: drawWords, exportType: "number", exported: numberCell },
+  date: {
+    text: (value, definition) => shownDate(localDayOf(value), definition),
+    draw: drawWords,
+    exportType: "date",
+    exported: (value) => dayText(localDayOf(value)),
+  },
+  checkbox: {
+    text: (value) => (isChecked(value) ? "☑" : "☐"),
+    draw: drawCheckbox,
+    exportType: "boolean",
+    exported: isChecked,
+  },
+  list: { ...TEXT, draw: drawChoices, isDrawnInLookups: true, cardKind: "list" },
+  reference: {
+    text: titlesOf,
+    draw: drawReference,
+    isDrawnInLookups: true,
+    exportType: "text",
+    exported: (_, shown) => shown(),
+  },
+  image: {
+    ...TEXT,
+    draw: (value) => drawWritten(value, true),
+    exported: (value) => (isEmptyValue(value) ? "" : imageValuePath(displayText(value))),
+    cardKind: "image",
+  },
+};
+
+function titlesOf(value: unknown, _: PropertyDefinition, titleOf: TitleOf): string {
+  if (isEmptyValue(value)) return "";
+  return [value]
+    .flat()
+    .map((one) => titleOf(String(one)) ?? linkedText(one) ?? MISSING_VALUE_LABELS.missing)
+    .join(", ");
+}
+
+export function numberCell(value: unknown): TabularCell {
+  if (isEmptyValue(value)) return null;
+  const number = Number(value);
+  return Number.isFinite(number) ? number : plainText(value);
+}
+
+/** The day of a date. People also write words there, which stay whole. */
+export function dayText(text: string): string {
+  const day = text.slice(0, 10);
+  return dateOfDayKey(day) ? day : text;
+}
