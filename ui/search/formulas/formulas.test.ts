@@ -140,6 +140,20 @@ describe("calculated properties", () => {
     expect(read).toEqual(["price"]);
   });
 
+  it("end with an error where they join each other's texts to one that nobody can hold", () => {
+    const names = Array.from({ length: 20 }, (_, index) => `p${index}`);
+    const tenTimes = (name: string) => Array(10).fill(`prop('${name}')`).join(", ");
+    const defs = calculated({
+      ...Object.fromEntries(names.slice(1).map((name, index) => [name, `concat(${tenTimes(names[index]!)})`])),
+      p0: "'0123456789'",
+      separated: `join(prop('tags'), concat(${tenTimes("p2")}))`,
+    });
+    expect(JSON.stringify(defs).length).toBeLessThan(6000);
+    expect(evaluate(defs, "p2").value).toHaveLength(1000);
+    expect(evaluate(defs, "p19").error).toBe("The text is too long");
+    expect(evaluate(defs, "separated", () => ["a", "b", "c"]).error).toBe("The text is too long");
+  });
+
   it("report a circle from its outermost member", () => {
     const defs = calculated({ a: "prop('b') + 1", b: "prop('a') * 2" });
     expect(evaluate(defs, "a").error).toBe("Circular calculated properties: a → b → a");

@@ -55,6 +55,19 @@ function ofNumbers(choose: (...numbers: number[]) => number): FormulaFunction {
   });
 }
 
+/** Nobody reads more of a value. */
+const MAX_TEXT_CHARACTERS = 10_000;
+
+/** Formulas that join each other's texts make some that fill the memory, from a few lines. */
+function joinTexts(values: readonly unknown[], between: string): string {
+  let joined = "";
+  for (const [index, value] of values.entries()) {
+    joined += (index > 0 ? between : "") + displayText(value);
+    if (joined.length > MAX_TEXT_CHARACTERS) throw new Error("The text is too long");
+  }
+  return joined;
+}
+
 const fullItems = (list: readonly unknown[]) => list.filter((item) => !isEmptyValue(item));
 
 /** `prop`, `lookup` and `rollup` read the row, so the compiler builds them itself. */
@@ -101,7 +114,7 @@ export const FORMULA_FUNCTIONS: ReadonlyMap<string, FormulaFunction> = new Map<s
     },
   ],
 
-  ["concat", plain(1, MANY, (...values) => values.map(displayText).join(""))],
+  ["concat", plain(1, MANY, (...values) => joinTexts(values, ""))],
   ["lower", ofText((text) => text.toLowerCase())],
   ["upper", ofText((text) => text.toUpperCase())],
   ["trim", ofText((text) => text.trim())],
@@ -132,7 +145,7 @@ export const FORMULA_FUNCTIONS: ReadonlyMap<string, FormulaFunction> = new Map<s
       if (isEmptyValue(value)) return null;
       if (!Array.isArray(value)) return displayText(value);
       const between = separator.length === 0 ? ", " : displayText(separator[0]);
-      return fullItems(value).map(displayText).join(between);
+      return joinTexts(fullItems(value), between);
     }),
   ],
 ]);
