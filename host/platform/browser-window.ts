@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import type { WebSocket } from "ws";
 import type { BrowserPipe } from "./browser-pipe";
 import { type ByteStore, type ChannelRegistry, PageConnection } from "./channels";
-import { withholdPeers } from "./frame-limits";
+import { limitPages } from "./frame-limits";
 import { LeaveGuard } from "./leave-guard";
 import { BROWSER_ORIGIN, isAppPage, toAppUrl, toBrowserUrl } from "./origin";
 import { PageSession } from "./page-session";
@@ -228,7 +228,7 @@ export class BrowserWindow implements AppWindow {
       page.send("Page.enable"),
       page.send("Fetch.enable", { patterns: [{ resourceType: "Document" }, PICTURE_ANSWERS, ...patterns] }),
       page.send("Page.addScriptToEvaluateOnNewDocument", { source: injectedScript }),
-      withholdPeers(browser, page),
+      limitPages(browser, page),
       browser.send("Storage.setCookies", {
         cookies: [{ ...cookie, url: `${BROWSER_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
       }),

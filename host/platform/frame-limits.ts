@@ -1,11 +1,15 @@
 import type { BrowserPipe } from "./browser-pipe";
 import { PageSession } from "./page-session";
 
-/** The one way out of a page that no content policy closes: an embedded page could tell peers what it has read. */
-const WITHOUT_PEERS = "delete self.RTCPeerConnection; delete self.webkitRTCPeerConnection;";
+/**
+ * What no content policy keeps from an embedded page. It could tell peers what it has read, and the browser takes its
+ * notifications for the application's own.
+ */
+const LIMITS =
+  "delete self.RTCPeerConnection; delete self.webkitRTCPeerConnection; if (self !== top) delete self.Notification;";
 
-/** Keeps the window's page, and every frame in it, from talking to peers. */
-export async function withholdPeers(browser: BrowserPipe, page: PageSession): Promise<void> {
+/** Keeps the window's page, and every frame in it, from talking to peers, and the frames from notifying the person. */
+export async function limitPages(browser: BrowserPipe, page: PageSession): Promise<void> {
   browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }, attachedBy) => {
     // Pages are attached by the browser itself.
     if (attachedBy === undefined) return;
@@ -20,7 +24,7 @@ export async function withholdPeers(browser: BrowserPipe, page: PageSession): Pr
 async function limit(page: PageSession): Promise<void> {
   await Promise.all([
     page.send("Page.enable"),
-    page.send("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_PEERS }),
+    page.send("Page.addScriptToEvaluateOnNewDocument", { source: LIMITS }),
     // Frames with an origin of their own run in other processes, which the page's script doesn't reach.
     page.send("Target.setAutoAttach", {
       autoAttach: true,

@@ -69,6 +69,23 @@ it("says why a file could not be opened", async () => {
   expect(await open({})).toContain("xdg-open");
 });
 
+it.each([
+  [
+    "mailto:ann@a.test?subject=Hi%20there&attach=/home/me/.ssh/id&Body=a%26b",
+    "mailto:ann@a.test?subject=Hi%20there&body=a%26b",
+  ],
+  ["MAILTO:ann@a.test?%61ttach=/etc/passwd", "mailto:ann@a.test"],
+  [
+    "mailto:ann@a.test&attach=/etc/passwd?cc=b@a.test?attach=/x",
+    "mailto:ann@a.test%26attach=/etc/passwd?cc=b@a.test%3Fattach=/x",
+  ],
+  ["https://a.test/?attach=1&b=2", "https://a.test/?attach=1&b=2"],
+])("hands the mail program no files of the computer: %s", async (link, expected) => {
+  const run = programs({ "xdg-open": ok() });
+  await createShell(run, "linux").openExternal(link);
+  expect(run.mock.lastCall?.[1]).toEqual([expected]);
+});
+
 it("runs nothing that stands in a reminder's title", () => {
   const run = programs({ osascript: ok() });
   const notifier = createNotifier(new ChannelRegistry(), () => null, run, "darwin");

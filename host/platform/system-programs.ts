@@ -1,5 +1,6 @@
 import path from "node:path";
 import { pathToFileURL } from "node:url";
+import { harmlessMailLink } from "../../shared/links/mail-links";
 import { defaultApplicationName } from "./default-application";
 import type { FolderPicker, FolderQuestion, Shell } from "./ports";
 import { type RunProgram, runProgram } from "./run-program";
@@ -102,7 +103,7 @@ export function createShell(run: RunProgram = runProgram, platform: string = pro
       return shown?.code === 0 ? "" : open(path.dirname(item));
     },
     async openExternal(url) {
-      const problem = await open(url);
+      const problem = await open(harmlessMailLink(url));
       if (problem) throw new Error(problem);
     },
   };

@@ -13,6 +13,7 @@ const probe = `<script>(async () => {
     fetch: await attempt(() => fetch("https://example.com")),
     pages: await attempt(() => fetch(location.href)),
     peers: await attempt(() => new RTCPeerConnection()),
+    notifications: await attempt(() => new Notification("Your bank")),
   };
   parent.postMessage({ found }, "*");
   location.href = "https://example.com/?secret";
@@ -21,6 +22,8 @@ const probe = `<script>(async () => {
 it("runs the pages of embedded files where they reach neither the notes nor the web", async () => {
   const { page } = await Application.start();
   await page.getByRole("button", { name: "Get started" }).waitFor();
+  // The application itself reminds people.
+  expect(await page.evaluate(() => Notification.permission)).toBe("granted");
   for (const name of ["embed-frame.html", "embed-frame-trusted.html"]) {
     const result = await page.evaluate(
       async ([address, html]) => {
@@ -49,6 +52,7 @@ it("runs the pages of embedded files where they reach neither the notes nor the 
         fetch: "TypeError",
         pages: "TypeError",
         peers: "ReferenceError",
+        notifications: "ReferenceError",
       },
       refused: "frame-src",
     });

@@ -5,6 +5,7 @@ import {
   readOpeningScheme,
   readSchemeName,
 } from "../../../shared/links/link-schemes";
+import { harmlessMailLink } from "../../../shared/links/mail-links";
 import { buildElement } from "../../kit/build-element";
 import { showConfirmDialog } from "../../kit/dialogs";
 import { showToast } from "../../kit/toast";
@@ -144,7 +145,7 @@ export async function openExternalLink(
   link: string,
   { open = openOutside }: { readonly open?: OpenLink } = {},
 ): Promise<ExternalLinkResult> {
-  const address = link.trim();
+  const address = harmlessMailLink(link.trim());
   const scheme = readOpeningScheme(address);
   if (!scheme) return { status: "invalid" };
   // The browser of the system is no program that one has to decide about.
