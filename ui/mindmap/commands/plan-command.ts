@@ -114,8 +114,8 @@ function withoutSections(source: MindmapSourceModel, ranges: readonly SourceRang
   const isDeleted = new Uint8Array(lines.length);
   for (const { lineStart, lineEnd } of ranges) isDeleted.fill(1, lineStart, lineEnd);
   const left = lines.filter((_, line) => isDeleted[line] === 0);
-  // The blank line that set the last section apart has nothing to part any more.
-  if (isDeleted.at(-1) === 1 && !isBlankLine(lines.at(-1)) && isBlankLine(left.at(-1))) left.pop();
+  // The blank lines that set the last section apart have nothing to part any more.
+  if (isDeleted.at(-1) === 1 && !isBlankLine(lines.at(-1))) while (isBlankLine(left.at(-1))) left.pop();
   const kept = source.headings.filter(({ lineStart }) => isDeleted[lineStart] === 0);
   return { kept, after: readAgain(source, join(left), kept.map(unmoved), ranges) };
 }

@@ -14,7 +14,7 @@ import type {
   MindmapPoint,
 } from "./layout";
 import type { MindmapSourceModel } from "./source";
-import type { TypedCode } from "./text-blocks";
+import type { TypedCode, WrittenLines } from "./text-blocks";
 import type { MindmapViewport, MindmapViewState } from "./view-state";
 
 export type MindmapConnector = (typeof MINDMAP_CONNECTOR_STYLES)[number];
@@ -240,7 +240,7 @@ export interface MindmapMoveCheck {
 export interface BulkSelectionText {
   readonly text: string;
   /** Lines; ends are exclusive. */
-  readonly items: readonly { readonly start: number; readonly end: number }[];
+  readonly items: readonly WrittenLines[];
   readonly revision: number;
   readonly count: number;
 }

@@ -52,3 +52,10 @@ export type MindmapBlockMoveRefusal =
 
 export type MindmapBlockMove =
   { readonly content: string; readonly line: number } | { readonly reason: MindmapBlockMoveRefusal };
+
+/** Lines of a note without the blank ones below them, which part what stands around them. The end is exclusive. */
+export interface WrittenLines {
+  readonly start: number;
+  readonly end: number;
+  readonly isWritten: true;
+}

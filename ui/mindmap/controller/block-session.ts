@@ -3,7 +3,7 @@ import { MINDMAP_ROOT_ID, PREVIEW_PREFIX } from "../contracts/ids";
 import type { MindmapCapture, MindmapControllerInternals } from "../contracts/internals";
 import type { MindmapBlockRewrite, MindmapTextBlock } from "../contracts/text-blocks";
 import { followPrefixChange, retargetBlockEdit } from "../text-blocks/block-edits";
-import { removeLines } from "../text-blocks/block-moves";
+import { removeLine } from "../text-blocks/block-moves";
 import { withCodeEnd } from "../text-blocks/typed-code";
 import { commandResult, wasCommitted, writeFailure } from "./commands";
 import { blocksAround, lineAt, showingBlock } from "./text-places";
@@ -63,7 +63,7 @@ export function withoutEditedLine({ session, capture }: BlockContext): string {
   const { creation, from } = session;
   if (creation && capture.text === creation.after) return creation.before;
   const line = lineAt(capture.text, from);
-  return removeLines(capture.text, line, line + 1);
+  return removeLine(capture.text, line);
 }
 
 /** Ends the typing into a block. One that was left empty goes. Throws when its step of undo can't be closed. */

@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { AWKWARD_NOTES } from "../commands/test-notes";
 import type { MindmapCommandResult, MindmapController } from "../contracts/controller";
+import { parseMindmapSource } from "../source/parse-source";
 import { openTestMap } from "./test-map";
 
 type Command = (map: MindmapController, id: string) => MindmapCommandResult | Promise<MindmapCommandResult>;
@@ -34,10 +35,46 @@ function* everyCommand(map: MindmapController): Iterable<readonly [name: string,
 const codeOf = (text: string) => text.match(/^(```|~~~)[\s\S]*?^\1$/gm) ?? [];
 const wordsOf = (text: string) => text.replace(/<!--mm:\w+(?: bg=#\w+)?-->/g, "").match(/[\p{L}\p{N}]+/gu) ?? [];
 
+const headingsOf = (text: string) => parseMindmapSource(text, 0).headings.length;
+
 describe.each(AWKWARD_NOTES)("a map of a note with %s", (_, body) => {
+  it("takes the chosen nodes out and nothing else", async () => {
+    const { map, text } = await openTestMap(body, { confirm: () => true });
+    await map.setShowAllText(true);
+    const before = text();
+    const { length } = map.getSnapshot().model.nodes;
+    const pairs = Array.from({ length }, (_, one) => Array.from({ length: length - one }, (_, by) => [one, one + by]));
+    for (const [one, other] of pairs.flat() as [number, number][]) {
+      const { nodes } = map.getSnapshot().model;
+      const name = `${nodes[one]!.label}, ${nodes[other]!.label}`;
+      const select = () => {
+        const { nodes } = map.getSnapshot().model;
+        map.selectMany([nodes[one]!.id, nodes[other]!.id]);
+        return map.bulkSelectionText();
+      };
+      const taken = select();
+      if (!taken) continue;
+      const remaining = (after: string) => [...wordsOf(after), ...wordsOf(taken.text)].toSorted();
+      for (const take of [
+        () => map.bulkReplaceSelection(map.bulkSelectionText(), ""),
+        () => map.bulkReplaceSelection(map.bulkSelectionText(), "[[New]]"),
+        () => map.bulkDelete(),
+      ]) {
+        select();
+        const result = await take();
+        expect(result.ok, name).toBe(true);
+        const left = text().replace("[[New]]", "");
+        expect(remaining(left), name).toEqual(wordsOf(before).toSorted());
+        expect(headingsOf(left) + headingsOf(taken.text), name).toBe(headingsOf(before));
+        map.undo();
+        expect(text(), name).toBe(before);
+      }
+    }
+  });
+
   it("undoes every command to the last byte, and loses no word but those deleted", async () => {
     const { map, text } = await openTestMap(body, { confirm: () => true });
-    map.setShowAllText(true);
+    await map.setShowAllText(true);
     const before = text();
     const words = wordsOf(before).toSorted();
     let changes = 0;

@@ -1,7 +1,7 @@
 import type { LabelEditSession } from "../contracts/controller";
 import { MINDMAP_ROOT_ID } from "../contracts/ids";
 import type { MindmapControllerInternals } from "../contracts/internals";
-import { removeLines } from "../text-blocks/block-moves";
+import { removeLine } from "../text-blocks/block-moves";
 
 /** Ends the typing of a label. Throws when its step of undo can't be closed. */
 export function finishLabelEdit(map: MindmapControllerInternals, session: LabelEditSession): void {
@@ -25,7 +25,7 @@ function removeEmptyHeading(map: MindmapControllerInternals, { id, typed, creati
   const nextId = next ? map.displayIdOf(next) : MINDMAP_ROOT_ID;
   const { lineStart } = heading;
   const isUntouched = creation?.after === capture.text;
-  const content = isUntouched ? creation.before : removeLines(capture.text, lineStart, lineStart + 1);
+  const content = isUntouched ? creation.before : removeLine(capture.text, lineStart);
   try {
     map.write(content, capture.revision);
     map.setState({ selectedId: nextId });

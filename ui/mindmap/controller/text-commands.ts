@@ -40,8 +40,8 @@ export function planTextBlockCommand(map: MindmapControllerInternals, command: T
   if (!block) return { reason: "stale-revision" };
   if (command.type === "delete") {
     if (!isMovableBlock(block)) return { reason: "unsupported-block" };
-    const { start, end } = blockSubtreeSpan(map.getTextBlocks(new Set()), block);
-    return { capture, block, content: removeLines(capture.text, start, end), line: start };
+    const span = blockSubtreeSpan(map.getTextBlocks(new Set()), block);
+    return { capture, block, content: removeLines(capture.text, [span]), line: span.start };
   }
   const { destination, placement } = command;
   if (placement === "root") return { reason: "invalid-target" };

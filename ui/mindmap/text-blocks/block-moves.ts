@@ -9,6 +9,7 @@ import type {
   MindmapBlockMoveRefusal,
   MindmapBlockPlacement,
   MindmapTextBlock,
+  WrittenLines,
 } from "../contracts/text-blocks";
 import { shiftLines } from "./indentation";
 import { countFrom, countWithout, numberedAt } from "./list-numbers";
@@ -18,10 +19,7 @@ export function isMovableBlock(block: MindmapTextBlock): boolean {
   return !block.provisional;
 }
 
-export interface BlockSpan {
-  /** Lines; the end is exclusive. */
-  readonly start: number;
-  readonly end: number;
+export interface BlockSpan extends WrittenLines {
   /** The block and all that is nested in it. */
   readonly ids: ReadonlySet<string>;
 }
@@ -36,7 +34,7 @@ export function blockSubtreeSpan(blocks: readonly MindmapTextBlock[], block: Min
     ids.add(id);
     end = Math.max(end, displayRange.lineEnd);
   }
-  return { start: block.displayRange.lineStart, end, ids };
+  return { start: block.displayRange.lineStart, end, ids, isWritten: true };
 }
 
 /** Puts a block, with all nested in it, below a heading or beside or into another block. */
@@ -51,9 +49,7 @@ export function planBlockMove(
   if (!destination) return { reason: "invalid-target" };
   const parts = takeTextLines(text);
   const { lines } = parts;
-  const subtree = blockSubtreeSpan(blocks, moved);
-  // Indented code at the end of a note reaches behind the last line break.
-  const span = { ...subtree, end: Math.min(subtree.end, lines.length) };
+  const span = blockSubtreeSpan(blocks, moved);
   const place =
     "headingRange" in destination
       ? placeInHeading(blocks, span, destination, placement)
@@ -151,15 +147,31 @@ function needsBlank(above: string, below: string, stoodAlone: boolean): boolean 
   return stoodAlone || /^\s*[><|]/.test(above);
 }
 
-/** Takes lines out of a text, with a blank line that was there only for them. */
-export function removeLines(text: string, start: number, end: number): string {
-  const lines = text.split("\n");
-  // The last line break of the note belongs to no section.
-  const last = end === lines.length && end - start > 1 && lines[end - 1] === "" ? end - 1 : end;
-  const leavesGap = isBlankLine(lines[start - 1]) && isGap(lines[last]);
-  const left = [...lines.slice(0, leavesGap ? start - 1 : start), ...countWithout(lines[start]!, lines.slice(last))];
-  const lastLine = left.pop() ?? "";
-  return [...left, lastLine.replace(/\r$/, "")].join("\n");
+/** A section reaches to the next heading, and a block to its last word: this makes the same of both. */
+export function writtenLines(lines: readonly string[], start: number, end: number): WrittenLines {
+  let last = Math.min(end, lines.length);
+  while (last > start + 1 && isBlankLine(lines[last - 1])) last -= 1;
+  return { start, end: last, isWritten: true };
+}
+
+/** Takes lines out of a text, each time with a blank line that was there only for them. The parts stand in their order. */
+export function removeLines(text: string, parts: readonly WrittenLines[]): string {
+  let lines = text.split("\n");
+  // From the end, so that nothing shifts what is still to go.
+  for (const { start, end } of parts.toReversed()) {
+    const below = countWithout(lines[start]!, lines.slice(end));
+    const above = lines.slice(0, start);
+    if (isGap(below[0]) && isBlankLine(above.at(-1))) above.pop();
+    else if (start === 0 && isBlankLine(below[0]) && below.length > 1) below.shift();
+    lines = [...above, ...below];
+  }
+  const lastLine = lines.pop() ?? "";
+  return [...lines, lastLine.replace(/\r$/, "")].join("\n");
+}
+
+/** Also a blank line, as one is that was never written in. */
+export function removeLine(text: string, line: number): string {
+  return removeLines(text, [{ start: line, end: line + 1, isWritten: true }]);
 }
 
 /** Of the selected nodes or blocks those that are below no other of them. */
@@ -179,7 +191,7 @@ export function outermostSelected<Item extends { readonly id: string; readonly p
   });
 }
 
-type LineRange = { readonly start: number; readonly end: number };
+type LineRange = Pick<WrittenLines, "start" | "end">;
 
 /** Tells where each line went when some were moved. Blank lines have no place of their own. */
 export function mapLinesAfterMove(

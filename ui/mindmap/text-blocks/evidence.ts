@@ -103,7 +103,8 @@ class PreviewEvidence implements MindmapPreviewEvidence {
    * behind it. So one changed paragraph is all that typing in a long section has read again.
    */
   private paragraphsOf(text: string, section: SourceRange) {
-    const lines = splitSourceLines(text);
+    // Behind the last line break begins the next heading's line, or nothing.
+    const lines = splitSourceLines(text).slice(0, section.lineEnd - section.lineStart);
     const markers = new Set(this.markerLines(section));
     const parts: { readonly from: number; readonly to: number; readonly line: number }[] = [];
     let start = 0;

@@ -11,7 +11,7 @@ import {
   shiftListItemIndent,
   splitBlockAtCaret,
 } from "./block-edits";
-import { mapLinesAfterMove, outermostSelected, planBlockMove, removeLines } from "./block-moves";
+import { mapLinesAfterMove, outermostSelected, planBlockMove, removeLines, writtenLines } from "./block-moves";
 import { buildBlockPreviewEvidence } from "./evidence";
 import { withMapAnchor } from "./heading-lines";
 
@@ -213,10 +213,11 @@ it.each([
   ["between paragraphs", "a\n\nx\n\nc", 2, "a\n\nc"],
   ["in a list", "- a\n- x\n- c", 1, "- a\n- c"],
   ["in a list of numbers", "1. a\n2. x\n3. c\n\n7. d", 1, "1. a\n2. c\n\n7. d"],
+  ["at the top", "x\n\na\n", 0, "a\n"],
   ["Windows line ends", "a\r\nb", 1, "a"],
   ["with the lines to the note's end", "a\nx\n", 1, "a\n", 2],
 ])("takes a line out without leaving a gap: %s", (_, text, line, expected, count = 1) => {
-  expect(removeLines(text, line, line + count)).toBe(expected);
+  expect(removeLines(text, [writtenLines(text.split("\n"), line, line + count)])).toBe(expected);
 });
 
 it("finds the selected blocks that are nested in no other", () => {

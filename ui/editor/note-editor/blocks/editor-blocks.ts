@@ -126,6 +126,7 @@ class BlockScanner {
     if (around >= 0 && readListLine(this.lines[around]!.text)) return null;
     let next = first + 1;
     while (next < end && /^(?:\s*$| {4}|\t)/.test(this.lines[next]!.text)) next += 1;
+    while (isBlankLine(this.lines[next - 1]!.text)) next -= 1;
     return { kind: "code", label: "Code", text: "", end: next };
   }
 

@@ -5,8 +5,9 @@ import type { MindmapBulkOperations } from "../../contracts/controller";
 import { MINDMAP_ROOT_ID } from "../../contracts/ids";
 import type { MindmapCapture, MindmapControllerInternals } from "../../contracts/internals";
 import type { MindmapSourceModel } from "../../contracts/source";
+import type { WrittenLines } from "../../contracts/text-blocks";
 import { countNodes } from "../../contracts/texts";
-import { blockSubtreeSpan, isMovableBlock, removeLines } from "../../text-blocks/block-moves";
+import { blockSubtreeSpan, isMovableBlock, removeLines, writtenLines } from "../../text-blocks/block-moves";
 import { commandResult } from "../commands";
 import { askFirst } from "../heading-commands";
 import { type BulkSteps, runBulk } from "./run-bulk";
@@ -22,6 +23,7 @@ export function bulkExtraction(map: MindmapControllerInternals): Extraction {
       const capture = map.capture();
       if (!capture) return null;
       const blocks = map.getTextBlocks(new Set());
+      const lines = capture.text.split(/\r?\n/);
       const several = selectedNodes(map);
       const parts = (several.length > 0 ? several : selectedNodes(map, [map.state.selectedId]))
         .flatMap((node) => {
@@ -29,12 +31,10 @@ export function bulkExtraction(map: MindmapControllerInternals): Extraction {
             const resolved = map.resolveHeading(node);
             if (resolved?.kind !== "heading") return [];
             const { lineStart, lineEnd } = movableSection(capture.source, resolved.heading);
-            return [{ start: lineStart, end: lineEnd }];
+            return [writtenLines(lines, lineStart, lineEnd)];
           }
           const block = blocks.find(({ id }) => id === node.id);
-          if (!block || !isMovableBlock(block)) return [];
-          const { start, end } = blockSubtreeSpan(blocks, block);
-          return [{ start, end }];
+          return block && isMovableBlock(block) ? [blockSubtreeSpan(blocks, block)] : [];
         })
         .sort((a, b) => a.start - b.start);
       // What lies in another part comes along with it. Below a heading on the map, it may also lie in the next column.
@@ -45,7 +45,6 @@ export function bulkExtraction(map: MindmapControllerInternals): Extraction {
         return isOwn;
       });
       if (items.length === 0) return null;
-      const lines = capture.text.split(/\r?\n/);
       const text = items.reduce((joined, { start, end }, index) => {
         const part = lines.slice(start, end).join("\n").trimEnd();
         if (index === 0) return part;
@@ -67,14 +66,11 @@ export function bulkExtraction(map: MindmapControllerInternals): Extraction {
           skip("stale-revision");
           return;
         }
-        let content = now.text;
-        selection.items.toReversed().forEach(({ start, end }, index, { length }) => {
-          const isFirst = index === length - 1;
-          content =
-            isFirst && replacement !== ""
-              ? replaceLines(content, start, end, replacement)
-              : removeLines(content, start, end);
-        });
+        const [first, ...others] = selection.items;
+        const content =
+          first && replacement !== ""
+            ? replaceLines(removeLines(now.text, others), first, replacement)
+            : removeLines(now.text, selection.items);
         write(content, now.revision, undefined, selection.count);
         map.setState({ selectionIds: [] });
       });
@@ -135,14 +131,13 @@ function deleteTogether(tracked: TrackedItems, { write }: BulkSteps, items: read
 }
 
 function withoutTexts(tracked: TrackedItems, now: MindmapCapture, items: readonly TrackedItem[]): string | null {
-  let { text } = now;
-  for (const item of items.toReversed()) {
+  const spans: WrittenLines[] = [];
+  for (const item of items) {
     const { blocks, block } = tracked.blockOf(now, item);
     if (!block || !isMovableBlock(block)) return null;
-    const { start, end } = blockSubtreeSpan(blocks, block);
-    text = removeLines(text, start, end);
+    spans.push(blockSubtreeSpan(blocks, block));
   }
-  return text;
+  return removeLines(now.text, spans);
 }
 
 function deleteItem(tracked: TrackedItems, { write, skip }: BulkSteps, item: TrackedItem): void {
@@ -154,8 +149,7 @@ function deleteItem(tracked: TrackedItems, { write, skip }: BulkSteps, item: Tra
     if (deletion.changed) write(deletion.content, now.revision, deletion.mapping);
     else skip(deletion.reason);
   } else if (now && blocks && block && isMovableBlock(block)) {
-    const { start, end } = blockSubtreeSpan(blocks, block);
-    write(removeLines(now.text, start, end), now.revision);
+    write(removeLines(now.text, [blockSubtreeSpan(blocks, block)]), now.revision);
   } else skip(now ? "unsupported-block" : "stale-revision");
 }
 
@@ -174,15 +168,12 @@ function planToConfirm(
   return null;
 }
 
-/** Puts a text in the place of some lines. Blank lines at their end go on parting it from what follows. */
-function replaceLines(text: string, start: number, end: number, replacement: string): string {
+function replaceLines(text: string, { start, end }: WrittenLines, replacement: string): string {
   const lines = text.split("\n");
-  let last = end;
-  while (last > start + 1 && lines[last - 1]!.trim() === "") last -= 1;
   const lineEnd = lines[start]!.endsWith("\r") ? "\r" : "";
   const added = replacement.split(/\r?\n/).map((line, index, all) => {
-    const isLastOfNote = last === lines.length && index === all.length - 1;
+    const isLastOfNote = end === lines.length && index === all.length - 1;
     return isLastOfNote ? line : line + lineEnd;
   });
-  return lines.toSpliced(start, last - start, ...added).join("\n");
+  return lines.toSpliced(start, end - start, ...added).join("\n");
 }
