@@ -285,7 +285,7 @@ export function insertExtractedText(
 
 /** The headings of a text that stand outside of code. */
 export function parseExtractionHeadings(text: string): ExtractionHeading[] {
-  const lines = text.split("\n");
+  const lines = text.split(/\r?\n/);
   const found: { level: number; text: string; lineStart: number }[] = [];
   const { fenced } = scanFencesAndHeadings(lines);
   for (const [lineStart, line] of lines.entries()) {

@@ -25,6 +25,7 @@ describe("where a text goes", () => {
   it("finds the headings and their sections, but for those in code", () => {
     expect(parseExtractionHeadings(text).map(({ text: title }) => title)).toEqual(["A", "B", "C"]);
     expect(a).toMatchObject({ lineStart: 1, lineEnd: 6, sectionEnd: 8 });
+    expect(parseExtractionHeadings(text.replaceAll("\n", "\r\n"))).toEqual(parseExtractionHeadings(text));
   });
 
   it.each([

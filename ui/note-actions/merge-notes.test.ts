@@ -142,6 +142,20 @@ it("lets the cards of drawings and handwritten words that lead to the merged not
   });
 });
 
+it.each([
+  ["a", "b", "From b\r\nand more\r\n\r\nFrom a\r\ntoo\r\n"],
+  ["b", "a", "From a\ntoo\n\nFrom b\nand more\n"],
+  ["a", "bare:c.md", "One line\r\n\r\nFrom a\r\ntoo\r\n"],
+])("keeps the line ends of a note into which another is merged: %s into %s", async (sourceId, targetId, expected) => {
+  const { data } = await openTestVault({
+    "a.md": note("a", "", "From a\ntoo\n"),
+    "b.md": note("b", "", "From b\nand more\n").replaceAll("\n", "\r\n"),
+    "c.md": "One line\r\n",
+  });
+  await mergeNotes({ data, sourceId, targetId });
+  expect((await data.get(targetId))?.content).toBe(expected);
+});
+
 it("merges files of other programs", async () => {
   const { data, text } = await openTestVault({
     "a.md": note("a", "mood: good\n", "From a\n"),

@@ -43,3 +43,14 @@ export function keepLineEnds(oldText: string, newText: string, fileLineEnd: stri
   });
   return parts.join("");
 }
+
+/** A text that was changed, with the line ends that it had: whoever adds lines to a note needn't know them. */
+export function withOwnLineEnds(before: string, after: string): string {
+  if (!after.includes("\r\n")) return after;
+  if (!before.includes("\n")) return after.replaceAll("\r\n", "\n");
+  const lineEnd = usualLineEnd(before);
+  const own = new Set(before.match(LINES));
+  return after.replace(LINES, (line) => (own.has(line) ? line : line.replace(/\r?\n$/, lineEnd)));
+}
+
+const LINES = /[^\n]*\n/g;

@@ -1,8 +1,11 @@
 import { fileChangedError } from "../../../../shared/fs/errors";
+import { withOwnLineEnds } from "../../../note/text/line-ends";
+import type { NoteFrontmatter } from "../../../note/text/records";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { pathOfFileKey } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
+import type { NoteRevision } from "../operations/notes";
 import type { PresentText, TextAuthor, TextChange, TextOperations } from "../operations/texts";
 import { reviseBareFile } from "./bare-files";
 import type { FileBackedBodySession } from "./body-sessions";
@@ -120,6 +123,13 @@ class OpenText extends ClosedText {
   }
 }
 
+/** What a change writes, with the line ends that the text has. */
+function changeText(change: TextChange, body: string, frontmatter: NoteFrontmatter): NoteRevision | null {
+  const revision = change(body, frontmatter);
+  if (revision?.body === undefined) return revision;
+  return { ...revision, body: withOwnLineEnds(body, revision.body) };
+}
+
 async function reviseInTurn(
   data: DataLayerInternals,
   noteId: string,
@@ -140,7 +150,7 @@ async function reviseInTurn(
     ...(preloadedNote && isFresh && { preloadedNote }),
     revise({ content, frontmatter }) {
       body = text.join(content);
-      const revision = change(body, frontmatter);
+      const revision = changeText(change, body, frontmatter);
       newBody = revision?.body;
       return revision && { ...revision, keepsText: body === content };
     },
@@ -155,6 +165,6 @@ async function reviseWithoutId(
   { origin, source = origin ?? "manual", batch: given }: TextAuthor,
 ): Promise<void> {
   const batch = given ?? createIndexChangeBatch(origin);
-  await reviseBareFile(data, path, { source, batch }, change);
+  await reviseBareFile(data, path, { source, batch }, (...text) => changeText(change, ...text));
   if (!given) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
 }
