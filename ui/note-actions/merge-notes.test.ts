@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { planInkStroke } from "../ink/settlement/plan-stroke";
 import { toStoredItemCard } from "../records/item-card/item-card";
 import { inkRequest, openInkVault } from "../vault/data-layer/ink/test-ink";
+import type { FileBackedBodySession } from "../vault/data-layer/notes/body-sessions";
 import { openTestVault } from "../vault/data-layer/test-vault";
 import { appendMergedBody, mergeNotes } from "./merge-notes";
 
@@ -154,6 +155,37 @@ it.each([
   });
   await mergeNotes({ data, sourceId, targetId });
   expect((await data.get(targetId))?.content).toBe(expected);
+});
+
+it.each([
+  ["in its place", "From a\n", "Top\n![[a]]\n\nEnd ![[a]] [[a]]", "Top\n\nFrom a\n\nEnd [[b]] [[b]]"],
+  ["within a line", "From a\n", "See ![[a|it]].\n![[a#Part]]\n", "See [[b|it]].\n![[b#Part]]\n\nFrom a\n"],
+  ["the other way round", "![[b]]\n", "From b\n", "From b\n\n[[b]]\n"],
+  ["nothing", "", "![[a]]", "[[b]]"],
+])("leaves no note that shows itself: %s", async (_, source, target, expected) => {
+  const { data } = await openTestVault({ "a.md": note("a", "", source), "b.md": note("b", "", target) });
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  expect((await data.get("b"))?.content).toBe(expected);
+});
+
+it("takes along what another program has just written into an open note", async () => {
+  const files = { "a.md": note("a", "", "One\n"), "b.md": note("b", "", "Two\n") };
+  const { data, fs } = await openTestVault(files);
+  let body = "One typed\n";
+  const release = data.registerFileBackedReferenceSession("a", {
+    withPersistencePaused: (work) => work(),
+    getBody: () => body,
+    editBody: () => {},
+    applyBody: () => {},
+    takeInFile: (written) => {
+      body = written.replace("One", "One typed");
+      return true;
+    },
+  } as FileBackedBodySession);
+  await fs.write("a.md", new TextEncoder().encode(note("a", "", "One\nsynced\n")));
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  release();
+  expect((await data.get("b"))?.content).toBe("Two\n\nOne typed\nsynced\n");
 });
 
 it("merges files of other programs", async () => {

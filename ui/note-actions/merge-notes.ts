@@ -6,6 +6,8 @@ import { showConfirmDialog } from "../kit/dialogs";
 import { openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
 import { withDefinitions } from "../note/links/carried-definitions";
+import type { WikilinkSpan } from "../note/links/records";
+import { findWikilinks, parseWikilinkTarget, withoutAlias } from "../note/links/wikilinks";
 import { recordFrom } from "../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
 import { joinHabitLogs } from "../records/routines/habit-log";
@@ -105,15 +107,16 @@ export async function mergeNotes({
   if (!source) throw new Error("The source file could not be found.");
   if (!target) throw new Error("The destination file could not be found.");
   if (![source, target].every(isMergeableNote)) throw new Error("Only note files can be merged.");
-  const text = (await data.readText(sourceId)) ?? source.content;
+  const text = await readPresentText(data, sourceId);
   const lost = data.guardLost(sourceId, targetId);
   // The other note becomes as private with the same write.
   const agreed = lost === "private" ? lost : (given ?? null);
   const { text: moved } = await data.carryText(text, { from: sourceId, to: targetId, source: SOURCE, agreed });
   await data.reviseNote(targetId, SOURCE, (body, frontmatter) => {
-    const [own, added] = joinHabitLogs(body, moved);
+    const [own, added] = joinHabitLogs(body, withoutEmbeds(data, moved, { of: targetId, in: sourceId }));
+    const defined = withDefinitions(added, added, own);
     return {
-      body: appendMergedBody(own, withDefinitions(added, added, own)),
+      body: joinBodies(data, own, defined, { of: sourceId, in: targetId }),
       fields: mergeNoteFields(frontmatter, source),
     };
   });
@@ -124,7 +127,7 @@ export async function mergeNotes({
     const [from, to] = files.map((file) => file && notePath(file));
     if (from && to) leadOn = await data.planRedirect(from, to);
     // What was typed meanwhile isn't in the other note.
-    if ((await data.readText(sourceId)) !== text) throw new Error("The original changed while it was merged.");
+    if ((await readPresentText(data, sourceId)) !== text) throw new Error("The original changed while it was merged.");
     await data.delete_(sourceId, SOURCE);
   } catch (error) {
     throw new SourceKeptError(messageOf(error));
@@ -137,6 +140,52 @@ export async function mergeNotes({
       ledOn,
     );
   return { targetTitle: mergeNoteTitle(target) };
+}
+
+/** With what is being typed, and what another program has just written. */
+async function readPresentText(data: VaultDataLayer, noteId: string): Promise<string> {
+  let text = "";
+  await data.reviseNote(noteId, SOURCE, (body) => {
+    text = body;
+    return null;
+  });
+  return text;
+}
+
+interface Embedded {
+  readonly of: string;
+  readonly in: string;
+}
+
+/** The places where a text shows all of a note. A part of itself a note may show, too. */
+function findEmbeds(data: VaultDataLayer, body: string, embedded: Embedded): WikilinkSpan[] {
+  return findWikilinks(body).filter(({ raw, isTransclusion }) => {
+    const { heading, block } = parseWikilinkTarget(raw);
+    const isWhole = isTransclusion && !heading && !block;
+    return isWhole && data.resolveTitle(withoutAlias(raw), { sourceNoteId: embedded.in }) === embedded.of;
+  });
+}
+
+/** A note can't show itself: what would is a link. */
+function withoutEmbeds(data: VaultDataLayer, body: string, embedded: Embedded): string {
+  return findEmbeds(data, body, embedded).reduceRight(
+    (text, { start }) => text.slice(0, start) + text.slice(start + 1),
+    body,
+  );
+}
+
+/** Puts a text below another, or where that showed it before. */
+function joinBodies(data: VaultDataLayer, body: string, added: string, embedded: Embedded): string {
+  const place = findEmbeds(data, body, embedded).find(({ start, end }) => {
+    const isLine = (body[start - 1] ?? "\n") === "\n" && /^[^\S\n]*(?:\n|$)/.test(body.slice(end));
+    return isLine && added.trim() !== "";
+  });
+  if (!place) return appendMergedBody(withoutEmbeds(data, body, embedded), added);
+  const [before, after] = [body.slice(0, place.start), body.slice(place.end)].map((part) =>
+    withoutEmbeds(data, part, embedded),
+  );
+  const rest = after!.replace(/^(?:[^\S\n]*\n)+|^\s+$/, "");
+  return appendMergedBody(before!, added) + (rest === "" ? "" : `\n${rest}`);
 }
 
 /** Asks for a destination and merges the note into it. Gives the destination's id, or null when nothing was merged. */
