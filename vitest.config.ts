@@ -1,4 +1,5 @@
 import { configDefaults, defineConfig } from "vitest/config";
+import { bundledTests } from "./test/bundled-tests.ts";
 import { PATIENCE_MS } from "./test/patience.ts";
 
 const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: PATIENCE_MS } } };
@@ -11,9 +12,9 @@ const isNumberOfWorkersGiven = process.argv.some((argument) => /^--max-?workers\
 
 export default defineConfig({
   test: {
-    experimental: { fsModuleCache: !isolate },
     projects: [
       {
+        plugins: [bundledTests("unit")],
         test: {
           name: "unit",
           include: ["{host,server,shared,ui,core-pages,developer,dev,scripts}/**/*.test.{ts,tsx}"],
