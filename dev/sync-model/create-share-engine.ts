@@ -80,6 +80,7 @@ export class ModelShareEngine implements ModelEngine {
       },
       reconnect() {},
       takesIn: async () => true,
+      refusalOfContent: () => null,
       maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH,
     });
     return this.endpoint;

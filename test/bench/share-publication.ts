@@ -44,6 +44,7 @@ async function publish(bench: Bench, count: number) {
         transfer: { upload: async () => {}, download: async () => new Uint8Array() } as never,
         reconnect() {},
         takesIn: async () => true,
+        refusalOfContent: () => null,
         send: async (message) => {
           const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
           setImmediate(() => send(text));

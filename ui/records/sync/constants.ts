@@ -28,6 +28,8 @@ export const MAX_DOWNLOADS = 2;
 export const SEND_TIMEOUT_MS = 2 * MINUTE;
 export const ANSWER_TIMEOUT_MS = MINUTE;
 export const RETRY_DELAY = Object.freeze({ firstMs: SECOND, longestMs: 5 * MINUTE });
+/** What came from others and lies open in memory until it is written, but for one file, which may be longer. */
+export const MAX_OPENED_BYTES = 128 * MiB;
 /** Longer files are never read: all of it would have to be in memory, to find out that no server takes it. */
 export const LONGEST_READ_BYTES = 1024 * MiB;
 /** An account that was full may have room again. */

@@ -20,6 +20,8 @@ export interface SyncRewriteWarning {
 
 /** The problem of a change of others for which this device has no room. */
 export const DISK_FULL = "disk-full";
+/** Why a revision waits that somebody has to agree to first: guests of a shared folder have brought very much. */
+export const MANY_GUEST_FILES = "many-guest-files";
 
 /** How sync goes with a folder that the owner of the open vault shares. */
 export type ShareHealth =

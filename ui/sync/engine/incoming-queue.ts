@@ -1,6 +1,7 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import type { IncomingRevision } from "../../records/sync/apply";
 import type { SuppressionReason } from "../safety/set-aside";
+import { OpeningRoom } from "./opening-room";
 
 /** What came of opening a revision. */
 export type OpenedRevision =
@@ -49,6 +50,7 @@ export interface RevisionState {
 /** What came from the server, in its order. What has to wait lets pass whatever has nothing to do with it. */
 export class IncomingQueue {
   private items: WaitingItem[] = [];
+  private readonly room = new OpeningRoom<WaitingItem>(() => this.items);
 
   get size(): number {
     return this.items.length;
@@ -80,10 +82,18 @@ export class IncomingQueue {
 
   remove(item: WaitingItem): void {
     this.items = this.items.filter((other) => other !== item);
+    this.room.leave(item);
   }
 
   clear(): void {
+    const gone = this.items;
     this.items = [];
+    for (const item of gone) this.room.leave(item);
+  }
+
+  /** Resolves once a revision may lie open in memory, with so many bytes. By then it may be gone. */
+  async makeRoom(item: WaitingRevision, bytes: number): Promise<void> {
+    if (this.has(item)) await this.room.enter(item, bytes);
   }
 
   /** Whether something is to come for a path of the server, or for a file. */
@@ -114,7 +124,8 @@ export class IncomingQueue {
       for (const concern of concerns) held.add(concern);
       // A video may take an hour. What else there is doesn't wait for it.
       isAllHere &&= item.opened === null && item.file !== null;
-      isOpening ||= item.opened === null && (item.file === null || item.received.blobRef === null);
+      const isComing = item.received.blobRef !== null || this.room.isWaiting(item);
+      isOpening ||= item.opened === null && (item.file === null || !isComing);
       if (isFree && isLast) last.push(item);
       else if (isFree) {
         isAlone = false;

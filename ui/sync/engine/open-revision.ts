@@ -6,6 +6,7 @@ import { acceptedContent } from "./accepted-content";
 import type { OpenedRevision, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { LineLostError } from "./questions";
+import { UnwantedRevisionError } from "./remote";
 import { refusalOfPath } from "./remote-path";
 import { isTakenOut } from "./taken-out";
 
@@ -43,6 +44,7 @@ export async function openRevision(engine: EngineInternals, item: WaitingRevisio
 /** Null for trouble that may pass. */
 function failureOf(error: unknown): OpenedRevision | null {
   if (error instanceof FilePayloadError) return { kind: "refused", problem: error.stage };
+  if (error instanceof UnwantedRevisionError) return { kind: "refused", problem: error.problem };
   return error instanceof BlobRefusedError ? { kind: "unreachable" } : null;
 }
 
@@ -62,6 +64,8 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   if (received.isUpdate) return openUpdate(engine, item, meta);
   const content = await contentOf(engine, item);
   if (content === undefined) return { kind: "gone" };
+  await engine.incoming.makeRoom(item, meta.size);
+  if (!engine.incoming.has(item)) return { kind: "gone" };
   const { bytes } = await engine.remote.openRevision(received, content);
   const answer = isAnswer && { isAnswer, storedAt: received.createdAt };
   return { kind: "opened", revision: { path, revId, parentRevId, meta, bytes, ...answer } };

@@ -30,6 +30,15 @@ export class WithheldError extends Error {
   }
 }
 
+/** A revision that this device doesn't take in unless a person wants it. The problem says why. */
+export class UnwantedRevisionError extends Error {
+  override readonly name = "UnwantedRevisionError";
+
+  constructor(readonly problem: string) {
+    super(`This revision isn't taken in: ${problem}.`);
+  }
+}
+
 export interface ContentOfFile {
   readonly file: string;
   /** Where it goes. */

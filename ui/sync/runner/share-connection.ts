@@ -2,6 +2,7 @@ import { isShareServerMessage } from "../../../shared/account/share-frames";
 import type { ShareKeyState } from "../../../shared/account/share-records";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { ShareHealth } from "../../records/sync/sync-status";
+import { refusalOfSharedContent } from "../../vault/fs/share-admission";
 import { BlobTransfer } from "../account/blob-transfer";
 import { createShareFileCodec } from "../share/file-codec";
 import { ShareEndpoint, type ShareEndpointOptions } from "../share/share-endpoint";
@@ -12,7 +13,10 @@ import type { SyncRunnerOptions } from "./sync-runner";
 export interface ShareConnectionOptions
   extends Pick<SyncRunnerOptions, "network" | "serverUrl" | "session" | "client">,
     Pick<ServerLineOptions<unknown>, "refusals">,
-    Omit<ShareEndpointOptions, "codec" | "transfer" | "send" | "reconnect" | "onNewGeneration" | "onError" | "now"> {
+    Omit<
+      ShareEndpointOptions,
+      "codec" | "transfer" | "send" | "reconnect" | "onNewGeneration" | "onError" | "now" | "refusalOfContent"
+    > {
   readonly keys: ShareKeys;
   onLine?(state: LineState): void;
   /** A folder isn't in the vault any more. Told again and again. */
@@ -48,6 +52,7 @@ export class ShareConnection {
       ...options,
       codec,
       transfer: new BlobTransfer(options.serverUrl),
+      refusalOfContent: refusalOfSharedContent,
       send: (message) => line.send(message as object),
       reconnect() {
         if (line.state.kind !== "open") return;

@@ -7,6 +7,7 @@ import { isDiskFullError } from "../../../shared/fs/errors";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { sha256Hex } from "../../../shared/json/digest";
 import { checkNoteAdmission } from "../../vault/fs/admission";
+import { refusalOfSharedContent } from "../../vault/fs/share-admission";
 import { WithheldError } from "../engine/remote";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import type { SealedBytes } from "../safety/payload";
@@ -31,7 +32,7 @@ afterEach(async () => {
 /** Anna shares her folder "Projects". The others have it in folders of their own. */
 class Device {
   readonly fs: MemoryVaultFs;
-  private readonly state = new MemorySyncStateStore();
+  readonly state = new MemorySyncStateStore();
   endpoint!: ShareEndpoint;
   now = Date.now;
   setTimer: ((work: () => void, ms: number) => unknown) | undefined;
@@ -99,6 +100,9 @@ class Device {
         },
       }),
       takesIn: async (path) => fs.texts()[path.replace(".canvas.json", ".md")] !== undefined,
+      // No picture here is one.
+      refusalOfContent: (path, content) =>
+        refusalOfSharedContent(path, typeof content === "number" ? content : content.length),
       send: async (message) => {
         const text = message instanceof Uint8Array ? new TextDecoder().decode(message) : JSON.stringify(message);
         setImmediate(() => line.send?.(JSON.parse(text)));
@@ -312,6 +316,33 @@ it("sets aside what can't be opened or may not be written here, and goes on", as
   expect(mine.progress.quarantinedRevisions).toHaveLength(7);
   // Nor does it get in as something to bring back.
   expect(await mine.endpoint.listDeleted()).toEqual([]);
+});
+
+it("takes in no note that a few packed bytes make longer than any that members send", async () => {
+  const { mine, his, forge } = await openFolder();
+  await forge({ bytes: new Uint8Array(17 * 1024 * 1024) });
+  his.put("good.md", "good");
+  await expect.poll(() => mine.files["good.md"]).toBe("good");
+  expect(Object.keys(mine.files)).toEqual(["good.md"]);
+  expect(mine.progress.quarantinedRevisions).toHaveLength(1);
+});
+
+it("asks before the files of guests take more than a gigabyte, and not about the owner's", async () => {
+  const { mine, his } = await openFolder();
+  const { state } = mine;
+  await mine.stop();
+  await state.write("s", new Map([["guest-files", 1024 ** 3 - 10]]));
+  await mine.start();
+  his.put("a.txt", "a little");
+  await expect.poll(() => mine.files["a.txt"]).toBe("a little");
+  his.put("b.txt", "too much");
+  const isAsked = { path: "Projects/b.txt", problem: "many-guest-files" };
+  await expect.poll(() => mine.progress.quarantinedRevisions).toEqual([isAsked]);
+  mine.put("c.txt", "the owner's own");
+  await expect.poll(() => his.files["c.txt"]).toBe("the owner's own");
+  expect(mine.files["b.txt"]).toBeUndefined();
+  await mine.endpoint.retryQuarantinedRevision("Projects/b.txt");
+  await expect.poll(() => mine.files["b.txt"]).toBe("too much");
 });
 
 it("sends a file no more while its newest revision can't be used, and then with all that was written", async () => {

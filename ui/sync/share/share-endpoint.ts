@@ -29,6 +29,7 @@ import {
   SharedTrashError,
   type TrashedFile,
 } from "../../records/sync/shared-trash";
+import { MANY_GUEST_FILES } from "../../records/sync/sync-status";
 import { SHARE_LINK_BINDINGS_PATH } from "../../vault/data-layer/vault-files";
 import { sidecarKindOf } from "../../vault/fs/classification";
 import { isAccountError } from "../account/account-error";
@@ -41,6 +42,7 @@ import { LineLostError } from "../engine/questions";
 import { type ContentOfFile, WithheldError } from "../engine/remote";
 import type { ShareFileCodec } from "./file-codec";
 import { ShareCodecError } from "./file-metadata";
+import { GuestFiles } from "./guest-files";
 import { joinProgress } from "./join-progress";
 import { MountedVault } from "./mounted-vault";
 import { ShareCursor } from "./share-cursor";
@@ -60,7 +62,7 @@ export interface MountedRoot {
 export interface ShareEndpointOptions
   extends Omit<EngineOptions, "vaultId" | "send" | "askForDeletions">,
     Pick<ShareLinksOptions, "describeLinks" | "takeLinks">,
-    Pick<ShareRemoteOptions, "livesElsewhere"> {
+    Pick<ShareRemoteOptions, "livesElsewhere" | "refusalOfContent"> {
   readonly shareSpaceId: string;
   readonly keyGeneration: number;
   /** What the names of this generation's records begin with. */
@@ -113,6 +115,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   private readonly presence: SharePresence;
   private readonly links: ShareLinks | null;
   private readonly trash: ShareTrash;
+  private readonly guestFiles: GuestFiles;
   /** Revisions are opened one after the other, so that they stay in the server's order. */
   private readonly frames = new WriteQueues();
   /** Grows with each line: what an older one brought comes again. */
@@ -132,6 +135,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       ordered.map(({ rootScopeId }) => rootScopeId),
     );
     this.questions = new ShareQuestions(options);
+    this.guestFiles = new GuestFiles(state, stateScope);
     this.presence = new SharePresence({ ...options, onChange: () => options.onPresence?.() });
     this.trash = new ShareTrash({
       ...options,
@@ -353,6 +357,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   async retryQuarantinedRevision(path: string): Promise<void> {
     const at = this.find(path);
     if (!at) return;
+    const isUnwanted = at.engine
+      .progress()
+      .quarantinedRevisions.some((revision) => revision.path === at.path && revision.problem === MANY_GUEST_FILES);
+    if (isUnwanted) await this.guestFiles.allowMore();
     await at.engine.retryQuarantinedRevision(at.path);
     // Another file may have the name, and the server was asked for that one.
     await this.fetchAll();
@@ -538,6 +546,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
         await options.admit(vault.outside(path), bytes);
       },
       takesIn: (path: string, bytes: Uint8Array) => options.takesIn(vault.outside(path), bytes),
+      guestFiles: this.guestFiles,
       clientSeqOf: ({ clientSeq }: FileOutboxEntry) => clientSeq * NUMBERS_IN_ROW + index,
       ask: questions.ask,
       onSeen: (seen: SeenRevision) => this.trash.see(seen),

@@ -16,14 +16,22 @@ import type { IncomingRevision, RevisionAncestor } from "../../records/sync/appl
 import type { FilePayloadMeta } from "../../records/sync/file-payload";
 import type { ManifestEntry, ManifestStore } from "../../records/sync/manifest";
 import type { FileOutboxEntry, OutgoingPut } from "../../records/sync/outbox";
+import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits } from "../../records/sync/share-routes";
 import type { TrashedFile } from "../../records/sync/shared-trash";
+import { MANY_GUEST_FILES } from "../../records/sync/sync-status";
 import { sidecarKindOf } from "../../vault/fs/classification";
 import { refusalOfSharedName } from "../../vault/fs/share-admission";
 import { CARRIED_REVISION } from "../apply/apply-by-file";
 import type { BlobTransfer } from "../engine/blobs";
 import { LineLostError } from "../engine/questions";
-import type { ContentOfFile, FileHistory, RevisionToSeal, SyncRemote } from "../engine/remote";
+import {
+  type ContentOfFile,
+  type FileHistory,
+  type RevisionToSeal,
+  type SyncRemote,
+  UnwantedRevisionError,
+} from "../engine/remote";
 import { BlobRefusedError } from "../safety/blobs";
 import { WireCapacityError } from "../safety/delivery";
 import type { StoredBlob } from "../safety/file-outbox";
@@ -33,6 +41,7 @@ import type { SuppressionReason } from "../safety/set-aside";
 import { encodeFrame } from "../safety/vault-wire";
 import type { ShareFileCodec, ShareRevisionInput, ShareSealedRevision } from "./file-codec";
 import { ShareCodecError, type ShareFileMetadata } from "./file-metadata";
+import type { GuestFiles } from "./guest-files";
 import { hasEarlierVersions } from "./shared-paths";
 
 /** What can be asked over the line of a share. */
@@ -68,6 +77,13 @@ export interface ShareRemoteOptions {
   admit(content: ContentOfFile): Promise<void>;
   /** Whether a file of the others that lies beside a note may come in. */
   takesIn(path: string, bytes: Uint8Array): Promise<boolean>;
+  /**
+   * Why no member could have sent such a file: it is held to the same as what leaves. Its size is asked about before its
+   * content is there.
+   */
+  refusalOfContent(path: string, content: Uint8Array | number): ShareRefusal | null;
+  /** Told of what guests bring, and asked whether it may come in. */
+  readonly guestFiles: Pick<GuestFiles, "take">;
   /** Whether a file that is gone here is still somewhere else in the vault: then it was taken out of the folder. */
   livesElsewhere?(file: FileTraits): boolean;
   /** Called for each revision that is read, and each file that is deleted here. */
@@ -406,9 +422,11 @@ export class ShareRemote implements SyncRemote {
     return this.origin(received).revision.authorRole === "owner";
   }
 
+  /** Before anything else of a revision is fetched or opened, it is held to what members may send. */
   async openMeta(received: FileRevision): Promise<FilePayloadMeta> {
-    const { meta } = this.origin(received);
+    const { revision, meta } = this.origin(received);
     const { fileId: file, createdAt } = meta;
+    if (!received.deleted) await this.requireSize(revision, meta);
     // What lies in the trash tells what was deleted.
     const isPurged = received.deleted && meta.trashedAt === undefined;
     if (isPurged) return { file, createdAt, contentHash: EMPTY_HASH, size: 0, compression: "identity" };
@@ -422,7 +440,20 @@ export class ShareRemote implements SyncRemote {
     const opened = await this.options.codec
       .decodeShareRevision({ ...this.origin(received).revision, encryptedContent })
       .catch((error: unknown) => Promise.reject(payloadErrorOf(error)));
+    const refusal = opened.bytes && this.options.refusalOfContent(opened.relativePath, opened.bytes);
+    if (refusal) throw new FilePayloadError("content-validate", refusal);
     return { bytes: opened.bytes, meta };
+  }
+
+  private async requireSize(
+    { revId, authorRole }: ShareFileRevision,
+    { fileId, relativePath, originalSize }: ShareFileMetadata,
+  ): Promise<void> {
+    const refusal = this.options.refusalOfContent(relativePath, originalSize);
+    if (refusal) throw new FilePayloadError("metadata-validate", refusal);
+    if (authorRole === "owner") return;
+    const growth = originalSize - (this.manifest.get(fileId)?.baseSize ?? 0);
+    if (!(await this.options.guestFiles.take({ revId, growth }))) throw new UnwantedRevisionError(MANY_GUEST_FILES);
   }
 
   /**

@@ -48,6 +48,8 @@ export class ShareAdmissionError extends Error {
   }
 }
 
+/** Nobody writes a longer one, and windows that open it would stand still. */
+const MAX_SHARED_NOTE_BYTES = 16 * 1024 * 1024;
 const MAX_SIDECAR_BYTES = 100 * 1024 * 1024 - 28;
 export const MAX_COLLABORATIVE_LINKS_BYTES = 1024 * 1024;
 const SIDECAR_LIMITS: Partial<Record<SidecarKind, number>> = {
@@ -90,13 +92,28 @@ export function refusalOfSharedName(path: string): ShareRefusal | null {
   return category === "ordinary-note" || category === "note-sidecar" ? null : "unshareable-content";
 }
 
+/**
+ * The same as far as the size of a file tells, and of one that only shows something its content. It is asked of what
+ * leaves and of what comes.
+ */
+export function refusalOfSharedContent(path: string, content: Uint8Array | number): ShareRefusal | null {
+  const place = classifyVaultPath(path);
+  const size = typeof content === "number" ? content : content.length;
+  if (place.category === "note-sidecar") {
+    return size > (SIDECAR_LIMITS[place.sidecarKind] ?? MAX_SIDECAR_BYTES) ? "sidecar-too-large" : null;
+  }
+  if (place.category !== "ordinary-asset") return size > MAX_SHARED_NOTE_BYTES ? "oversized" : null;
+  const admission = checkAssetAdmission(path, content);
+  return admission.ok ? null : admission.code;
+}
+
 async function admitAsset(
   { isSecret }: ShareAdmissionContext,
   path: string,
   content: Uint8Array | number,
 ): Promise<void> {
-  const admission = checkAssetAdmission(path, content);
-  if (!admission.ok) refuse(admission.code);
+  const refusal = refusalOfSharedContent(path, content);
+  if (refusal) refuse(refusal);
   if (await isSecret?.(path)) refuse("private-asset");
 }
 
@@ -107,6 +124,8 @@ function rootOf({ roots, isPersonal }: ShareAdmissionContext, path: string): str
 }
 
 async function admitNote(context: ShareAdmissionContext, path: string, bytes: Uint8Array): Promise<void> {
+  const refusal = refusalOfSharedContent(path, bytes);
+  if (refusal) refuse(refusal);
   const admission = checkNoteAdmission(bytes, context.noteAtPath(path)?.id);
   if (!admission.ok) refuse(admission.code);
   const { data, content } = readNote(bytes);
@@ -138,7 +157,8 @@ async function admitSidecar(
   kind: SidecarKind,
   bytes: Uint8Array,
 ): Promise<void> {
-  if (bytes.length > (SIDECAR_LIMITS[kind] ?? MAX_SIDECAR_BYTES)) return refuse("sidecar-too-large");
+  const refusal = refusalOfSharedContent(path, bytes);
+  if (refusal) return refuse(refusal);
   const owner =
     kind === "ink" ? (context.inkOwnerAtPath?.(path) ?? null) : context.noteAtPath(path.replace(SIDECAR_ENDING, ".md"));
   const isOut = !owner || owner.private || context.isDuplicate(owner.id) || rootOf(context, owner.path) === null;
