@@ -11,8 +11,11 @@ function show(status: () => SyncStatus, isOwnVault?: boolean) {
     draw = show;
     show();
   };
-  const held = heldFiles({ controller: { status }, follow } as unknown as SyncViewContext, isOwnVault);
-  return { held, draw };
+  const retried: string[] = [];
+  const retryQuarantinedRevision = async (path: string) => void retried.push(path);
+  const controller = { status, retryQuarantinedRevision };
+  const held = heldFiles({ controller, follow } as unknown as SyncViewContext, isOwnVault);
+  return { held, draw, retried };
 }
 
 it("names the files of shared folders that the others don't get, but no note that is about to go", () => {
@@ -36,6 +39,15 @@ it("says whose account has to make room", () => {
   expect(held.textContent).toContain("The account of this folder’s owner or its server is full, so 1 file waits");
   const many = show(() => ({ ...status, waitingForRoom: 4000 })).held.textContent;
   expect(many).toMatch(/is full, so 4,001 files wait.*Sea\.png…and 4,000 more\./);
+});
+
+it("asks before guests bring more than a gigabyte", async () => {
+  const problem = "many-guest-files";
+  const quarantinedRevisions = ["Team/a.mp4", "Team/b.mp4"].map((path) => ({ path, problem }));
+  const { held, retried } = show(() => ({ kind: "online", quarantinedRevisions }));
+  expect(held.textContent).toMatch(/more than 1 GB to this device\. 2 more files wait until you agree/);
+  held.querySelector<HTMLButtonElement>('[aria-label="Let their files come to this device"]')!.click();
+  await expect.poll(() => retried).toEqual(["Team/a.mp4", "Team/b.mp4"]);
 });
 
 it("lets somebody decide what they have put off", () => {

@@ -9,7 +9,7 @@ import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { showPromptDialog } from "../kit/dialogs";
 import { SHARE_REFUSALS } from "../records/sync/share-refusals";
-import { DISK_FULL, type SyncStatus } from "../records/sync/sync-status";
+import { DISK_FULL, MANY_GUEST_FILES, type SyncStatus } from "../records/sync/sync-status";
 import type { SyncController } from "../sync/runner/sync-controller";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { openConflictReviewModal } from "./conflict-review";
@@ -87,9 +87,12 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
       },
     }),
   });
-  const isRoomLacking = ({ problem }: { readonly problem: string }) => problem === DISK_FULL;
-  const withoutRoom = quarantinedRevisions.filter(isRoomLacking).map(({ path }) => path);
-  const unusable = quarantinedRevisions.filter((revision) => !isRoomLacking(revision));
+  const waitingFor = (reason: string) =>
+    quarantinedRevisions.flatMap(({ path, problem }) => (problem === reason ? path : []));
+  const [withoutRoom, unwanted] = [waitingFor(DISK_FULL), waitingFor(MANY_GUEST_FILES)];
+  const unusable = quarantinedRevisions.filter(({ path }) => !withoutRoom.includes(path) && !unwanted.includes(path));
+  const retryAll = async (paths: readonly string[]) =>
+    void (await Promise.all(paths.map((path) => controller.retryQuarantinedRevision(path))));
   const own = conflicts.filter(({ isShared }) => !isShared);
   const shared = conflicts.filter(({ isShared }) => isShared);
   const groups: readonly HeldFiles[] = [
@@ -138,8 +141,13 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
       forAll: {
         label: "Try again",
         name: "Try again to store them here",
-        act: async () => void (await Promise.all(withoutRoom.map((path) => controller.retryQuarantinedRevision(path)))),
+        act: () => retryAll(withoutRoom),
       },
+    },
+    {
+      paths: unwanted,
+      text: `People you share folders with have brought more than 1 GB to this device. ${count(unwanted, "1 more file waits", "more files wait")} until you agree.`,
+      forAll: { label: "Let them in", name: "Let their files come to this device", act: () => retryAll(unwanted) },
     },
     {
       paths: unusable.map(({ path }) => path),
@@ -170,7 +178,7 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
       others: waitingForRoom,
       // A shared folder takes its owner's room, whoever writes in it. The server's own disk may be what is full.
       text: isOwnVault
-        ? `Your account or its server is full, so ${count(withoutPlace, "1 file waits", "files wait")} on this device. Delete what you no longer need, or ask whoever runs the server for room. Sync goes on by itself.`
+        ? `Your account or its server is full, so ${count(withoutPlace, "1 file waits", "files wait")} on this device. Delete what you no longer need, confirm your e-mail address if you haven’t yet, or ask whoever runs the server for room. Sync goes on by itself.`
         : `The account of this folder’s owner or its server is full, so ${count(withoutPlace, "1 file waits", "files wait")} on this device. Once there is room, sync goes on by itself.`,
       forAll,
     },
