@@ -92,7 +92,7 @@ export async function openOwnedFolders() {
   const account = getDeviceAccount();
   if (!vaultId || !(await account.session.getSession())) return null;
   const data = requireVaultData();
-  const { key, people, shares, share } = ownerToolsOf({ ...account, ...deviceRecords, vaultId, data });
+  const { key, keys, people, shares, share } = ownerToolsOf({ ...account, ...deviceRecords, vaultId, data });
   const sync = getGlobalSyncHandle();
   const controller = await sync.ensureController();
   const blockersIn = (folder: string) => stopBlockers(sync.status()).filter(({ path }) => isInFolder(path, folder));
@@ -100,6 +100,7 @@ export async function openOwnedFolders() {
     key,
     people,
     shares,
+    signer: (shareSpaceId: string) => keys.signer(shareSpaceId),
     preview: (folder: string) => data.previewOwnerShare([folder]),
     create: (sourcePath: string, name: string) => share({ sourcePath, name }),
     stop: (shareSpaceId: string) => shares.stop(shareSpaceId),

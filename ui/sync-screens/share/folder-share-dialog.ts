@@ -15,12 +15,12 @@ import { isStopping, type OwnerShares, sharesAround } from "../../sync/share/own
 import { OwnerSharingError } from "../../sync/share/owner-sharing-error";
 import type { ShareContentPreview } from "../../vault/data-layer/operations/sharing";
 import { createDialogForm, createEmailInput, createPasswordField, type PasswordField } from "../dialog-form";
-import { confirmSharingChange } from "./ask";
+import { confirmSharingChange, showSharingMessage } from "./ask";
 import { openDeletedFiles } from "./deleted-files";
 import { describeHeldBack } from "./held-back";
 import { type PeopleChanges, peopleList } from "./people-list";
 import { ROLES } from "./roles";
-import { securityCode } from "./security-code";
+import { folderCode, securityCode } from "./security-code";
 import { describeStopping, type StoppingFolders, WAITING_FOR_SYNC } from "./stop-progress";
 import "../dialogs.css";
 import "./share.css";
@@ -37,6 +37,8 @@ export interface FolderSharing extends StoppingFolders {
   };
   readonly people: OwnerPeople;
   readonly shares: Pick<OwnerShares, "read">;
+  /** The public key that signs a share's keys; null if this device doesn't have it yet. */
+  signer(shareSpaceId: string): Promise<string | null>;
   preview(folder: string): Promise<ShareContentPreview>;
   /** Gives the id of the new share. */
   create(folder: string, name: string): Promise<string>;
@@ -352,10 +354,20 @@ class FolderShareDialog {
     void look();
   }
 
+  private async showFolderCode(): Promise<void> {
+    const signer = await this.sharing.signer(this.shareSpaceId!);
+    if (signer === null) throw new Error("The key of this folder is still on its way to this device.");
+    showSharingMessage(
+      `Code of ${this.name}`,
+      `${folderCode(signer)}. Everybody you share this folder with sees the same code. Whoever sees another one was invited by somebody who uses your name.`,
+    );
+  }
+
   private changes(): PeopleChanges {
     const { people } = this.sharing;
     return {
       people,
+      showFolderCode: () => this.showFolderCode(),
       run: async (change) => {
         this.form.showError("");
         const failure = await change().then(

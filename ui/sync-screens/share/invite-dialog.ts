@@ -13,6 +13,7 @@ import type { SharedWorkspaceSetup } from "../../sync/share/workspace-setup";
 import type { VaultFolderChoice } from "../../vault/startup/vault-folder";
 import { openAuthModal } from "../auth-modal";
 import { createDialogForm, createPasswordField } from "../dialog-form";
+import { folderCode } from "./security-code";
 import "../dialogs.css";
 
 export interface JoinedFolder {
@@ -209,6 +210,7 @@ class InviteDialog {
         line(`Owner: ${setup.owner}`),
         line(`Origin: ${setup.origin}`),
         line(`Role: ${setup.role}`),
+        ...(setup.signer === null ? [] : [line(`Code: ${folderCode(setup.signer)}`), line(compareWith(setup.owner))]),
         buildElement("h3", { text: "Owner-managed folders" }),
         buildElement(
           "ul",
@@ -272,6 +274,10 @@ async function findEarlierCopy(setup: SharedWorkspaceSetup, fs: IVaultFs, failur
   const binding = read.kind === "binding" && read.binding.kind === "shared-workspace" ? read.binding : null;
   if (binding?.shareSpaceId !== setup.shareSpaceId) throw failure;
   return { binding, display: setup };
+}
+
+function compareWith(owner: string): string {
+  return `To be sure that it is ${owner} who shares this, ask them for the code outside Quimbel. They find it in the folder’s menu, under “Share…”.`;
 }
 
 function isCancelled(error: unknown): boolean {

@@ -1,13 +1,15 @@
 import type { InviteeRole, ShareMember } from "../../../shared/account/share-records";
 import { buildElement, type ElementChild } from "../../kit/build-element";
 import { createButton, createSelect } from "../../kit/controls";
-import type { OwnerPeople, SharePeople } from "../../sync/share/owner-people";
+import type { MemberKeys, OwnerPeople, SharePeople } from "../../sync/share/owner-people";
 import { confirmSharingChange, showSharingMessage } from "./ask";
 import { ROLES } from "./roles";
 import { securityCode } from "./security-code";
 
 export interface PeopleChanges {
   readonly people: OwnerPeople;
+  /** Shows by what members know that the folder is really the owner's. */
+  showFolderCode(): Promise<void>;
   /** Makes a change, shows what went wrong, and then everybody anew. */
   run(change: () => Promise<unknown>): Promise<void>;
 }
@@ -46,9 +48,17 @@ export function peopleList(
   ];
 }
 
-function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLElement {
+function memberRow(member: ShareMember, { people, run, showFolderCode }: PeopleChanges): HTMLElement {
   const { email, role } = member;
-  if (role === "owner") return shareRow(email, "Owner");
+  if (role === "owner") {
+    const code = createButton({
+      label: "Folder’s code",
+      kind: "quiet",
+      small: true,
+      onClick: () => void run(showFolderCode),
+    });
+    return shareRow(email, "Owner", code);
+  }
   const access = createSelect({
     choices: Object.entries(ROLES),
     value: role,
@@ -62,11 +72,7 @@ function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLEle
     attributes: { "aria-label": `Security code of ${email}` },
     onClick: () =>
       void run(async () => {
-        const { fingerprint } = await people.reviewMemberKey(member);
-        showSharingMessage(
-          `Security code for ${email}`,
-          `${securityCode(fingerprint)}. To check you have the right person, compare this with what they see, outside Quimbel.`,
-        );
+        showSharingMessage(`Security code for ${email}`, describeKeys(await people.memberKeys(member)));
       }),
   });
   const remove = createButton({
@@ -104,6 +110,15 @@ function memberRow(member: ShareMember, { people, run }: PeopleChanges): HTMLEle
     if (!isConfirmed) return;
     await people.confirmMemberKey(member, fingerprint);
   }
+}
+
+function describeKeys({ remembered, named }: MemberKeys): string {
+  if (remembered === null) {
+    return "You never gave them a key of this folder, although the account server names them as a member. Ask whoever runs the server.";
+  }
+  const code = `${securityCode(remembered)}. To check you have the right person, compare this with what they see, outside Quimbel.`;
+  if (named === null || named === remembered) return code;
+  return `${code} The account server names another one now: ${securityCode(named)}. That is right only if they have set up a new sharing key. Otherwise, somebody else may be reading along: remove them from the folder.`;
 }
 
 /** Somebody or something of a share, with what can be done about it. */

@@ -4,7 +4,8 @@ import type { SyncViewContext } from "../view-context";
 import { type SharedFolderStatus, sharedFolderView } from "./shared-folder-view";
 
 function show(status: Partial<SharedFolderStatus>) {
-  const controller = { syncMeta: () => ({ vaultName: "Projects" }), status: () => ({ kind: "online" }) };
+  const deps = { secrets: { get: async () => null } };
+  const controller = { deps, syncMeta: () => ({ vaultName: "Projects" }), status: () => ({ kind: "online" }) };
   const context = {
     ...{ controller, record: () => null, follow() {} },
     live: (read: () => string) => Object.assign(document.createElement("span"), { textContent: read() }),

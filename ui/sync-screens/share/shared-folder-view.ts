@@ -1,20 +1,32 @@
+import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../kit/settings/controls";
 import type { WorkspaceSyncStatus } from "../../records/sync/sync-handle";
+import { ShareGenerationKeyStore } from "../../sync/share/generation-keys";
 import { heldFiles } from "../held-files";
 import { describeSyncStatus } from "../status-text";
 import type { SyncViewContext } from "../view-context";
 import { accountRow, buttons, run } from "../view-parts";
 import { openDeletedFiles } from "./deleted-files";
 import { exportCopy } from "./export-copy";
+import { codeRow, folderCode } from "./security-code";
 import { describeSharedWorkspaceStatus } from "./shared-workspace-status";
+
+/** As this device remembers it from the day on which it joined. */
+async function showFolderCode(host: HTMLElement, keys: Pick<ShareGenerationKeyStore, "ownerKey">): Promise<void> {
+  const signer = await keys.ownerKey().catch(() => null);
+  if (signer === null) return;
+  const use = "Its owner sees the same under “Share…” in the folder’s menu. Compare it outside Quimbel.";
+  host.append(codeRow("The folder’s code", use, folderCode(signer), "folder-code"));
+  host.hidden = false;
+}
 
 export type SharedFolderStatus = Extract<WorkspaceSyncStatus, { readonly kind: "shared-workspace" }>;
 
 /** The open folder is somebody else's. */
 export function sharedFolderView(
   context: SyncViewContext,
-  { state, role }: SharedFolderStatus,
+  { state, role, shareSpaceId }: SharedFolderStatus,
 ): readonly HTMLElement[] {
   const { controller, live, record } = context;
   const describe = () => describeSharedWorkspaceStatus(state, role, controller.status());
@@ -54,12 +66,15 @@ export function sharedFolderView(
     " ",
     live(() => (state === "running" ? describeSyncStatus(controller.status()) : "")),
   );
+  const code = buildElement("div", { hidden: true });
+  void showFolderCode(code, new ShareGenerationKeyStore(controller.deps.secrets, shareSpaceId));
   return [
     createSettingsSection(
       "Sync — shared with you",
       row,
       failure,
       heldFiles(context, false),
+      code,
       createSettingsRow(
         "A copy of your own",
         "Its files go into a folder that you choose, where nothing is overwritten.",

@@ -10,6 +10,7 @@ import type { SharedWorkspaceSetup } from "../../sync/share/workspace-setup";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { type FolderSharing, openFolderShareDialog } from "./folder-share-dialog";
 import { type FolderHere, type InviteContext, openShareInviteModal } from "./invite-dialog";
+import { securityCode } from "./security-code";
 import { openSharedWithMeDialog } from "./shared-with-me";
 import type { StopProgress } from "./stop-progress";
 
@@ -41,9 +42,10 @@ it("leads from a folder's menu to the same folder on the device of somebody else
     "Projects/Plan.md": noteText("plan", "Plan", "one"),
     "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
   });
-  const { people, shares, share, end } = ownerToolsOf({ ...olga, vaultId: "v", data });
+  const { people, keys, shares, share, end } = ownerToolsOf({ ...olga, vaultId: "v", data });
   const sharing = {
     ...{ key: olga.manager.key, people, shares },
+    signer: (shareSpaceId: string) => keys.signer(shareSpaceId),
     preview: (folder: string) => data.previewOwnerShare([folder]),
     create: (sourcePath: string, name: string) => share({ sourcePath, name }),
     stop: (shareSpaceId: string) => shares.stop(shareSpaceId),
@@ -101,6 +103,9 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   openSharedWithMeDialog(context);
   await vi.waitFor(() => expect(texts()).toContain("olga@example.org shared Projects"));
   await press("Accept");
+  await vi.waitFor(() => expect(texts()).toMatch(/Code: ([0-9A-F]{4} ?){8}/));
+  const codeOf = (text: string | null) => /(?:[0-9A-F]{4} ){7}[0-9A-F]{4}/.exec(text ?? "")?.[0];
+  const folderCode = codeOf(texts());
   await press("Add to this device");
   await vi.waitFor(() => expect(steps).toEqual([["olga@example.org", "Projects"], "open", "reload"]));
   expect(await fs.stat("Projects")).toMatchObject({ kind: "dir" });
@@ -118,6 +123,25 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   document.body.replaceChildren();
   openFolderShareDialog(sharing, "Projects");
   await vi.waitFor(() => expect(texts()).toContain("rita@example.org"));
+  await press("Folder’s code");
+  await vi.waitFor(() => expect(codeOf(texts())).toBe(folderCode));
+  await press("Close");
+  const handle = await rita.manager.key.open((await rita.session.getSession())!.userId, null);
+  handle.close();
+  await press("Security code");
+  await vi.waitFor(() => expect(texts()).toContain(securityCode(handle.fingerprint)));
+  expect(texts()).not.toContain("names another one");
+  await press("Close");
+  // Nobody sees but the code that this device remembers, whatever the server says.
+  const { members } = await people.load(shareSpaceId!);
+  const named = await people.reviewMemberKey(members.find(({ role }) => role !== "owner")!);
+  const lie = { publicKey: { ...named, fingerprint: "f".repeat(64) } };
+  const asked = vi.spyOn(olga.client.shares, "getShareMemberKey").mockResolvedValue(lie);
+  await press("Security code");
+  await vi.waitFor(() => expect(texts()).toContain("names another one now: FFFF"));
+  expect(texts()).toContain(securityCode(handle.fingerprint));
+  await press("Close");
+  asked.mockRestore();
   await press("Stop sharing");
   await vi.waitFor(() => expect(texts()).toContain("Stop sharing Projects?"));
   await press("Stop sharing");
@@ -212,7 +236,7 @@ it("asks for the password once when an invitation leads to signing in", async ()
   await rita.manager.key.setUp(PASSWORD);
   const { client, session, manager: recipient } = await rita.another();
   await session.clearSession();
-  const setup = { roots: ["Projects"] } as unknown as SharedWorkspaceSetup;
+  const setup = { roots: ["Projects"], signer: null } as unknown as SharedWorkspaceSetup;
   const prepare = vi.spyOn(recipient, "prepareOffer").mockResolvedValue(setup);
   const here = { resume: async () => false };
   const context = { client, session, recipient, here, canChooseFolder: true } as unknown as InviteContext;
@@ -234,7 +258,7 @@ it.each([
   const { client, session, manager: recipient } = rita;
   rita.verify();
   await recipient.key.setUp(PASSWORD);
-  const setup = { shareSpaceId: "s", owner: "ada", roots: ["Trip"] } as unknown as SharedWorkspaceSetup;
+  const setup = { shareSpaceId: "s", owner: "ada", roots: ["Trip"], signer: null } as unknown as SharedWorkspaceSetup;
   vi.spyOn(recipient, "prepareOffer").mockResolvedValue(setup);
   const taken = ["folder-open", "invite-account-mismatch"];
   const chosen: number[] = [];

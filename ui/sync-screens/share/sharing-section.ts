@@ -10,7 +10,7 @@ import { createPasswordField } from "../dialog-form";
 import { buttons, hint, run } from "../view-parts";
 import { type FolderSharing, openFolderShareDialog } from "./folder-share-dialog";
 import type { InviteContext } from "./invite-dialog";
-import { securityCode } from "./security-code";
+import { codeRow, securityCode } from "./security-code";
 import { createHealthMark, showHealth } from "./share-health";
 import { openSharedWithMeDialog } from "./shared-with-me";
 import { showStopping } from "./stop-progress";
@@ -144,7 +144,7 @@ class SharingSection {
     const account = createSettingsSection(
       "Sharing",
       status === "unverified" && hint("Confirm your e-mail address first. The link is in the e-mail you got."),
-      status in KEY_ROWS ? this.keyRow(status as keyof typeof KEY_ROWS) : codeRow(code),
+      status in KEY_ROWS ? this.keyRow(status as keyof typeof KEY_ROWS) : code !== null && ownCodeRow(code),
       createSettingsRow("From others", "Invitations, and the folders that others share with you.", received),
     );
     if (!owned) return [account];
@@ -244,12 +244,7 @@ class SharingSection {
   }
 }
 
-function codeRow(code: string | null): HTMLElement | null {
-  if (code === null) return null;
-  return createSettingsRow(
-    "Your security code",
-    "People who share with you can compare it with what they see, outside Quimbel.",
-    buildElement("code", { class: "share-code", text: code }),
-    { id: "security-code", keywords: "fingerprint key" },
-  );
+function ownCodeRow(code: string): HTMLElement {
+  const use = "People who share with you can compare it with what they see, outside Quimbel.";
+  return codeRow("Your security code", use, code, "security-code");
 }

@@ -124,6 +124,11 @@ export class OwnerShareKeys {
     }
   }
 
+  /** The public key that signs the share's keys. All members remember it. Null if the vault doesn't have it yet. */
+  async signer(shareSpaceId: string): Promise<string | null> {
+    return readSigning(await this.read(shareSpaceId))?.publicKeySpkiB64 ?? null;
+  }
+
   /** Whether the share has had newer keys than this one since. Devices may still hold it, also those of former members. */
   async isReplaced(shareSpaceId: string, keyGeneration: number): Promise<boolean> {
     const { generations } = await this.read(shareSpaceId);

@@ -195,6 +195,34 @@ it("invites those who had no sharing key once they have one, and only whom the o
   expect((await laptop.shares.find(shareSpaceId))?.people).toEqual({});
 });
 
+it("shows the key for which a folder's was wrapped, whatever the server names later", async () => {
+  const { core, rita, laptop, shareSpaceId, invite, olga } = await shareRecipes();
+  const mallory = await join(core, "mallory");
+  const keyOf = async ({ manager, session }: TestAccount) => {
+    const handle = await manager.key.open((await session.getSession())!.userId, null);
+    handle.close();
+    return handle;
+  };
+  const { resolveShareInviteeKey } = olga.client.shares;
+  const theirs = await keyOf(mallory);
+  // It has the key of the folder wrapped for one of its own, under which it passes everything on.
+  const lie = vi.spyOn(olga.client.shares, "resolveShareInviteeKey").mockImplementation(async (...asked) => {
+    const { publicKey } = await resolveShareInviteeKey.call(olga.client.shares, ...asked);
+    const { publicKeySpkiB64, fingerprint } = theirs;
+    return { publicKey: { ...publicKey, publicKeySpkiB64, fingerprint } };
+  });
+  vi.spyOn(olga.client.shares, "createShareInvite").mockResolvedValue({ invite: {} } as never);
+  await invite("rita@example.org");
+  lie.mockRestore();
+  const member = { shareSpaceId, userId: (await rita.session.getSession())!.userId, email: "rita@example.org" };
+  const { fingerprint } = await keyOf(rita);
+  vi.spyOn(laptop.people, "reviewMemberKey").mockResolvedValue({ fingerprint } as never);
+  expect(await laptop.people.memberKeys(member as never)).toEqual({
+    remembered: theirs.fingerprint,
+    named: fingerprint,
+  });
+});
+
 it("wraps nothing for a key that the owner hasn't confirmed", async () => {
   const { core, rita, laptop, shareSpaceId, invite } = await shareRecipes();
   const { people, rotation } = laptop;

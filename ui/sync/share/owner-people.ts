@@ -48,6 +48,14 @@ export interface ReviewedInvitee {
   readonly keyChanged: boolean;
 }
 
+/** Fingerprints of a member's keys. */
+export interface MemberKeys {
+  /** The one for which this share's key was wrapped; null if the owner never let such a person in. */
+  readonly remembered: string | null;
+  /** The one that the server names now; null without an answer. */
+  readonly named: string | null;
+}
+
 export interface InviteToCreate {
   readonly shareSpaceId: string;
   readonly invitee: ReviewedInvitee;
@@ -194,7 +202,21 @@ export class OwnerPeople {
     await this.call((shares, token) => shares.setShareMemberRole(token, { shareSpaceId, userId, role }));
   }
 
-  /** The present key of a member, for the owner to compare its fingerprint with what the member sees. */
+  /**
+   * What the owner compares with what a member sees. A server that reads along has given the owner a key of its own, and
+   * could name the member's now: what counts is the one that this vault remembers.
+   */
+  async memberKeys(member: ShareMember): Promise<MemberKeys> {
+    const { people } = await this.entry(member.shareSpaceId);
+    const { fingerprint: remembered = null } = ownValue(people, normalizeEmail(member.email)) ?? {};
+    const named = await this.reviewMemberKey(member).then(
+      ({ fingerprint }) => fingerprint,
+      () => null,
+    );
+    return { remembered, named };
+  }
+
+  /** The key that a member has by the server's word, for the owner to confirm it. */
   async reviewMemberKey({ shareSpaceId, userId }: ShareMember): Promise<SharingPublicKey> {
     return (await this.call((shares, token) => shares.getShareMemberKey(token, shareSpaceId, userId))).publicKey;
   }

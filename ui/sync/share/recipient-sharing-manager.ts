@@ -183,7 +183,8 @@ export class RecipientSharingManager {
     const established = await establishFolder(fs, { control, keys, userId, state, serverUrl: client.address });
     await this.pending.delete(name);
     this.prepared.delete(setupRef);
-    return { binding: established.binding, display: sharedWorkspaceSetupDisplay(setupRef, established.metadata) };
+    const display = sharedWorkspaceSetupDisplay(setupRef, established.metadata, await keys.ownerKey());
+    return { binding: established.binding, display };
   }
 
   /** Gets the key with which the owner has replaced that of the folder. Nothing in the folder changes by this. */
@@ -237,7 +238,7 @@ export class RecipientSharingManager {
       const metadata = await this.takeKey(key, userId, { wrapping, control, metadata: null });
       const setupRef = crypto.randomUUID();
       this.prepared.set(setupRef, { name, control, userId });
-      return sharedWorkspaceSetupDisplay(setupRef, metadata);
+      return sharedWorkspaceSetupDisplay(setupRef, metadata, await this.keysOf(pending.shareSpaceId).ownerKey());
     } finally {
       key.close();
     }

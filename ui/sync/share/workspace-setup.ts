@@ -34,11 +34,14 @@ export interface SharedWorkspaceSetup {
   readonly role: "Editor" | "Viewer";
   /** The names of the shared folders. */
   readonly roots: readonly string[];
+  /** The public key that signs the share's keys. The owner has the same, unless somebody else uses their name. */
+  readonly signer: string | null;
 }
 
 export function sharedWorkspaceSetupDisplay(
   setupRef: string,
   { shareSpaceId, originVaultName, ownerEmail, role, roots }: SharedWorkspaceMetadata,
+  signer: string | null,
 ): SharedWorkspaceSetup {
   return Object.freeze({
     setupRef,
@@ -49,5 +52,6 @@ export function sharedWorkspaceSetupDisplay(
     origin: originVaultName,
     role: role === "editor" ? "Editor" : "Viewer",
     roots: roots.filter(({ state }) => state === "active").map(({ name }) => name),
+    signer,
   });
 }
