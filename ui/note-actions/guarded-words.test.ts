@@ -16,7 +16,7 @@ import { convertLinesToTasks } from "./lines-to-tasks";
 import { mergeOpenNote } from "./merge-notes";
 import { createTemplates } from "./templates";
 
-vi.mock("../shell/dialogs/template-picker", () => ({
+vi.mock("./dialogs/template-picker", () => ({
   showTemplatePickerDialog: async (items: readonly { readonly title: string }[]) =>
     items.find(({ title }) => title === "Plan"),
 }));
