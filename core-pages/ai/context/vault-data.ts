@@ -134,11 +134,7 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
         const recipes = vault.listFilesOfType("recipe").filter((meta) => vault.mayRead(meta, "assistant"));
         return new Map(recipes.map((recipe) => [recipe.id, recipe]));
       },
-      listMeals: (range) =>
-        vault
-          .listMeals(range)
-          .filter(({ id }) => readable(id))
-          .map((meal) => (meal.recipeId !== null && !readable(meal.recipeId) ? { ...meal, recipeTitle: null } : meal)),
+      listMeals: (range) => vault.listMeals(range).filter(({ id }) => readable(id)),
       planMeal: (...args) => vault.planMeal(...args),
       previewRecipeImport: (...args) => vault.previewRecipeImport(...args),
       importRecipe: (...args) => vault.importRecipe(...args),

@@ -30,7 +30,8 @@ export function markdownFileOperations(data: DataLayerInternals): MarkdownFileOp
       return isReadableWithoutId(data, meta) ? meta : null;
     },
     mayRead: (file, reader) =>
-      reader === "owner" || (!isWithheld(file) && !(reader === "outside" && data.index.isDuplicateNoteId(file.id))),
+      reader === "owner" ||
+      (!tellsOfWithheld(data, file) && !(reader === "outside" && data.index.isDuplicateNoteId(file.id))),
     async openFile(key) {
       try {
         return await data.ensureId(key);
@@ -56,6 +57,20 @@ export function markdownFileOperations(data: DataLayerInternals): MarkdownFileOp
       return adoption;
     },
   };
+}
+
+/** Leftovers may be of leftovers. */
+const MAX_MEALS = 10;
+
+/** Whether a note is withheld, or named after one: the title of a meal is that of its recipe. */
+function tellsOfWithheld(data: DataLayerInternals, file: Parameters<MarkdownFileOperations["mayRead"]>[0]): boolean {
+  let note: typeof file | null = file;
+  for (let meals = 0; note !== null && meals < MAX_MEALS; meals += 1) {
+    if (isWithheld(note)) return true;
+    const { mealRecipeId, mealLeftoversOf } = note.mealPlanning ?? {};
+    note = data.index.getFile(mealRecipeId ?? mealLeftoversOf ?? "");
+  }
+  return false;
 }
 
 /** Whether this workspace may read a file that has no id. */

@@ -95,6 +95,10 @@ function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
     inOrder: (noteId, work) => queues.run(noteId, work),
     listFilesOfType: (type) => data.listFilesOfType(type),
     getMeta: (noteId) => data.getFile(noteId),
+    isSecret(noteId) {
+      const file = data.getFile(noteId);
+      return file !== null && !data.mayRead(file, "assistant");
+    },
     findRecipe(target, sourceNoteId) {
       const link = parseWikilinkTarget(target);
       const { key } = resolveLinkedFile(data, link, sourceNoteId ? { sourceNoteId } : {});

@@ -16,10 +16,10 @@ export interface MarkdownFileOperations {
   /** A file's record, if this workspace may read it. A key that the file had before leads to it, too. */
   getFile(key: FileKey): NoteMeta | null;
   /**
-   * The one answer to who may see a note. Private and locked ones are the owner's alone, and what is outside never sees
-   * notes whose id another file has too.
+   * The one answer to who may see a note. Private and locked ones are the owner's alone, and so are meals that are called
+   * after such a recipe. What is outside never sees notes whose id another file has too.
    */
-  mayRead(file: Pick<NoteMeta, "id" | "private" | "locked">, reader: NoteReader): boolean;
+  mayRead(file: Pick<NoteMeta, "id" | "private" | "locked" | "mealPlanning">, reader: NoteReader): boolean;
   /**
    * For a file that is about to be edited: gives it an id, if its disk takes one, and answers with its key. Fails where
    * there is no such file.

@@ -28,9 +28,11 @@ export async function saveWeekAsMenu(
   const range = normalizeDateRange(givenRange);
   const title = String(givenTitle).replace(/\s+/g, " ").trim();
   if (title === "") throw new Error("A menu needs a title");
-  const lines = listMeals(port, range).map((meal) => formatMenuLine(menuLineOf(port, range, meal)));
+  const meals = listMeals(port, range);
+  const lines = meals.map((meal) => formatMenuLine(menuLineOf(port, range, meal)));
   const body = lines.map((line) => `${line}\n`).join("");
-  return port.create("menu", { title }, body, mealPlanningSettings(port).menuFolder, origin);
+  const fields = { title, ...(meals.some(({ id }) => port.isSecret(id)) && { private: true }) };
+  return port.create("menu", fields, body, mealPlanningSettings(port).menuFolder, origin);
 }
 
 function menuLineOf(port: MealPlanningPort, { from, to }: DateRange, meal: MealEntry): MealPlanLine {

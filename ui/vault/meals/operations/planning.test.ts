@@ -45,6 +45,28 @@ it("plans meals, moves them and reads their names back", async () => {
   );
 });
 
+it("tells nobody else what a private recipe is called, by meals, leftovers, menus or shopping lists", async () => {
+  vault = await openTestVault({
+    "recipes/Cake.md": "---\nid: c\ntype: recipe\ntitle: Surprise cake\nprivate: true\n---\n\n- 2 eggs\n",
+    "recipes/Pancakes.md": pancakes(),
+  });
+  const { data, fs } = vault;
+  const cake = await data.planMeal({ date: "2026-05-04", recipeId: "c", extras: ["candles"] });
+  await data.planMeal({ date: "2026-05-05", leftoversOf: cake });
+  await data.saveWeekAsMenu(week, "Birthday");
+  const list = await data.generateShoppingList(week);
+  const later = await data.planMeal({ date: "2026-05-06", recipeId: "p" });
+  expect(data.mayRead(data.getFile(later)!, "assistant")).toBe(true);
+  const readable = data.listFiles().filter((file) => data.mayRead(file, "assistant"));
+  const told = readable.map(({ subdir, filename }) => fs.texts()[`${subdir}/${filename}`]).join("\n");
+  expect(told).toContain("candles");
+  expect(told).not.toContain("Surprise");
+  expect(readable.map(({ id }) => id)).toContain(list);
+
+  await data.update("p", { private: true });
+  expect(data.mayRead(data.getFile(later)!, "assistant")).toBe(false);
+});
+
 it("plans a recipe that another program wrote", async () => {
   vault = await openTestVault({ "Soup.md": "---\ntype: recipe\nservings: 2\n---\n\n- 1 onion\n" });
   await vault.data.planMeal({ date: "2026-05-04", recipeId: "bare:Soup.md" });

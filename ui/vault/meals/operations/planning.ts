@@ -36,15 +36,23 @@ async function dishOf(port: MealPlanningPort, { recipeId, servings, leftoversOf,
     const served = readServings(servings) ?? recipe.mealPlanning?.servings;
     return {
       label: oneLine(recipe.title),
-      fields: { recipe: recipe.id, ...(served !== undefined && { servings: served }) },
+      fields: { recipe: recipe.id, ...(served !== undefined && { servings: served }), ...privacyOf(port, recipe) },
     };
   }
   if (leftoversOf) {
     const source = port.getMeta(await port.ensureId(leftoversOf));
     if (source?.type !== "meal") throw new Error("planMeal leftovers need an existing meal");
-    return { label: leftoversLabel(oneLine(dishNameOf(port, source))), fields: { leftoversOf: source.id } };
+    return {
+      label: leftoversLabel(oneLine(dishNameOf(port, source))),
+      fields: { leftoversOf: source.id, ...privacyOf(port, source) },
+    };
   }
   return { label: textLabel(text), fields: {} };
+}
+
+/** A meal is called after its dish, and so is its file. */
+function privacyOf(port: MealPlanningPort, { id }: NoteMeta): { readonly private?: true } {
+  return port.isSecret(id) ? { private: true } : {};
 }
 
 function oneLine(text: unknown): string {

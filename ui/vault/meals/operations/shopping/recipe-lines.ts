@@ -56,12 +56,12 @@ export class RecipeExpansion {
   private readonly open = new Set<string>();
 
   constructor(
-    private readonly port: Pick<MealPlanningPort, "findRecipe">,
+    private readonly port: Pick<MealPlanningPort, "findRecipe" | "isSecret">,
     private readonly recipes: RecipeLineCache,
   ) {}
 
   /** False when the recipe is made of itself: then nothing is added, and its line stays one. */
-  async add(recipeId: string, factor: number, source: string): Promise<boolean> {
+  async add(recipeId: string, factor: number): Promise<boolean> {
     const recipe = await this.recipes.get(recipeId);
     if (this.open.has(recipeId)) {
       this.warnings.push(`Sub-recipe cycle detected at "${recipe?.title ?? ""}"; the link was kept as text.`);
@@ -69,6 +69,8 @@ export class RecipeExpansion {
     }
     if (!recipe) return true;
     this.open.add(recipeId);
+    // Others may do the shopping.
+    const source = this.port.isSecret(recipeId) ? null : recipe.title;
     for (const line of recipe.lines) {
       const quantity = scaleQuantity(line.quantity, factor);
       if (!(await this.addSubRecipe(recipeId, line, quantity))) this.items.push({ line, quantity, source });
@@ -88,6 +90,6 @@ export class RecipeExpansion {
     if (subRecipeId === null || !subRecipe) return false;
     // "200 g of pesto" says nothing of how much the recipe makes.
     const batches = unit === null || unit === "batch" ? (quantity.max ?? quantity.value) : 1;
-    return this.add(subRecipeId, batches, subRecipe.title);
+    return this.add(subRecipeId, batches);
   }
 }

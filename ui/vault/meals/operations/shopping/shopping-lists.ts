@@ -62,12 +62,12 @@ export async function buildShoppingList(
   const expansion = new RecipeExpansion(port, recipes);
   for (const [meal, recipeId] of planned) {
     const recipe = await recipes.get(recipeId);
-    if (recipe) await expansion.add(recipeId, factorOf(meal.servings, recipe.servings), recipe.title);
+    if (recipe) await expansion.add(recipeId, factorOf(meal.servings, recipe.servings));
     else expansion.warnings.push(`Recipe for "${meal.title}" could not be read.`);
   }
   for (const { recipeId, servings } of added) {
     const recipe = await recipes.get(recipeId);
-    if (recipe) await expansion.add(recipeId, factorOf(servings, recipe.servings), recipe.title);
+    if (recipe) await expansion.add(recipeId, factorOf(servings, recipe.servings));
   }
   const sections = groupByAisle(
     [...expansion.items, ...extras.flat()],
@@ -89,7 +89,7 @@ export async function buildShoppingList(
 
 async function readExtras(port: MealPlanningPort, { id, label }: MealEntry): Promise<NeededIngredient[]> {
   const note = await port.get(id);
-  return readMealExtras(note?.content ?? "").map((extra) => neededOf(extra, label));
+  return readMealExtras(note?.content ?? "").map((extra) => neededOf(extra, port.isSecret(id) ? null : label));
 }
 
 function neededOf(text: string, source: string | null): NeededIngredient {
@@ -188,7 +188,7 @@ export async function addRecipeToShoppingList(
   const recipe = await recipes.get(recipeId);
   if (!recipe) throw new Error(`Recipe not found: ${recipeId}`);
   const expansion = new RecipeExpansion(port, recipes);
-  await expansion.add(recipeId, factorOf(readServings(servings) ?? null, recipe.servings), recipe.title);
+  await expansion.add(recipeId, factorOf(readServings(servings) ?? null, recipe.servings));
   const settings = mealPlanningSettings(port);
   const sections = groupByAisle(expansion.items, settings, createIngredientResolver(port), settings.staplesMode);
   const shown = withSources(sections, settings.shoppingProvenance);
