@@ -1,8 +1,12 @@
 import { messageOf } from "../../shared/error-message";
 import { jsonEqual } from "../../shared/json/values";
 import type { AssistantData, ContextScope } from "../../ui/ai/assistant/contracts";
-import { ConversationStore, readScope, shortenOldConversations } from "../../ui/ai/assistant/conversation-store";
-import { withholdNotes } from "../../ui/ai/assistant/withhold-notes";
+import {
+  ConversationStore,
+  readScope,
+  shortenOldConversations,
+  withheldConversation,
+} from "../../ui/ai/assistant/conversation-store";
 import {
   getAiDefaultMode,
   onApiKeysChange,
@@ -30,6 +34,7 @@ import { openFromPage, pageViewOptions } from "../../ui/shell/page-host";
 import { activeVaultKey } from "../../ui/shell/window-vault";
 import { OwnerShares } from "../../ui/sync/share/owner-shares";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { becameWithheld } from "../../ui/vault/index/withheld";
 import { ActionPanel } from "./actions/action-panel";
 import { type ApprovalMode, RememberedApprovals } from "./approval/policy";
 import { type ContextView, contextWarning, describeContext, tabTitle } from "./context/context-chip";
@@ -142,6 +147,7 @@ export class AssistantPage {
       installPreviewInteractions(column),
       this.followAnswers(column),
       askBeforeLeaving(this.transcript.element, "The assistant"),
+      this.followPrivacy(),
       () => this.typing.dispose(),
       followOpenDocument(async () => this.keepDraft()),
     ];
@@ -231,8 +237,17 @@ export class AssistantPage {
     const { conversation } = this;
     const findHidden = createHiddenNoteLookup(this.vault);
     const isHidden = (noteId: string) => findHidden(noteId) !== null;
-    conversation.history = withholdNotes(conversation.history, isHidden);
-    conversation.inactiveHistory = withholdNotes(conversation.inactiveHistory, isHidden);
+    const [history, inactiveHistory] = withheldConversation(conversation, isHidden);
+    const isSame = history === conversation.history;
+    Object.assign(conversation, { history, inactiveHistory });
+    if (!isSame && !this.isRunning && !this.isDestroyed) this.showHistory();
+  }
+
+  /** A note that becomes private or locked is gone from the page at once. */
+  private followPrivacy(): () => void {
+    return this.vault.onVaultChange((event) => {
+      if (becameWithheld(event).length > 0) this.store();
+    });
   }
 
   /** The question that isn't sent yet outlasts the window. One about a private or locked note may hold its words. */
@@ -503,6 +518,7 @@ export class AssistantPage {
   }
 
   private async save(): Promise<void> {
+    this.withholdHidden();
     const { conversation } = this;
     const { history, scope, webOnly, id, inactiveHistory } = conversation;
     if (history.length === 0) return;

@@ -3,6 +3,7 @@ import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { VaultIndexChangeEvent } from "../vault/index/changes";
 import { fileKeyOf, notePath } from "../vault/index/path-rules";
+import { becameWithheld } from "../vault/index/withheld";
 import { openVaultData, whenVaultOpens } from "./workspace-vault";
 
 /** Only on machines that have an engine. */
@@ -11,15 +12,19 @@ async function followOnDeviceModels(): Promise<void> {
   await registerOnDeviceModels({ llm: globalThis.quimbelLocalLlm, models: globalThis.quimbelLocalModels });
 }
 
-/** A note that was locked must not go on to be read in its translations, or in what the assistant read of it. */
-function forgetLockedTexts({ changes }: VaultIndexChangeEvent): void {
-  const locked = changes.filter(({ meta, changedKeys }) => meta?.locked && changedKeys?.includes("locked"));
-  if (locked.length === 0) return;
+/**
+ * A note that is private or locked by now must not go on to be read in what the assistant knew of it, nor a locked one in
+ * its translations.
+ */
+function forgetHiddenTexts(event: VaultIndexChangeEvent): void {
+  const hidden = becameWithheld(event);
+  if (hidden.length === 0) return;
   // A file that had no id until then was read under its path.
-  const ids = new Set(locked.flatMap(({ id, meta }) => (meta ? [id, fileKeyOf(notePath(meta))] : [id])));
+  const ids = new Set(hidden.flatMap((meta) => [meta.id, fileKeyOf(notePath(meta))]));
   import("../ai/assistant/conversation-store")
     .then(({ withholdNotesEverywhere }) => withholdNotesEverywhere(localStorage, (noteId) => ids.has(noteId)))
-    .catch((error: unknown) => console.warn("[ai] conversations still hold the text of a locked note", error));
+    .catch((error: unknown) => console.warn("[ai] conversations still hold the text of a hidden note", error));
+  if (!hidden.some(({ locked }) => locked)) return;
   import("../ai/translation/language-tools")
     .then(({ forgetTranslations }) => forgetTranslations())
     .catch((error: unknown) => console.warn("[translate] the translations of a locked note are still there", error));
@@ -39,6 +44,6 @@ export function startAiServices(): void {
   });
   whenVaultOpens((vault) => {
     bind(vault);
-    vault.onVaultChange(forgetLockedTexts);
+    vault.onVaultChange(forgetHiddenTexts);
   });
 }

@@ -62,6 +62,13 @@ export function userMessage(text: string): ChatMessage {
   return { role: "user", content: [{ type: "text", text }] };
 }
 
+/** The history, in which the last question says which notes go along with it. */
+export function withAttached({ history, context }: Conversation): readonly ChatMessage[] {
+  const last = history.at(-1);
+  const attached = context.items.map(({ id }) => id);
+  return last?.role === "user" ? [...history.slice(0, -1), { ...last, attached }] : history;
+}
+
 const TITLE_LENGTH = 60;
 
 /** The title under which a conversation is saved unless the person gives another. */

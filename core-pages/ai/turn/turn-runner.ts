@@ -19,7 +19,7 @@ import type { ChatMessage, EngineStatus } from "../../../ui/records/ai/chat";
 import { LOCAL_PROVIDER_ID } from "../../../ui/records/ai/providers";
 import { type ApprovalMode, createToolApprovalPolicy, type RememberedApprovals } from "../approval/policy";
 import { sharedFolderOf } from "../context/shared-folder";
-import { type Conversation, staysInFolder, userMessage } from "../conversation/conversation";
+import { type Conversation, staysInFolder, userMessage, withAttached } from "../conversation/conversation";
 import type { PageElements } from "../page-elements";
 import type { AnswerRendering } from "../transcript/answer-rendering";
 import type { Transcript } from "../transcript/transcript";
@@ -173,6 +173,7 @@ export class TurnRunner {
     const { conversation, data } = page;
     const { webOnly } = conversation;
     const knowsSharedAlone = !webOnly && staysInFolder(conversation, sharedFolderOf(data, conversation.scope));
+    this.setHistory(withAttached(conversation));
     const request =
       apiKey === null
         ? buildOnDeviceTurnRequest(plan.model, conversation.context, data)

@@ -1,5 +1,5 @@
 import { compareText, isPlainObject } from "../../../shared/json/values";
-import type { ChatMessage } from "../../records/ai/chat";
+import type { ChatMessage, ToldOfNotes, ToolResultBlock } from "../../records/ai/chat";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { ContextScope } from "./contracts";
 import { withholdNotes } from "./withhold-notes";
@@ -136,11 +136,22 @@ export function withholdNotesEverywhere(storage: Storage, isHidden: (noteId: str
   for (const id of conversationIds(storage)) {
     const kept = store.read(id);
     if (!kept) continue;
-    const history = withholdNotes(kept.history, isHidden);
-    const inactiveHistory = withholdNotes(kept.inactiveHistory, isHidden);
+    const [history, inactiveHistory] = withheldConversation(kept, isHidden);
     if (history === kept.history && inactiveHistory === kept.inactiveHistory) continue;
     store.save(id, { ...kept, history, inactiveHistory });
   }
+}
+
+/** Both histories of a conversation without hidden notes. That of the web never had the note that it is about. */
+export function withheldConversation(
+  { scope, history, inactiveHistory, webOnly }: StoredConversation,
+  isHidden: (noteId: string) => boolean,
+): readonly [history: readonly ChatMessage[], inactiveHistory: readonly ChatMessage[]] {
+  const none = { type: "none" } as const;
+  return [
+    withholdNotes(history, isHidden, webOnly ? none : scope),
+    withholdNotes(inactiveHistory, isHidden, webOnly ? scope : none),
+  ];
 }
 
 /** Takes conversations off this device, with the questions that weren't sent in them yet. */
@@ -185,7 +196,7 @@ function withoutToolAnswers(stored: string): string {
     const hasAnswer = typeof content !== "string" && content.some(({ type }) => type === "tool_result");
     if (!hasAnswer) return message;
     const shortened = content.map((block) =>
-      block.type === "tool_result" ? { ...block, content: ANSWER_LEFT_OUT, notes: [] } : block,
+      block.type === "tool_result" ? { ...block, content: ANSWER_LEFT_OUT, notes: wholeNotes(block) } : block,
     );
     return { role, content: shortened };
   };
@@ -198,6 +209,12 @@ function withoutToolAnswers(stored: string): string {
   } catch {
     return stored;
   }
+}
+
+/** Of which notes an answer told that isn't kept: what was said after it may quote them. */
+function wholeNotes({ notes = [] }: ToolResultBlock): readonly ToldOfNotes[] {
+  const ids = [...new Set(notes.flatMap((told) => told.ids))];
+  return ids.length === 0 ? [] : [{ ids, from: 0, to: ANSWER_LEFT_OUT.length }];
 }
 
 function conversationIds(storage: Storage, prefix = PREFIX): readonly string[] {

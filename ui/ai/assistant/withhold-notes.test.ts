@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import type { ChatMessage } from "../../records/ai/chat";
 import type { ToolAnswer } from "./contracts";
-import { joinToolAnswer, WITHHELD, withholdNotes } from "./withhold-notes";
+import { joinToolAnswer, WITHHELD, WITHHELD_ANSWER, withholdNotes } from "./withhold-notes";
 
 const call = (id: string, name: string, input: Record<string, unknown>): ChatMessage => ({
   role: "assistant",
@@ -37,8 +37,48 @@ it("takes out what tools read and wrote of notes that are hidden by now, and lea
   expect(JSON.stringify(kept.slice(1))).not.toMatch(/treasure (lies|,)|oak|drawn/);
   expect(textOf(kept[2]!).split("\n")).toHaveLength(4);
   expect(textOf(kept[4]!)).toBe(WITHHELD);
-  expect([kept[0], kept[7]]).toEqual([question, other]);
+  expect([kept[0], kept[7]?.content]).toEqual([question, other.content]);
   expect(withholdNotes(kept, (id) => id === "diary" || id === "map")).toBe(kept);
   expect(textOf(withholdNotes(kept, (id) => id === "garden")[2]!)).not.toContain("roses");
   expect(withholdNotes(history, () => false)).toBe(history);
+});
+
+it("takes out what the model said of a note, in the answers that it gave with the note's text, and where it says it again", () => {
+  const say = (role: "user" | "assistant", text: string, more: object = {}): ChatMessage => ({
+    role,
+    content: [{ type: "text", text }],
+    ...more,
+  });
+  const history = [
+    say("user", "What do roses need?", { attached: [] }),
+    say("assistant", "Sun and water."),
+    say("user", "And my diary?", { attached: [] }),
+    call("1", "read_note", { id: "diary" }),
+    result("1", [{ ids: ["diary"], text: "Harrow says that my heart is weak. Code 47110." }]),
+    say("assistant", "You have a weak heart."),
+    say("user", "Thanks. Again, please", { attached: [] }),
+    say("assistant", "Dr. Harrow says that my heart is weak, you wrote."),
+    say("user", "Which code?", { attached: [] }),
+    say("assistant", "It is 47110."),
+    say("user", "And roses?", { attached: [] }),
+    say("assistant", "Water them."),
+  ];
+  const answersIn = (kept: readonly ChatMessage[]) =>
+    kept.flatMap(({ role, content }) =>
+      role === "assistant" && Array.isArray(content) ? (content[0].text ?? []) : [],
+    );
+  const isDiary = (id: string) => id === "diary";
+  const kept = withholdNotes(history, isDiary);
+  const out = WITHHELD_ANSWER;
+  expect(answersIn(kept)).toEqual(["Sun and water.", out, out, out, "Water them."]);
+  expect(withholdNotes(kept, isDiary)).toBe(kept);
+
+  // The text of a note that a conversation is about goes along with each question.
+  const about = [say("user", "Sum it up", { attached: ["diary"] }), say("assistant", "A weak heart.")];
+  expect(answersIn(withholdNotes(about, isDiary))).toEqual([out]);
+  const older = [say("user", "Sum it up"), say("assistant", "A weak heart.")];
+  expect(answersIn(withholdNotes(older, isDiary, { type: "file", fileId: "diary" }))).toEqual([out]);
+  // It was private all the time, and the model never had it.
+  const asked = [say("user", "Sum it up", { attached: [] }), say("assistant", "I can't read it.")];
+  expect(withholdNotes(asked, isDiary, { type: "file", fileId: "diary" })).toBe(asked);
 });

@@ -1,7 +1,9 @@
 import type { ChatMessage, ContentBlock, ToldOfNotes, ToolResultBlock } from "../../records/ai/chat";
-import type { ToolAnswer } from "./contracts";
+import type { ContextScope, ToolAnswer } from "./contracts";
 
 export const WITHHELD = "This note is private or locked by now. Its text was taken out of the conversation.";
+export const WITHHELD_ANSWER =
+  "This answer drew on a note that is private or locked by now. It was taken out of the conversation.";
 const WITHHELD_LINES = "- (a note that is private or locked by now)";
 
 /** What a tool answered as one text, with the places at which it tells of notes. */
@@ -22,14 +24,16 @@ export function joinToolAnswer(answer: ToolAnswer): {
 }
 
 /**
- * The conversation without what tools read or wrote of notes that nobody outside may see any more. It is the same list
- * when there is nothing of them in it.
+ * The conversation without what the model was told, wrote and said of notes that nobody outside may see any more. It is the
+ * same list when there is nothing of them in it. `scope` is what the conversation is about.
  */
 export function withholdNotes(
   history: readonly ChatMessage[],
   isHidden: (noteId: string) => boolean,
+  scope: ContextScope = { type: "none" },
 ): readonly ChatMessage[] {
   const tellsOfHidden = ({ ids }: ToldOfNotes) => ids.some(isHidden);
+  const before = scope.type === "file" ? [scope.fileId] : [];
   // What a call wrote into a note stands in its input, also when it failed.
   const hiddenInputs = new Set<string>();
   for (const block of history.flatMap(blocksOf)) {
@@ -38,26 +42,77 @@ export function withholdNotes(
       hiddenInputs.add(block.tool_use_id);
     }
   }
+  const told = new ToldWords();
   const withhold = (block: ContentBlock): ContentBlock => {
-    if (block.type === "tool_use" && hiddenInputs.has(block.id)) {
-      const { id } = block.input;
-      const isBare = Object.keys(block.input).every((name) => name === "id");
-      return isBare ? block : { ...block, input: id === undefined ? {} : { id } };
+    switch (block.type) {
+      case "tool_use": {
+        const isQuote = hiddenInputs.has(block.id) || told.areIn(block.input);
+        if (hiddenInputs.has(block.id)) told.add(JSON.stringify(block.input));
+        const { id } = block.input;
+        const isBare = Object.keys(block.input).every((name) => name === "id");
+        return !isQuote || isBare ? block : { ...block, input: id === undefined ? {} : { id } };
+      }
+      case "tool_result": {
+        const hidden = block.notes?.filter(tellsOfHidden) ?? [];
+        if (hidden.length === 0) return block;
+        const text = String(block.content);
+        for (const { from, to } of hidden) told.add(text.slice(from, to));
+        const length = hidden.reduce((sum, { from, to }) => sum + to - from, 0);
+        told.isFresh ||= length * 2 >= text.length;
+        return withoutLines(block, tellsOfHidden);
+      }
+      default:
+        return block;
     }
-    return block.type === "tool_result" && block.notes?.some(tellsOfHidden)
-      ? withoutLines(block, tellsOfHidden)
-      : block;
+  };
+  const withholdAnswer = (block: ContentBlock): ContentBlock => {
+    if (block.type !== "text" || block.text === WITHHELD_ANSWER || !(told.isFresh || told.areIn(block.text))) {
+      return withhold(block);
+    }
+    // What was said of a note may be said again.
+    told.add(block.text);
+    return { type: "text", text: WITHHELD_ANSWER };
   };
   let isSame = true;
   const kept = history.map((message) => {
-    const before = blocksOf(message);
-    const content = before.map(withhold);
-    if (content.every((block, index) => block === before[index])) return message;
+    const { role, attached = before } = message;
+    const blocks = blocksOf(message);
+    const isQuestion = role === "user" && !blocks.some(({ type }) => type === "tool_result");
+    if (isQuestion) told.isFresh = attached.some(isHidden);
+    const content = blocks.map(role === "assistant" ? withholdAnswer : withhold);
+    // The provider's own record of an answer would tell it all once more, with what the model thought.
+    const hasRecord = message.providerMetadata !== undefined && told.isFresh;
+    if (!hasRecord && content.every((block, index) => block === blocks[index])) return message;
     isSame = false;
-    // The provider's own record of an answer would tell it all once more.
-    return { role: message.role, content };
+    return { role, content, ...(message.attached && { attached: message.attached }) };
   });
   return isSame ? history : kept;
+}
+
+/** As many words in a row are no coincidence. */
+const QUOTED_WORDS = 5;
+
+/** What the model knows of hidden notes at some point of a conversation. */
+class ToldWords {
+  /** It had the text of such a note before it when it answered. */
+  isFresh = false;
+  private readonly known = new Set<string>();
+
+  add(text: string): void {
+    for (const words of wordRuns(text)) this.known.add(words);
+  }
+
+  areIn(said: string | object): boolean {
+    if (this.known.size === 0) return false;
+    return wordRuns(typeof said === "string" ? said : JSON.stringify(said)).some((words) => this.known.has(words));
+  }
+}
+
+/** The runs of words in a text, and the long numbers, which say something by themselves. */
+function wordRuns(text: string): readonly string[] {
+  const words = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const runs = words.slice(QUOTED_WORDS - 1).map((_, from) => words.slice(from, from + QUOTED_WORDS).join(" "));
+  return [...runs, ...words.filter((word) => /^\p{N}{5,}$/u.test(word))];
 }
 
 function withoutLines(block: ToolResultBlock, isHidden: (lines: ToldOfNotes) => boolean): ToolResultBlock {

@@ -53,6 +53,8 @@ export type ContentBlock = TextBlock | ImageBlock | ToolUseBlock | ToolResultBlo
 export interface ChatMessage {
   readonly role: "user" | "assistant";
   readonly content: string | readonly ContentBlock[];
+  /** Of a question: the notes whose text went along. Earlier versions didn't say. */
+  readonly attached?: readonly string[];
   /** A provider's own record of its answer, which the next request hands back unchanged. */
   readonly providerMetadata?: ProviderMetadata;
 }
