@@ -344,7 +344,7 @@ it("loses no refused question, no answer that comes during a save, and nothing o
   await expect.poll(() => message.inputValue()).toBe("And the");
 });
 
-it("neither sends nor keeps what it read of a note that has been locked since", async () => {
+it("neither sends nor keeps what it read and said of a note that has been locked since", async () => {
   const { page, ask, web } = await start({
     ...files,
     "Plan.md": "---\nid: plan\ntitle: Plan\n---\nBuy the orchard.\n",
@@ -357,20 +357,14 @@ it("neither sends nor keeps what it read of a note that has been locked since", 
 
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await lockOpenNote(page, "pass");
-  const results = async () =>
-    JSON.stringify(await kept())
-      .match(/tool_result[^}]*/g)
-      ?.join();
-  await expect.poll(results).not.toContain("Buy the orchard");
-  expect(await results()).toContain("apple tree");
+  await expect.poll(async () => JSON.stringify(await kept())).not.toContain("Buy the orchard");
+  expect(JSON.stringify(await kept())).toContain("apple tree");
 
   await page.getByRole("treeitem", { name: "Garden" }).click();
   await page.locator(".cm-line", { hasText: "apple" }).waitFor();
   await page.keyboard.press("Control+Shift+L");
   await ask("And now?");
   await expect.poll(() => web.requests.at(-1)?.body).toContain("And now?");
-  const sent = JSON.parse(web.requests.at(-1)!.body) as { messages: { content: { type: string }[] }[] };
-  const told = sent.messages.flatMap(({ content }) => content.filter(({ type }) => type === "tool_result"));
-  expect(JSON.stringify(told)).toContain("apple tree");
-  expect(JSON.stringify(told)).not.toContain("Buy the orchard");
+  expect(web.requests.at(-1)!.body).toContain("apple tree");
+  expect(web.requests.at(-1)!.body).not.toContain("Buy the orchard");
 });
