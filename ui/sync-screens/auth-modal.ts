@@ -176,6 +176,7 @@ class AuthModal {
 
     "reset-consume"() {
       const given = this.options.resetToken;
+      const email = createEmailInput(this.email);
       const link = buildElement("input", {
         type: "text",
         class: "kit-input",
@@ -191,19 +192,21 @@ class AuthModal {
         submitLabel: "Reset password",
         content: [
           given === undefined && createField("Link from the email", link),
+          createField("Email", email),
           password.element,
           repeated.element,
           banner,
         ],
         onSubmit: async () => {
-          const typed = readNewPassword(password.input, repeated.input);
           const reset = readResetLink(link.value);
           if (!reset) throw new Error("Reset link is missing or invalid.");
+          const address = readEmail(email, "Enter a valid email address.");
+          const typed = { email: address, password: readNewPassword(password.input, repeated.input) };
           await this.options.deps.client.resetPassword(reset.token, typed).catch((error: unknown) => {
             const isOver = isAccountError(error, "AccountNotFoundError") || isAccountError(error, "AccountAuthError");
             throw isOver ? new Error("This reset link is no longer valid. Please request a new one.") : error;
           });
-          this.email = reset.email;
+          this.email = address;
           show(banner, "Password reset. Please log in.");
           await new Promise((resolve) => setTimeout(resolve, RESET_DONE_MS));
           if (!this.shell.isClosed()) this.show("login");
@@ -213,7 +216,7 @@ class AuthModal {
         title: "Choose a new password",
         ...this.partsOf(form),
         links: given === undefined ? [this.link("Back to sign in", "login")] : [],
-        focus: given === undefined ? link : password.input,
+        focus: given === undefined ? link : this.email === "" ? email : password.input,
       };
     },
 

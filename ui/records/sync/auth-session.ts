@@ -5,6 +5,10 @@ export interface AuthSession {
   readonly refreshToken: string;
   readonly expiresAt: number;
   readonly refreshExpiresAt: number;
+  /** As the person typed it. Missing where they signed in before devices remembered it. */
+  readonly email?: string;
+  /** By which this device knows the account's password again, with little doubt, and nobody finds out what it is. */
+  readonly passwordMark?: string;
 }
 
 /** Keeps the one session that all windows share. */

@@ -15,7 +15,7 @@ import type { AuthSession } from "../../records/sync/auth-session";
 import { AccountError, isAccountError } from "./account-error";
 import { CalendarApiClient } from "./calendar-client";
 import type { HttpRequester } from "./http-requester";
-import { checkNewPassword, provePassword } from "./passwords";
+import { checkNewPassword, type ProvenPassword, provePassword } from "./passwords";
 import { type CallAnswer, type CallInput, sendCall } from "./send-call";
 import { ShareApiClient } from "./share-client";
 
@@ -56,15 +56,18 @@ export class AccountApiClient {
 
   async register({ email, password }: Credentials): Promise<AuthSession> {
     checkNewPassword(email, password);
-    const body = { email: normalizeEmail(email), password: await this.prove(email, password) };
-    const session = await this.call("register", { body });
-    return { userId: session.userId, ...this.tokensOf(session) };
+    return this.enter("register", { email, password });
   }
 
-  async login({ email, password }: Credentials): Promise<AuthSession> {
-    const body = { email: normalizeEmail(email), password: await this.prove(email, password) };
-    const session = await this.call("login", { body });
-    return { userId: session.userId, ...this.tokensOf(session) };
+  login(credentials: Credentials): Promise<AuthSession> {
+    return this.enter("login", credentials);
+  }
+
+  private async enter(name: "login" | "register", typed: Credentials): Promise<AuthSession> {
+    const email = normalizeEmail(typed.email);
+    const { proof, mark: passwordMark } = await this.prove(email, typed.password);
+    const session = await this.call(name, { body: { email, password: proof } });
+    return { userId: session.userId, email, passwordMark, ...this.tokensOf(session) };
   }
 
   async refresh(refreshToken: string): Promise<Omit<AuthSession, "userId">> {
@@ -83,17 +86,22 @@ export class AccountApiClient {
     return this.call("requestReset", { body: { email: normalizeEmail(email) } });
   }
 
-  /** Takes the token of the link, or all of the link. */
-  async resetPassword(resetToken: string, newPassword: string): Promise<void> {
+  /**
+   * Takes the token of the link, or all of the link. The password is stretched with the address that the person typed:
+   * the server has written the link, and could have it be good for somebody else's account.
+   */
+  async resetPassword(resetToken: string, { email: typed, password }: Credentials): Promise<void> {
     const link = readResetLink(resetToken);
     if (!link) throw new AccountError("AccountNotFoundError", "not_found");
-    checkNewPassword(link.email, newPassword);
-    const password = await this.prove(link.email, newPassword);
+    const email = normalizeEmail(typed);
+    if (normalizeEmail(link.email) !== email) throw new AccountError("AccountBadRequestError", "other_address");
+    checkNewPassword(email, password);
+    const { proof } = await this.prove(email, password);
     try {
-      await this.call("resetPassword", { body: { resetToken: link.token, newPassword: password } });
+      await this.call("resetPassword", { body: { resetToken: link.token, newPassword: proof } });
     } catch (error) {
       // The answer to an earlier try may have got lost: then this is the account's password by now.
-      const isDone = isAccountError(error, "AccountNotFoundError") && (await this.isPassword(link.email, password));
+      const isDone = isAccountError(error, "AccountNotFoundError") && (await this.isPassword(email, proof));
       if (!isDone) throw error;
     }
   }
@@ -147,7 +155,7 @@ export class AccountApiClient {
     return session !== null;
   }
 
-  private prove(email: string, password: string): Promise<string> {
+  private prove(email: string, password: string): Promise<ProvenPassword> {
     return provePassword(email, password, this.ports.derive);
   }
 

@@ -70,6 +70,7 @@ const MESSAGES: Readonly<Record<string, string>> = {
   session_superseded: "Somebody signed in in another window. Please try again.",
   login_failed: "The address or the password is wrong.",
   email_in_use: "An account already exists for this email. Sign in?",
+  other_address: "This link is for the account of another address.",
   email_invalid: "Email address doesn’t look right.",
   waitlist_pending: "This account still waits to be let in.",
 };

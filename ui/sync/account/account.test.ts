@@ -83,6 +83,31 @@ it("signs up, makes a vault, and opens it on a second device with the right pass
   expect(vaultCredential(tablet.secrets.entries.get(`vault-key:${vaultId}`)!)).toBe(vaultCredential(key));
 });
 
+it("protects no vault by a passphrase that anybody guesses, or by the account's password", async () => {
+  const laptop = device();
+  const password = "violet tram 9";
+  await laptop.session.saveSession(await laptop.client.register({ email: "ida@example.org", password }));
+  const create = (passphrase: string) => createVaultKey(laptop, { vaultId: "ida", name: "Diary", passphrase });
+  for (const [passphrase, code] of [
+    ["aaaaaaaaaaaa", "common"],
+    ["123456789012", "common"],
+    ["password2024!!", "common"],
+    ["short words", "too-short"],
+    [password, "account-password"],
+  ] as const) {
+    await expect(create(passphrase)).rejects.toMatchObject({ code });
+  }
+  // Also once the session was renewed.
+  const { expiresAt } = (await laptop.session.getSession())!;
+  const later = new DeviceSessionStore({ ...laptop, now: () => expiresAt, lock: (_, work) => work() });
+  await later.requireValidSession();
+  await expect(create(password)).rejects.toMatchObject({ code: "account-password" });
+  await create("correct horse battery");
+  await expect(
+    changeVaultPassphrase(laptop, { vaultId: "ida", current: "correct horse battery", next: "aaaaaaaaaaaa" }),
+  ).rejects.toMatchObject({ code: "common" });
+});
+
 it("gives a vault another passphrase, and says after each failure which one opens it", async () => {
   const { client, ...laptop } = device();
   await laptop.session.saveSession(await client.register({ email: "mae@example.org", password: "violet tram 9" }));
@@ -128,11 +153,17 @@ it("takes a new password by the link of the e-mail, and every other device is si
   await session.saveSession(await client.register({ email: "grace@example.org", password: "slow brown kettle" }));
   await client.requestReset("grace@example.org");
   const link = await linkInMail(/^http.*\/reset#.*$/m);
-  await expect(client.resetPassword("nonsense", "other brown kettle")).rejects.toMatchObject({ code: "not_found" });
-  await client.resetPassword(link, "other brown kettle");
+  const next = (password: string, email = "Grace@example.org") => ({ email, password });
+  const lies = expect.objectContaining({ code: "other_address" });
+  await expect(client.resetPassword("nonsense", next("other brown kettle"))).rejects.toMatchObject({
+    code: "not_found",
+  });
+  // The server has written the link, and could name an address for whose account it wants a proof.
+  await expect(client.resetPassword(link, next("other brown kettle", "ada@example.org"))).rejects.toEqual(lies);
+  await client.resetPassword(link, next("other brown kettle"));
   // Whoever got no answer tries again.
-  await client.resetPassword(link, "other brown kettle");
-  await expect(client.resetPassword(link, "third brown kettle")).rejects.toMatchObject({ code: "not_found" });
+  await client.resetPassword(link, next("other brown kettle"));
+  await expect(client.resetPassword(link, next("third brown kettle"))).rejects.toMatchObject({ code: "not_found" });
   await expect(session.withSession((token) => client.me(token))).rejects.toMatchObject({ name: "AccountAuthError" });
   expect(await session.getSession()).toBeNull();
   const again = await client.login({ email: "grace@example.org", password: "other brown kettle" });

@@ -1,4 +1,4 @@
-import { filledTextUpTo, holding, isWhole } from "../../../shared/account/checks";
+import { filledTextUpTo, holding, isText, isWhole, optional } from "../../../shared/account/checks";
 import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import type { SecretStore } from "../../platform/secrets/secret-store";
 import type { AuthSession, AuthSessionStore } from "../../records/sync/auth-session";
@@ -13,6 +13,8 @@ const isSession = holding<AuthSession>({
   refreshToken: isToken,
   expiresAt: isWhole,
   refreshExpiresAt: isWhole,
+  email: optional(isText),
+  passwordMark: optional(isText),
 });
 
 /** Runs work while no other window does anything under the same name. */
@@ -128,7 +130,7 @@ export class DeviceSessionStore implements AuthSessionStore {
       if (old.expiresAt > this.now()) return old.sessionToken;
       throw error;
     }
-    const isStored = await this.ifStillCurrent(old, () => this.write({ userId: old.userId, ...tokens }));
+    const isStored = await this.ifStillCurrent(old, () => this.write({ ...old, ...tokens }));
     if (isStored) return tokens.sessionToken;
     await this.ports.client.logout(tokens.sessionToken).catch(() => {});
     throw superseded();

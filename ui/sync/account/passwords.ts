@@ -1,4 +1,8 @@
+import { hkdf } from "@noble/hashes/hkdf.js";
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import {
+  MIN_PASSPHRASE_LENGTH,
   PASSWORD_LENGTH,
   PASSWORD_PROOF_VERSION,
   PASSWORD_STRETCHING,
@@ -6,17 +10,51 @@ import {
   passwordSalt,
 } from "../../../shared/account/credentials";
 import type { DerivePasswordKey } from "../../records/locked-notes/password-derivation";
+import type { AuthSession } from "../../records/sync/auth-session";
 import { AccountError } from "./account-error";
 
-/** What the server gets in place of a password. */
-export async function provePassword(email: string, password: string, derive: DerivePasswordKey): Promise<string> {
+/** What is made of a password. */
+export interface ProvenPassword {
+  /** The server gets it in place of the password. */
+  readonly proof: string;
+  /** It stays on this device, which knows the password again by it. */
+  readonly mark: string;
+}
+
+export async function provePassword(
+  email: string,
+  password: string,
+  derive: DerivePasswordKey,
+): Promise<ProvenPassword> {
   const params = PASSWORD_STRETCHING[PASSWORD_PROOF_VERSION];
   const stretched = await derive({ password, salt: passwordSalt(email), params });
   try {
-    return passwordProof(stretched);
+    return { proof: passwordProof(stretched), mark: markOf(stretched) };
   } finally {
     stretched.fill(0);
   }
+}
+
+/** So short that whoever has the device still has thousands of likely passwords to choose from. */
+const MARK_BYTES = 2;
+
+function markOf(stretched: Uint8Array): string {
+  return bytesToHex(hkdf(sha256, stretched, undefined, utf8ToBytes("quimbel password mark"), MARK_BYTES));
+}
+
+/**
+ * Why nobody should protect a vault by a passphrase, which keeps it from whoever has the server's disk. Nothing of it
+ * leaves the device.
+ */
+export async function problemOfPassphrase(
+  passphrase: string,
+  { email, passwordMark }: Pick<AuthSession, "email" | "passwordMark">,
+  derive: DerivePasswordKey,
+): Promise<"too-short" | "common" | "account-password" | null> {
+  if (passphrase.length < MIN_PASSPHRASE_LENGTH) return "too-short";
+  if (isCommonPassword(email ?? "", passphrase)) return "common";
+  if (email === undefined || passwordMark === undefined) return null;
+  return (await provePassword(email, passphrase, derive)).mark === passwordMark ? "account-password" : null;
 }
 
 /** The server never sees a password, so that only the device can refuse a bad one. */

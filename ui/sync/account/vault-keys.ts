@@ -15,6 +15,7 @@ import type { AuthSessionStore } from "../../records/sync/auth-session";
 import type { AccountApiClient } from "./account-client";
 import { AccountError, type AccountErrorName, isAccountError } from "./account-error";
 import { VAULT_KEY_ENTRY } from "./constants";
+import { problemOfPassphrase } from "./passwords";
 
 const VAULT_KEY_BYTES = 32;
 
@@ -23,7 +24,7 @@ export interface VaultKeyPorts {
     AccountApiClient,
     "createVault" | "getVaultWrapping" | "redeemPairingCode" | "replaceVaultWrapping"
   >;
-  readonly session: Pick<AuthSessionStore, "withSession">;
+  readonly session: Pick<AuthSessionStore, "getSession" | "withSession">;
   readonly secrets: SecretStore;
   readonly derive: DerivePasswordKey;
 }
@@ -36,7 +37,7 @@ export class PassphraseError extends Error {
   override readonly name = "PassphraseError";
 
   constructor(
-    readonly code: "wrong" | "too-short" | "unsafe" | "unconfirmed",
+    readonly code: "wrong" | "too-short" | "common" | "account-password" | "unsafe" | "unconfirmed",
     options?: ErrorOptions,
   ) {
     super(PASSPHRASE_REFUSALS[code], options);
@@ -46,6 +47,8 @@ export class PassphraseError extends Error {
 const PASSPHRASE_REFUSALS = {
   wrong: "This passphrase doesn’t open the vault. Check it and try again.",
   "too-short": `A passphrase needs at least ${MIN_PASSPHRASE_LENGTH} characters. A few words make a good one.`,
+  common: "Anybody would guess this passphrase soon. A few words that don’t belong together make a good one.",
+  "account-password": "This is your account’s password. Give the vault a passphrase of its own.",
   unsafe: "The server gave a key that isn’t protected well enough. Nothing was opened; ask whoever runs the server.",
   unconfirmed:
     "The account server didn’t confirm the new passphrase. The vault opens with the old one or with the new one: keep both, and try again.",
@@ -65,6 +68,7 @@ export async function createVaultKey(
   { client, session, secrets, derive }: VaultKeyPorts,
   { vaultId, name, passphrase }: VaultToCreate,
 ): Promise<void> {
+  await requireGoodPassphrase({ session, derive }, passphrase);
   const entry = VAULT_KEY_ENTRY + vaultId;
   const key = (await secrets.get(entry)) ?? crypto.getRandomValues(new Uint8Array(VAULT_KEY_BYTES));
   try {
@@ -125,6 +129,7 @@ export async function changeVaultPassphrase(
   { client, session, derive }: PassphraseChangePorts,
   { vaultId, current, next }: PassphraseChange,
 ): Promise<void> {
+  await requireGoodPassphrase({ session, derive }, next);
   const old = await session.withSession((token) => client.getVaultWrapping(token, vaultId));
   const unwrap = (passphrase: string) => unwrapVaultKey(old, vaultId, passphrase, derive);
   let key: Uint8Array;
@@ -143,6 +148,15 @@ export async function changeVaultPassphrase(
   } finally {
     key.fill(0);
   }
+}
+
+/** Of new passphrases only: a vault opens with the one that it has. */
+async function requireGoodPassphrase(
+  { session, derive }: Pick<VaultKeyPorts, "session" | "derive">,
+  passphrase: string,
+): Promise<void> {
+  const problem = await problemOfPassphrase(passphrase, (await session.getSession()) ?? {}, derive);
+  if (problem) throw new PassphraseError(problem);
 }
 
 /** Says of each failure which passphrase opens the vault. */
@@ -173,7 +187,6 @@ export async function wrapVaultKey(
   passphrase: string,
   derive: DerivePasswordKey,
 ): Promise<VaultKeyWrapping> {
-  if (passphrase.length < MIN_PASSPHRASE_LENGTH) throw new PassphraseError("too-short");
   const salt = crypto.getRandomValues(new Uint8Array(PASSWORD_SALT_BYTES));
   const kdfParamsJson = JSON.stringify(ARGON2ID_DEFAULTS);
   const wrappingKey = await derive({ password: passphrase, salt, params: ARGON2ID_DEFAULTS });

@@ -112,7 +112,10 @@ export class AccountSharingKey {
   /** A key that was sealed with a mistyped password would open on no other device. */
   private async checkPassword(password: string): Promise<void> {
     const { client, session } = this.ports;
-    const { email } = await session.withSession((token) => client.me(token));
+    // The password is stretched with the address, and the server could name another one than the person did. Whoever
+    // signed in before devices remembered it has only the server's word.
+    const typed = (await session.getSession())?.email;
+    const email = typed ?? (await session.withSession((token) => client.me(token))).email;
     try {
       const { sessionToken } = await client.login({ email, password });
       await client.logout(sessionToken).catch(() => {});

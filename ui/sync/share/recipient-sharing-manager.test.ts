@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { TEST_ACCOUNT_PASSWORD as PASSWORD, TestAccount } from "../../../dev/test-account";
 import { createTestCore } from "../../../server/test-core";
 import type { InviteeRole, ShareKeyEnvelope, SharingPublicKey } from "../../../shared/account/share-records";
@@ -213,4 +213,14 @@ it("says why somebody can't join", async () => {
   await joining(rita, await invite("editor"));
   await rita.session.clearSession();
   await expect(joining(rita, inviteId)).rejects.toMatchObject({ code: "sign-in-required" });
+});
+
+it("proves a password with the address that the person typed, whatever the server calls the account", async () => {
+  const olga = await TestAccount.create(createTestCore(), "olga");
+  olga.verify();
+  const account = await olga.session.withSession((token) => olga.client.me(token));
+  vi.spyOn(olga.client, "me").mockResolvedValue({ ...account, emailVerifiedAt: 1, email: "ada@example.org" });
+  const login = vi.spyOn(olga.client, "login");
+  await olga.manager.key.setUp(PASSWORD);
+  expect(login.mock.calls).toEqual([[{ email: olga.email, password: PASSWORD }]]);
 });
