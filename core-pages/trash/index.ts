@@ -1,6 +1,6 @@
 import { countOf, countUntilStop } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
-import { buildElement } from "../../ui/kit/build-element";
+import { buildElement, shownText } from "../../ui/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/kit/controls";
 import { createIcon } from "../../ui/kit/icons";
 import { joinTabStops } from "../../ui/kit/joined-stops";
@@ -279,7 +279,7 @@ export class TrashPage {
     check.setAttribute("aria-label", `Select ${title}`);
     element.querySelector("button")!.setAttribute("aria-label", `Restore ${title}`);
     const titleElement = element.querySelector<HTMLElement>(".trash-row-title")!;
-    titleElement.textContent = title;
+    titleElement.textContent = shownText(title);
     titleElement.title = entry.originalPath ?? title;
     element.querySelector(".trash-row-meta")!.textContent = describeEntry(entry, Date.now());
     showIcon(element.querySelector<HTMLElement>(".trash-row-icon")!, entry);

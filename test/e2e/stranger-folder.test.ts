@@ -76,6 +76,7 @@ const FILES = {
   "Sketch.excalidraw": scene,
   "Board.md": "---\nid: board\ntype: canvas\ntitle: Board\n---\n",
   "Board.canvas.json": board,
+  "bill\u202efdp.exe": "MZ",
   "Host.md":
     "---\nid: host\nmood: good\nplan: sail\n---\n#boat\n\n![[Sketch]]\n\nGo to [the harbour](ssh://harbour.test).\n",
 };
@@ -105,6 +106,8 @@ it("tells nobody that a stranger's folder is looked at, and asks in the theme's 
     if (/^https:/.test(request.url())) asked.push(request.url());
   });
   await pickVault(page);
+  // A name is read in the order in which it is written.
+  expect(await page.getByRole("treeitem").allInnerTexts()).toContain("billfdp.exe");
   await page.getByRole("treeitem", { name: "Sketch" }).click();
   await page.locator(".excalidraw__canvas.interactive").waitFor();
   await page.getByRole("treeitem", { name: "Board" }).click();

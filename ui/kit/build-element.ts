@@ -1,3 +1,11 @@
+/** These turn the direction in which what follows is read, so that a program's name could end like a picture's. */
+const TURNS = /[\u202a-\u202e\u2066-\u2069]/g;
+
+/** A name or a sentence as lists and questions show it: its letters in the order in which they stand there. */
+export function shownText(text: string): string {
+  return text.replace(TURNS, "");
+}
+
 /** What can stand inside an element. Absent and false children are skipped, lists are laid out flat. */
 export type ElementChild = Node | string | number | null | undefined | false | readonly ElementChild[];
 
@@ -13,7 +21,7 @@ export type ElementAttributes = ListenerAttributes & { readonly [name: string]: 
 
 /**
  * Builds an element: `buildElement("button", { type: "button", text: "Save", onClick: save })`.
- * Text is always set as text, never as markup.
+ * Text is always set as text, never as markup, and as `shownText` gives it, but for what somebody writes on.
  */
 export function buildElement<K extends keyof HTMLElementTagNameMap>(
   tag: K,
@@ -43,14 +51,14 @@ function appendChildren(parent: Node, children: readonly ElementChild[]): void {
   for (const child of children) {
     if (child === null || child === undefined || child === false) continue;
     if (Array.isArray(child)) appendChildren(parent, child);
-    else parent.appendChild(child instanceof Node ? child : document.createTextNode(String(child)));
+    else parent.appendChild(child instanceof Node ? child : document.createTextNode(shownText(String(child))));
   }
 }
 
 function setAttribute(element: HTMLElement, name: string, value: unknown): void {
   if (value === null || value === undefined || value === false) return;
   if (name === "class" || name === "className") element.className = String(value);
-  else if (name === "text") element.textContent = String(value);
+  else if (name === "text") element.textContent = element.matches("textarea") ? `${value}` : shownText(`${value}`);
   // The content policy refuses style attributes, but not the object model.
   else if (name === "style") element.style.cssText = String(value);
   else if (name === "disabled") element.toggleAttribute("disabled", Boolean(value));

@@ -192,6 +192,16 @@ describe("the confirm dialog", () => {
     }
   });
 
+  it("shows names in the order in which they are written", async () => {
+    const name = "bill\u202efdp.exe";
+    const bodyNode = buildElement("p", null, name, buildElement("code", { text: name }));
+    const answer = showConfirmDialog({ heading: `Open ${name}?`, message: name, bodyNode });
+    const shown = document.querySelector(".auth-modal-card")!.textContent;
+    expect([shown.match(/billfdp\.exe/g)?.length, shown.includes("\u202e")]).toEqual([4, false]);
+    press("Escape");
+    await answer;
+  });
+
   it("counts Escape and an abort as a cancel", async () => {
     const escaped = ask();
     press("Escape");

@@ -1,4 +1,4 @@
-import { buildElement } from "./build-element";
+import { buildElement, shownText } from "./build-element";
 import { createButton, createIconButton } from "./controls";
 import { type ModalFrameOptions, type ModalShellHandle, openModalFrame } from "./modal-shell";
 import "./dialogs.css";
@@ -261,10 +261,10 @@ function openDialog(
 ): ModalShellHandle {
   const shell = openModalFrame(frame);
   shell.card.tabIndex = -1;
-  shell.titleEl.textContent = look.heading;
+  shell.titleEl.textContent = shownText(look.heading);
   if (look.message) {
     const message = buildElement("p", { id: `${shell.titleId}-message`, class: "quimbel-dialog-message" });
-    message.textContent = look.message;
+    message.textContent = shownText(look.message);
     shell.card.setAttribute("aria-describedby", message.id);
     shell.body.append(message);
   }

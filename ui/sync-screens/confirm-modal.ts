@@ -1,5 +1,5 @@
 import { messageOf } from "../../shared/error-message";
-import { buildElement } from "../kit/build-element";
+import { buildElement, shownText } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { createModalShell } from "../kit/modal-shell";
 import "./dialogs.css";
@@ -14,7 +14,7 @@ export interface ConfirmModalOptions {
 /** Asks before something that can't be undone, and stays until that has worked. */
 export function showConfirmModal({ title, message, confirmLabel, onConfirm }: ConfirmModalOptions): void {
   const shell = createModalShell({ testIdPrefix: "confirm-modal" });
-  shell.titleEl.textContent = title;
+  shell.titleEl.textContent = shownText(title);
   const error = buildElement("p", { class: "sync-form-error", role: "alert", hidden: true });
   const cancel = createButton({ label: "Cancel", onClick: () => shell.cancel() });
   const confirm = createButton({

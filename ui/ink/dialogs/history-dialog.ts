@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { shownText } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { showConfirmDialog } from "../../kit/dialogs";
 import { buildElement, createModalShell } from "../../kit/modal-shell";
@@ -58,7 +59,7 @@ class HistoryDialog {
   ) {
     const { card, titleEl, body, footer } = this.shell;
     card.classList.add("ink-history-card");
-    titleEl.textContent = `Ink history — ${title}`;
+    titleEl.textContent = shownText(`Ink history — ${title}`);
     body.append(this.list, this.pane);
     footer.append(this.startEmpty, this.restore);
   }

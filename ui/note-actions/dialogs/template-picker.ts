@@ -1,4 +1,4 @@
-import { buildElement } from "../../kit/build-element";
+import { buildElement, shownText } from "../../kit/build-element";
 import { openModalFrame } from "../../kit/modal-shell";
 import { foldText } from "../../search/fold-text";
 import "./template-picker.css";
@@ -65,7 +65,7 @@ export function showTemplatePickerDialog<T extends TemplatePickerItem>(
     let shown = items;
     let active = 0;
     shell.card.classList.add("template-picker");
-    shell.titleEl.textContent = heading;
+    shell.titleEl.textContent = shownText(heading);
     shell.body.append(input, list);
     shell.footer.remove();
     signal?.addEventListener("abort", shell.cancel);

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { joinPath } from "../../../shared/fs/paths";
 import { compareNames } from "../../../shared/name-order";
-import { buildElement } from "../../kit/build-element";
+import { buildElement, shownText } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { type MenuEntry, openMenu } from "../../kit/menu";
 import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
@@ -64,7 +64,7 @@ export function showUnresolvedLinksDialog(data: LinkData): ModalShellHandle {
   function createRow(group: UnresolvedLinkGroup): HTMLElement {
     const show = () => {
       const title = titleOf(chosen.get(group));
-      button.textContent = title ?? "Choose a note…";
+      button.textContent = shownText(title ?? "Choose a note…");
       button.setAttribute("aria-label", `${group.target}: ${title ?? "choose a note"}`);
     };
     const choose = (noteId: string | null) => {

@@ -1,4 +1,4 @@
-import { buildElement, uniqueElementId } from "../../kit/build-element";
+import { buildElement, shownText, uniqueElementId } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { createFolderPickerDialog } from "../../kit/folder-picker";
 import { createIcon } from "../../kit/icons";
@@ -66,7 +66,7 @@ export function showFilePlacementPickerDialog(options: PlacementPickerOptions): 
       onClick: () => choose(shown[active]),
       attributes: { "data-testid": "placement-picker-confirm" },
     });
-    shell.titleEl.textContent = options.heading;
+    shell.titleEl.textContent = shownText(options.heading);
     shell.body.append(
       ...(options.message ? [buildElement("p", { class: "quimbel-dialog-message", text: options.message })] : []),
       input,

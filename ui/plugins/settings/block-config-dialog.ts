@@ -1,4 +1,4 @@
-import { buildElement } from "../../kit/build-element";
+import { buildElement, shownText } from "../../kit/build-element";
 import { createButton, createField, createSelect } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
 import {
@@ -36,7 +36,7 @@ export function showPluginBlockConfigDialog({
       return { name, label, isRequired: required.includes(name), ...createControl(field, config[name]) };
     });
     shell.card.style.width = "520px";
-    shell.titleEl.textContent = title ? `Edit ${title}` : "Edit block";
+    shell.titleEl.textContent = shownText(title ? `Edit ${title}` : "Edit block");
     shell.body.append(
       buildElement("p", { class: "quimbel-dialog-message", text: "These settings are saved with this note." }),
       ...fields.map(({ name, label, isRequired, control }) => {

@@ -4,7 +4,7 @@ import type { HoverWikilink } from "../../editor/properties/contracts";
 import { createListOptionValue } from "../../editor/properties/list-option";
 import { createReferenceDisplay } from "../../editor/properties/reference-display";
 import { installValueInteractions } from "../../editor/properties/value-interactions";
-import { buildElement } from "../../kit/build-element";
+import { buildElement, shownText } from "../../kit/build-element";
 import type { PropertyDefinition } from "../../note/properties/definition";
 import { isPolicyManagedKey } from "../../note/properties/field-class";
 import { propertyValueColors } from "../../note/properties/field-specs";
@@ -46,7 +46,7 @@ export interface DrawnValue {
 }
 
 export function drawWords({ element, shown }: Pick<DrawnValue, "element" | "shown">): null {
-  element.textContent = shown;
+  element.textContent = shownText(shown);
   if (shown.length > 24) element.title = shown;
   return null;
 }

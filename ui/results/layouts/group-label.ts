@@ -1,5 +1,6 @@
 import { createListOptionValue } from "../../editor/properties/list-option";
 import { createReferenceDisplay } from "../../editor/properties/reference-display";
+import { shownText } from "../../kit/build-element";
 import { propertyKindOf } from "../../note/properties/kinds";
 import { listOptionPresentation } from "../../note/properties/list-options";
 import { ownValue } from "../../note/properties/plain-data";
@@ -38,6 +39,6 @@ export function renderGroupLabel(element: HTMLElement, group: ViewGroup, options
   if (hasOptions && optionClass) {
     const look = listOptionPresentation(definition, key, theme);
     element.append(createListOptionValue(label || key, look ?? {}, { className: optionClass, size: 14 }));
-  } else element.textContent = label || fallback;
+  } else element.textContent = shownText(label || fallback);
   return () => {};
 }

@@ -1,4 +1,4 @@
-import { buildElement } from "../../kit/build-element";
+import { buildElement, shownText } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { rememberFocus } from "../../kit/focus-place";
 import { openMenu } from "../../kit/menu";
@@ -140,7 +140,7 @@ export function createReminderTray(options: ReminderTrayOptions): ReminderTray {
     due.forEach(({ row, at }, index) => {
       const card = cards.get(row.id) ?? createCard(row);
       card.row = row;
-      card.title.textContent = row.title || "Untitled task";
+      card.title.textContent = shownText(row.title || "Untitled task");
       card.detail.textContent = reminderDetailText(row, at, now());
       card.postpone.textContent = action;
       card.element.hidden = isCollapsed;

@@ -1,5 +1,6 @@
 import { type EditorState, type Range, StateField } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
+import { shownText } from "../../kit/build-element";
 import { propertyKindOf } from "../../note/properties/kinds";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
@@ -26,7 +27,7 @@ export class ReferenceTokenWidget extends WidgetType {
     element.className = "search-query-reference-token";
     element.classList.toggle("search-query-reference-token--missing", this.missing);
     element.dataset["referenceId"] = this.id;
-    element.textContent = this.title;
+    element.textContent = shownText(this.title);
     element.title = this.missing ? "Referenced file no longer exists" : this.title;
     return element;
   }

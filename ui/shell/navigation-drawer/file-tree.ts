@@ -1,5 +1,5 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
-import { buildElement } from "../../kit/build-element";
+import { buildElement, shownText } from "../../kit/build-element";
 import type { PlacementParent } from "../../records/navigation/placements";
 import { folderForNew } from "../../vault/data-layer/workspace/workspace-policies";
 import type { DeviceStore } from "../../vault/startup/device-keys";
@@ -525,7 +525,7 @@ export class FileTree {
     const { name } = row.item;
     const end = (shown: string) => {
       const hadFocus = element.contains(document.activeElement);
-      slot.textContent = shown;
+      slot.textContent = shownText(shown);
       element.draggable = true;
       if (hadFocus) this.focusRow(key);
     };

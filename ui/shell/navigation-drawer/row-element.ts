@@ -1,7 +1,7 @@
 import { ArrowUpRight, Crosshair, type IconNode } from "lucide";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { createListOptionMarker } from "../../editor/properties/list-option";
-import { buildElement } from "../../kit/build-element";
+import { buildElement, shownText } from "../../kit/build-element";
 import { createIcon, type IconName } from "../../kit/icons";
 import { itemTypePresentation, type PresentableItem } from "../../note/types/presentation";
 import { type TargetLook, updateOutlineElement, updateOutlineToggle } from "./canvas-outline/outline-element";
@@ -89,7 +89,7 @@ export function updateRowElement(
   if (previous?.item !== item) {
     const name = element.querySelector(".fp-folder-name, .fp-file-name")!;
     // Somebody may be typing another name there.
-    if (!name.querySelector("input")) name.textContent = item.name;
+    if (!name.querySelector("input")) name.textContent = shownText(item.name);
     if (isContainer(item)) element.setAttribute("aria-label", item.name);
     else updateLeaf(element, item, ports);
   }
@@ -133,7 +133,7 @@ function showEditors(element: HTMLElement, { editorsOf }: RowElementPorts): stri
   }
   const marker = shown ?? buildElement("span", { class: "fp-edit-presence-marker" });
   const words = `${names.join(", ")} ${names.length === 1 ? "is" : "are"} editing`;
-  marker.textContent = names.length === 1 ? names[0]! : String(names.length);
+  marker.textContent = shownText(names.length === 1 ? names[0]! : String(names.length));
   marker.title = words;
   if (!shown) element.append(marker);
   return words;

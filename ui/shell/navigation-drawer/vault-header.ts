@@ -1,5 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
-import { buildElement } from "../../kit/build-element";
+import { buildElement, shownText } from "../../kit/build-element";
 import { createIconButton } from "../../kit/controls";
 import { openMenu } from "../../kit/menu";
 import { showToast } from "../../kit/toast";
@@ -84,7 +84,7 @@ export function createVaultHeader(ports: VaultHeaderPorts) {
       switcher.classList.toggle("is-needed", ((await vaults?.listRecent()) ?? []).length > 1);
       const shown = (await vaults?.status())?.displayName;
       if (!shown) return;
-      name.textContent = shown;
+      name.textContent = shownText(shown);
       name.title = `${shown} — show notes at the vault root`;
     } catch (error) {
       console.warn("primeVaultHeaderName failed", error);

@@ -1,4 +1,5 @@
 import { ChartNoAxesGantt, LayoutTemplate } from "lucide";
+import { shownText } from "../../kit/build-element";
 import { createIcon, type IconName, pluginIcon } from "../../kit/icons";
 import { itemTypePresentation } from "../../note/types/presentation";
 import { isPluginPage, type PageEntry } from "../../records/workspace/core-pages";
@@ -46,7 +47,7 @@ export function tabLook(
   vault: WorkspaceVault | undefined,
 ): TabLook {
   const { pageId, params } = leaf;
-  const text = leaf.label || pages.find(({ id }) => id === pageId)?.title || pageId;
+  const text = shownText(leaf.label || pages.find(({ id }) => id === pageId)?.title || pageId);
   const item = tabItemOf(pageId, params);
   const meta = item ? findItem(vault, item.id) : null;
   const file = shownFile(pageId, params);

@@ -1,4 +1,4 @@
-import { buildElement } from "../../kit/build-element";
+import { buildElement, shownText } from "../../kit/build-element";
 import { isPluginPage, type PageEntry } from "../../records/workspace/core-pages";
 import { tabItemOf, workspaceItemIdentity } from "../../records/workspace/item-identity";
 import type { LayoutTabGroup, PageParams, SplitDirection, WorkspaceLayout } from "../../records/workspace/layout";
@@ -226,7 +226,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
   private updateWindowTitle(): void {
     const leaf = findLeaf(this.layout.root, this.layout.activeLeafId);
     const page = leaf && this.pages.find(({ id }) => id === leaf.pageId);
-    const title = page && `${leaf.label || page.title} — Quimbel`;
+    const title = page && shownText(`${leaf.label || page.title} — Quimbel`);
     if (title && document.title !== title) document.title = title;
   }
 

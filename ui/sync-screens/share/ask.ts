@@ -1,4 +1,4 @@
-import { buildElement } from "../../kit/build-element";
+import { buildElement, shownText } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { createModalShell } from "../../kit/modal-shell";
 import { createDialogForm, createPasswordField } from "../dialog-form";
@@ -18,7 +18,7 @@ export function confirmSharingChange(question: SharingQuestion): Promise<boolean
   const { heading, message, confirmText, detail, danger = true } = question;
   return new Promise((resolve) => {
     const shell = createModalShell({ testIdPrefix: "sharing-confirm", onCancel: () => resolve(false) });
-    shell.titleEl.textContent = heading;
+    shell.titleEl.textContent = shownText(heading);
     const cancel = createButton({ label: "Cancel", onClick: () => shell.cancel() });
     const confirm = createButton({
       label: confirmText,
@@ -63,7 +63,7 @@ export function askForSharePassword(submit: (password: string) => Promise<void>)
 
 export function showSharingMessage(heading: string, message: string): void {
   const shell = createModalShell({ testIdPrefix: "sharing-message" });
-  shell.titleEl.textContent = heading;
+  shell.titleEl.textContent = shownText(heading);
   const close = createButton({ label: "Close", onClick: () => shell.close() });
   shell.body.append(buildElement("p", { text: message }));
   shell.footer.append(close);

@@ -1,5 +1,5 @@
 import { fileNameOf, folderOf, isInFolder } from "../../../shared/fs/paths";
-import { buildElement } from "../../kit/build-element";
+import { buildElement, shownText } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { createModalShell } from "../../kit/modal-shell";
 import { type DeletedFile, type SharedTrash, SharedTrashError } from "../../records/sync/shared-trash";
@@ -20,7 +20,7 @@ export interface DeletedFilesOptions {
 /** Shows what was deleted from a shared folder, and brings it back. */
 export function openDeletedFiles({ trash, folder, folderName, canRestore, canPurge }: DeletedFilesOptions): void {
   const shell = createModalShell({ testIdPrefix: "share-trash" });
-  shell.titleEl.textContent = `Deleted from ${folderName}`;
+  shell.titleEl.textContent = shownText(`Deleted from ${folderName}`);
   const list = buildElement("ul", { class: "kit-list share-people", "aria-label": "Deleted files" });
   const status = buildElement("p", { class: "sync-dialog-hint", role: "status" });
 

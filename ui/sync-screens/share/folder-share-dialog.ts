@@ -3,7 +3,7 @@ import { normalizeEmail } from "../../../shared/account/credentials";
 import type { InviteeRole } from "../../../shared/account/share-records";
 import { messageOf } from "../../../shared/error-message";
 import { fileNameOf } from "../../../shared/fs/paths";
-import { buildElement } from "../../kit/build-element";
+import { buildElement, shownText } from "../../kit/build-element";
 import { createButton, createField, createSelect } from "../../kit/controls";
 import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
 import { whenReleased } from "../../kit/pressed";
@@ -96,7 +96,7 @@ class FolderShareDialog {
   ) {
     this.name = fileNameOf(folder);
     this.shell = createModalShell({ testIdPrefix: "folder-share" });
-    this.shell.titleEl.textContent = `Share ${this.name}`;
+    this.shell.titleEl.textContent = shownText(`Share ${this.name}`);
     this.form = createDialogForm({
       testId: "folder-share",
       submitLabel: "Add",

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../../shared/error-message";
 import { asPlainObject } from "../../../../shared/json/values";
 import { isWebScheme, readOpeningScheme } from "../../../../shared/links/link-schemes";
-import { buildElement } from "../../../kit/build-element";
+import { buildElement, shownText } from "../../../kit/build-element";
 import { createIcon } from "../../../kit/icons";
 import { filterUntrustedAddress } from "../../../note/links/link-addresses";
 import type { RegionWidget } from "../../../records/editor/regions";
@@ -60,7 +60,7 @@ function renderDrawing(
 ): HTMLElement {
   const label = buildElement("span");
   const showTitle = () => {
-    label.textContent = findNoteMeta(openEditorData(), noteId)?.title || "Drawing";
+    label.textContent = shownText(findNoteMeta(openEditorData(), noteId)?.title || "Drawing");
   };
   showTitle();
   own(whenVaultChanges(showTitle));

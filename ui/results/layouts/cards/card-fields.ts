@@ -1,4 +1,4 @@
-import { buildElement } from "../../../kit/build-element";
+import { buildElement, shownText } from "../../../kit/build-element";
 import { conditionalRulesOf, conditionalStyleFor } from "../../../note/properties/conditional-formatting";
 import type { ColorPair, ConditionalStyle } from "../../../note/properties/definition";
 import { ownValue } from "../../../note/properties/plain-data";
@@ -22,7 +22,7 @@ export function renderFieldValue(element: HTMLElement, row: ViewRow, field: Card
   const style = field.style ?? cardFieldConditionalStyle(row, field.key);
   if (style) applyStyle(element, style);
   if (field.render) field.render(element);
-  else element.textContent = field.value;
+  else element.textContent = shownText(field.value);
 }
 
 /** The look by the rules of a custom property. Choices of lists have colours of their own. */

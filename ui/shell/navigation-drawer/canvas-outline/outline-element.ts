@@ -1,5 +1,5 @@
 import { ChartColumn, Frame, type IconNode, MessageSquareText } from "lucide";
-import { buildElement } from "../../../kit/build-element";
+import { buildElement, shownText } from "../../../kit/build-element";
 import { createIcon, type IconName } from "../../../kit/icons";
 import { itemTypePresentation, type PresentableItem } from "../../../note/types/presentation";
 import type { MarkdownItem } from "../panel-items";
@@ -50,7 +50,7 @@ export function updateOutlineElement(element: HTMLElement, item: OutlineItem, lo
   else element.setAttribute("aria-expanded", String(expanded));
   element.setAttribute("aria-label", name);
   element.title = row?.summary ? `${name} — ${row.summary}` : "";
-  element.querySelector(".fp-file-name")!.textContent = name;
+  element.querySelector(".fp-file-name")!.textContent = shownText(name);
   element.querySelector(".fp-file-icon")!.replaceChildren(iconOf(item, type, look));
 }
 

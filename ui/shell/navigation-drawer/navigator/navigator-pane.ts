@@ -1,5 +1,5 @@
 import { splitPath } from "../../../../shared/fs/paths";
-import { buildElement } from "../../../kit/build-element";
+import { buildElement, shownText } from "../../../kit/build-element";
 import { createButton, createIconButton } from "../../../kit/controls";
 import { type SearchConfig, serializeSearchConfig } from "../../../records/search/search-config";
 import type { ShellActions } from "../../../records/workspace/shell-actions";
@@ -130,7 +130,7 @@ export class NavigatorPane {
     else this.element.setAttribute("aria-hidden", "true");
 
     const name = folder === null ? "Notes" : splitPath(folder).filename || "All folders";
-    this.title.textContent = folder === "" && !includeSubfolders ? "Vault root" : name;
+    this.title.textContent = shownText(folder === "" && !includeSubfolders ? "Vault root" : name);
     this.title.title = folder || (this.title.textContent ?? "");
     this.back.hidden = !isNarrow;
     this.subfolders.setAttribute("aria-pressed", String(includeSubfolders));
