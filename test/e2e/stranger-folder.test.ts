@@ -107,7 +107,7 @@ it("tells nobody that a stranger's folder is looked at, and asks in the theme's 
   });
   await pickVault(page);
   // A name is read in the order in which it is written.
-  expect(await page.getByRole("treeitem").allInnerTexts()).toContain("billfdp.exe");
+  await expect.poll(() => page.getByRole("treeitem").allInnerTexts()).toContain("billfdp.exe");
   await page.getByRole("treeitem", { name: "Sketch" }).click();
   await page.locator(".excalidraw__canvas.interactive").waitFor();
   await page.getByRole("treeitem", { name: "Board" }).click();

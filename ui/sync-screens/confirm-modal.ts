@@ -36,5 +36,6 @@ export function showConfirmModal({ title, message, confirmLabel, onConfirm }: Co
   });
   shell.body.append(buildElement("p", { text: message }), error);
   shell.footer.append(cancel, confirm);
+  shell.askWithCare();
   cancel.focus();
 }
