@@ -42,8 +42,7 @@ it("takes a vault from one profile to another, through a server that learns noth
   await page.keyboard.press("Enter");
   await page.getByText("We’ve sent a verification email to ada@example.org").waitFor();
   await page.keyboard.press("Enter");
-  const verification = new URL(await server.link("verify"));
-  await fetch(verification.origin + verification.pathname, { method: "POST", body: verification.searchParams });
+  await server.verify("ada@example.org");
 
   await page.getByRole("button", { name: "Choose or create a vault" }).press("Enter");
   await page.getByText("No vaults yet. Create one to get started.").waitFor();

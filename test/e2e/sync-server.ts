@@ -54,9 +54,10 @@ export class Server {
     return vi.waitFor(found, { timeout: PATIENCE_MS });
   }
 
-  /** Follows the link that a new account gets. */
+  /** Follows the link that a new account gets, and says that its owner made it. */
   async verify(email: string): Promise<void> {
     const { origin, pathname, searchParams } = new URL(await this.link("verify", email));
+    searchParams.set("made", "yes");
     await fetch(origin + pathname, { method: "POST", body: searchParams });
   }
 
