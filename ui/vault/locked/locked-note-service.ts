@@ -186,7 +186,7 @@ export class LockedNoteService {
           if (declaredNoteType(frontmatter) !== header.type) {
             throw new Error("Changing a locked note's type requires removing the lock first.");
           }
-          const markdown = patchNoteFile(payload.markdown, frontmatter, wanted.content);
+          const markdown = patchNoteFile(wanted.madeFrom ?? payload.markdown, frontmatter, wanted.content);
           const revision = await revisionOf(asShown(noteId, header.title, markdown));
           if (expectedRevision !== undefined) {
             const stored = await revisionOf(current);

@@ -76,7 +76,12 @@ export interface LockedNoteReadResult extends WrittenNoteText {
   readonly revision: string;
 }
 
-export type LockedNoteWriteRequest = LockedNoteText | ((current: LockedNoteText) => LockedNoteText);
+export interface LockedNoteRequest extends LockedNoteText {
+  /** A text that the note gets whole, with its comments, its order and its spelling, in place of what it holds. */
+  readonly madeFrom?: string | undefined;
+}
+
+export type LockedNoteWriteRequest = LockedNoteRequest | ((current: LockedNoteText) => LockedNoteRequest);
 
 export interface LockedNoteWriteOptions {
   /** What the writer has seen. The write is refused when the note holds something else. */

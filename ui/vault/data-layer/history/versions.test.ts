@@ -16,6 +16,26 @@ it("gives a note the text of a version, and can go back again", async () => {
   expect(await text("Road.md")).toContain("Two");
 });
 
+it.each([
+  ["an open note", "updated: 2026-01-01T00:00:00.000Z\n"],
+  ["a note of another program", ""],
+])("makes a note what a version of it shows, letter by letter, and back again: %s", async (_, times) => {
+  const before = `---\nid: abc\n# mine\ntitle: 'Plan'\n${times}zip: 01234   # as written\n---\n\n\nOne\n`;
+  const { data, text } = await openTestVault({ "Plan.md": before });
+  const shown = async () => (await text("Plan.md"))!.replace(/updated: .*/, "updated: now");
+  await data.setValues("abc", () => ({ rating: 5, zip: "9", private: true }), { source: "ai-1" });
+  await data.update("abc", {}, "Two");
+  const after = await shown();
+  const first = (await data.getVersions("abc")).find(({ source }) => source === "ai-1");
+  await data.restoreVersion("abc", first!.filename);
+  const isNow = before.replace(/updated: .*/, "updated: now").replace("zip:", "private: true\nzip:");
+  expect(await shown()).toBe(isNow);
+  expect(data.index.getNoteMeta("abc")?.custom).toEqual({ zip: 1234 });
+  const undo = (await data.getVersions("abc")).find(({ source }) => source === "restore");
+  await data.restoreVersion("abc", undo!.filename);
+  expect(await shown()).toBe(after);
+});
+
 it("puts the version of a canvas into the canvas, not into the note", async () => {
   const { data, text } = await openTestVault({ "Plan.md": PLAN });
   await data.putCanvas("abc", { nodes: [1] });

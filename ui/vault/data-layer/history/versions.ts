@@ -1,4 +1,5 @@
 import { compareText, isPlainObject, jsonEqual } from "../../../../shared/json/values";
+import { ownValue, recordFrom } from "../../../note/properties/plain-data";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType, noteTypeOf } from "../../../note/types/type-names";
 import {
@@ -10,8 +11,9 @@ import { inkSidecarPaths } from "../../../records/ink/note-paths";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import { listHistoryVersions, pruneAllHistoryVersions, pruneHistoryVersions } from "../../history/versions";
 import { notePath } from "../../index/path-rules";
+import type { LockedNoteText } from "../../locked/ports";
 import type { DataLayerInternals } from "../internals";
-import { parseNoteFile, readNoteFile } from "../notes/note-files";
+import { type ParsedNote, parseNoteFile, readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
 import { forgetUndoneOccurrence } from "../notes/tasks";
 import type { HistoryOperations, HistoryVersion, LatestVersion, VersionChange } from "../operations/history";
@@ -108,10 +110,21 @@ interface RestoredText {
   /** One given as undefined is removed. */
   readonly frontmatter: NoteFields;
   readonly content: string;
+  /** The version, where the note gets all of it. */
+  readonly madeFrom?: string;
 }
 
 /** What becomes of the `present` text of a note when it gets that of a version. */
-type Restore = (version: RestoredText, present: RestoredText) => RestoredText;
+type Restore = (version: ParsedNote, present: LockedNoteText) => RestoredText;
+
+/** What a note is, and not what it says: an older text changes nothing of it. */
+const OF_THE_NOTE = ["id", "private", "inkFile", "drawingFile"];
+
+/** The note becomes what the version shows, letter by letter. */
+function restoreWhole({ frontmatter, content, rawText }: ParsedNote, present: LockedNoteText): RestoredText {
+  const own = OF_THE_NOTE.map((key) => [key, ownValue(present.frontmatter, key)] as const);
+  return { frontmatter: recordFrom([...Object.entries(frontmatter), ...own]), content, madeFrom: rawText };
+}
 
 async function restoreVersion(
   data: DataLayerInternals,
@@ -135,11 +148,11 @@ async function restoreVersion(
   const bytes = await readOpened(data, noteId, filename);
   const base = change && parseNoteFile(await readOpened(data, noteId, change.from));
   const join: Restore = (version, present) =>
-    base ? carryVersionChange(base, version, present, change.carry) : version;
+    base ? carryVersionChange(base, version, present, change.carry) : restoreWhole(version, present);
   if (meta?.locked) {
     await data.writeLockedNote(noteId, (present) => {
-      const { frontmatter, content } = join(parseNoteFile(bytes), present);
-      return { frontmatter: base ? { ...present.frontmatter, ...frontmatter } : frontmatter, content };
+      const { frontmatter, ...text } = join(parseNoteFile(bytes), present);
+      return { frontmatter: base ? { ...present.frontmatter, ...frontmatter } : frontmatter, ...text };
     });
     return;
   }
@@ -178,20 +191,18 @@ function sidecarKindOf(source: string): keyof typeof SIDECAR_KINDS | null {
 }
 
 async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint8Array, join: Restore): Promise<void> {
-  const { frontmatter, content } = parseNoteFile(bytes);
+  const version = parseNoteFile(bytes);
+  const { frontmatter } = version;
   const meta = requireNote(data, noteId);
   data._assertNoteMutation(meta, "restore");
-  const { inkFile, ...fields } = frontmatter;
-  const isInk = meta.type === "ink";
-  if (isInk || noteTypeOf(frontmatter) === "ink") {
+  if (meta.type === "ink" || noteTypeOf(frontmatter) === "ink") {
     const present = inkSidecarPaths(meta);
-    const restored = inkSidecarPaths({ ...meta, type: noteTypeOf(frontmatter), inkFile });
+    const restored = inkSidecarPaths({ ...meta, type: noteTypeOf(frontmatter), inkFile: frontmatter["inkFile"] });
     const isSamePair = present !== null && present.sidecarPath === restored?.sidecarPath;
     if (!isSamePair || frontmatter["id"] !== noteId) {
       throw new Error("Restoring ink ownership requires the matching wrapper and ink pair.");
     }
   }
-  const version = { frontmatter: isInk || inkFile === undefined ? fields : frontmatter, content };
   for (let tries = 1; ; tries += 1) {
     // One version of the whole note, taken before its title changes, so that the restore itself can be undone.
     const before = await readNoteFile(data.fs, notePath(requireNote(data, noteId)));
@@ -203,6 +214,7 @@ async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint
       await data._doUpdate(noteId, {
         fields: restored.frontmatter,
         body: restored.content,
+        madeFrom: restored.madeFrom,
         source: "restore",
         skipSnapshot: true,
         precondition: (_, current, body) => {

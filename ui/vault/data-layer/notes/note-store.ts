@@ -144,7 +144,16 @@ export function authorOf(origin: ChangeOrigin | undefined): { readonly origin?: 
 export async function doUpdate(
   data: DataLayerInternals,
   noteId: string,
-  { fields: givenFields = {}, body: givenBody, source, origin, sessionId, batch: callersBatch, ...options }: NoteChange,
+  {
+    fields: givenFields = {},
+    body: givenBody,
+    madeFrom,
+    source,
+    origin,
+    sessionId,
+    batch: callersBatch,
+    ...options
+  }: NoteChange,
 ): Promise<void> {
   data._assertLockedForNote(noteId);
   const batch = callersBatch ?? createIndexChangeBatch(origin);
@@ -187,7 +196,7 @@ export async function doUpdate(
     if (!isFirst) assertNotEmptied(file.size);
     assertWritable(file, noteId, path);
     options.precondition?.(meta, file.frontmatter, file.content);
-    const change: NoteRevision | null = options.revise ? options.revise(file) : { fields, body: givenBody };
+    const change: NoteRevision | null = options.revise ? options.revise(file) : { fields, body: givenBody, madeFrom };
     if (!change) return null;
 
     // Another try adds a version only if it replaces something that the other program wrote.
@@ -203,17 +212,16 @@ export async function doUpdate(
     }
     options.beforeWrite?.();
 
-    const frontmatter = overlay(
-      file.frontmatter,
-      change.fields ?? {},
-      meta,
-      change.updated ?? new Date(data.now()).toISOString(),
-    );
+    const updated = change.updated ?? new Date(data.now()).toISOString();
+    const frontmatter =
+      change.madeFrom === undefined
+        ? overlay(file.frontmatter, change.fields ?? {}, meta, updated)
+        : wholeHeader(change.fields ?? {}, meta, updated);
     const body = data._normalizeBlockIdsForWrite(
       change.body ?? file.content,
       options.isTyped ? file.content : undefined,
     );
-    const bytes = await encodeInSlices(patchNoteFile(file.rawText, frontmatter, body));
+    const bytes = await encodeInSlices(patchNoteFile(change.madeFrom ?? file.rawText, frontmatter, body));
     // Whoever types in a long note must not wait for all of this at a time.
     await nextTurnIfLong(body);
     const condition = await ifStill(file.rawText);
@@ -247,7 +255,8 @@ export async function doUpdate(
     }
   }
   if (bodyChanged) await nextTurnIfLong(body);
-  await finish(bodyChanged, Object.keys({ ...givenFields, ...change.fields }));
+  const removable = change.madeFrom === undefined ? {} : file.frontmatter;
+  await finish(bodyChanged, Object.keys({ ...givenFields, ...change.fields, ...removable }));
   const newTitle = data.index.getNoteMeta(noteId)?.title ?? before.title;
   data.deps.onNoteChanged?.(noteId, newTitle, body);
 }
@@ -319,7 +328,12 @@ export async function writeNote(
 }
 
 /** Whether a change takes anything from `file` that wasn't in `kept` yet. */
-function replacesNews({ fields = {}, body, keepsText }: NoteRevision, file: NoteFileRead, kept: NoteFileRead): boolean {
+function replacesNews(
+  { fields = {}, body, keepsText, madeFrom }: NoteRevision,
+  file: NoteFileRead,
+  kept: NoteFileRead,
+): boolean {
+  if (madeFrom !== undefined) return file.rawText !== kept.rawText;
   if (body !== undefined && !keepsText && file.content !== kept.content) return true;
   return Object.keys(fields).some(
     (key) => !jsonEqual(ownValue(file.frontmatter, key), ownValue(kept.frontmatter, key)),
@@ -342,16 +356,24 @@ export function assertWritable(file: NoteFileRead, noteId: string, path: string)
 
 function overlay(current: NoteFrontmatter, fields: NoteFields, meta: NoteMeta, now: string): NoteFrontmatter {
   const { content: _, ...changes } = fields;
-  const merged = recordFrom<FrontmatterValue | undefined>([
-    ...Object.entries(current),
-    ...Object.entries(changes),
-    ["id", meta.id],
-    ["updated", now],
-  ]);
+  return withOwnFields([...Object.entries(current), ...Object.entries(changes), ["updated", now]], meta);
+}
+
+/** The header of another text. One that tells no times was written by another program, and goes without them. */
+function wholeHeader(fields: NoteFields, meta: NoteMeta, now: string): NoteFrontmatter {
+  const times = Object.hasOwn(fields, "updated") ? [["updated", now] as const] : [];
+  return withOwnFields([...Object.entries(fields), ...times], meta);
+}
+
+function withOwnFields(
+  entries: readonly (readonly [string, FrontmatterValue | undefined])[],
+  meta: NoteMeta,
+): NoteFrontmatter {
+  const header = recordFrom([...entries, ["id", meta.id] as const]);
   // Another program may have dropped it, and a file without one is no note.
-  if (!Object.hasOwn(merged, "title") || merged["title"] === undefined) merged["title"] = meta.title;
-  for (const key of Object.keys(merged)) if (merged[key] === undefined) delete merged[key];
-  return merged;
+  if (!Object.hasOwn(header, "title") || header["title"] === undefined) header["title"] = meta.title;
+  for (const key of Object.keys(header)) if (header[key] === undefined) delete header[key];
+  return header;
 }
 
 function typeChangeError(): Error {

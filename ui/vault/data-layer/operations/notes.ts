@@ -66,6 +66,11 @@ export interface NoteRevision {
   readonly linkBindingRewrites?: readonly LinkBindingRewrite[];
   /** When the note counts as changed, in place of now: an ISO time. */
   readonly updated?: string;
+  /**
+   * A text that the note's file gets whole, with its comments, its order and its spelling. `fields` are then all that its
+   * header says, and none of the present one's stay.
+   */
+  readonly madeFrom?: string | undefined;
 }
 
 export interface UpdateOptions {
@@ -97,7 +102,7 @@ export interface UpdateOptions {
 export type NoteFields = NoteFrontmatter;
 
 /** What changes in a note, and who changes it. */
-export interface NoteChange extends UpdateOptions {
+export interface NoteChange extends UpdateOptions, Pick<NoteRevision, "madeFrom"> {
   readonly fields?: NoteFields;
   readonly body?: string | undefined;
   readonly source: string;
