@@ -210,6 +210,7 @@ export async function mergeOpenNote(data: VaultDataLayer, sourceId: string): Pro
     confirmText: "Merge and move to Trash",
     cancelText: "Cancel",
     danger: true,
+    careful: changes.some(Boolean),
   });
   if (!isSure) return null;
   try {

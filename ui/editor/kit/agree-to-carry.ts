@@ -24,7 +24,7 @@ export async function agreeToCarry(
     message: await whatWordsLose(data, agreed, from, to),
     confirmText: "Move them",
     cancelText: "Cancel",
-    danger: true,
+    careful: true,
   });
   return isSure ? { agreed } : null;
 }

@@ -80,7 +80,7 @@ async function insertTemplate(view: EditorView, templates: TemplateServices, tem
 async function mayHide(data: VaultDataLayer, noteId: string): Promise<boolean> {
   const { message, isShared } = await whatHidingDoes(data, noteId);
   const question = { message: `This template is private. ${message}`, confirmText: "Insert", cancelText: "Cancel" };
-  return !isShared || showConfirmDialog({ heading: "Make this note private?", ...question, danger: true });
+  return !isShared || showConfirmDialog({ heading: "Make this note private?", ...question, careful: true });
 }
 
 /** What the template adds. The calendar's own fields stay with the calendar. */
