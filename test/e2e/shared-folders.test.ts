@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
@@ -10,7 +10,13 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   const server = await Server.start();
   const note = "---\nid: plan\ntitle: Plan\n---\nxylophone\n";
   const [ada, bob] = await Promise.all([
-    startProfile(server, { "Projects/Plan.md": note, "Diary.md": "dear" }),
+    startProfile(server, {
+      "Projects/Plan.md": note,
+      "Projects/Letter.md": "---\nid: letter\ntitle: Letter\nprivate: true\n---\nhush ![](scan.txt)\n",
+      "Projects/scan.txt": "hush",
+      "Projects/.vscode/tasks.json": "{}",
+      "Diary.md": "dear",
+    }),
     startProfile(server, {}),
   ]);
   const shares = await mkdtemp(path.join(os.tmpdir(), "quimbel-shares-"));
@@ -27,8 +33,23 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await bob.page.getByText("Can edit · Ready to sync").waitFor();
   const copy = path.join(shares, "ada@example.org/Projects/Projects/Plan.md");
   await expect.poll(() => readFile(copy, "utf8").catch(() => "")).toContain("xylophone");
+  await mkdir(path.join(path.dirname(copy), ".vscode"));
+  await writeFile(path.join(path.dirname(copy), ".vscode/launch.json"), "{}");
   await bob.page.reload();
   await bob.page.getByRole("treeitem", { name: "Projects" }).waitFor();
+
+  // Words of a private note, too, reach others only once their owner has agreed.
+  await ada.page.getByRole("button", { name: "Done" }).click();
+  await ada.page.getByRole("treeitem", { name: "Projects" }).press("ArrowRight");
+  await ada.page.getByRole("treeitem", { name: "Letter" }).click({ button: "right" });
+  await ada.page.getByRole("menuitem", { name: "Merge into another file…" }).click();
+  await ada.page.keyboard.type("Plan");
+  await ada.page.keyboard.press("Enter");
+  const question = ada.page.getByRole("dialog", { name: "Merge “Letter” into “Plan”?" });
+  await question.getByText("everybody with whom “Projects” is shared will keep what they have").waitFor();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await ada.page.getByRole("treeitem", { name: "Projects" }).click({ button: "right" });
+  await ada.page.getByRole("menuitem", { name: "Share…" }).click();
 
   await bob.page.getByRole("treeitem", { name: "Projects" }).press("ArrowRight");
   await bob.page.getByRole("treeitem", { name: "Plan" }).click({ button: "right" });
@@ -42,6 +63,9 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   await ada.page.getByRole("button", { name: "Close" }).last().click();
   expect(await readFile(original, "utf8")).toContain("xylophone");
   await expect.poll(() => readFile(copy, "utf8").catch(() => null)).toContain("xylophone");
+  expect((await readdir(path.dirname(copy))).toSorted()).toEqual([".vscode", "Plan.md"]);
+  const hidden = [path.dirname(copy), path.dirname(original)].map((folder) => readdir(path.join(folder, ".vscode")));
+  expect(await Promise.all(hidden)).toEqual([["launch.json"], ["tasks.json"]]);
 
   await ada.page.getByRole("button", { name: "Stop sharing" }).click();
   await ada.page
