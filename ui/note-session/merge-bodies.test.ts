@@ -1,3 +1,4 @@
+import fc from "fast-check";
 import { expect, it } from "vitest";
 import { mergeBodies } from "./merge-bodies";
 
@@ -49,8 +50,31 @@ it.each([
   ["a blank first line", "\na", "typed\na", "\nwritten a", "typed\nwritten a"],
   ["several places on one side", "a\nb\nc\nd\n", "a\nB\nc\nd\n", "A\nb\nc\nD\n", "A\nB\nc\nD\n"],
   ["letters of one word: both words stay whole", "cat", "cats", "bat", "bat cats"],
+  ["what both still have, once", "milk", "milk!", "oat milk", "oat milk!"],
+  ["an item begun where another was added", "- a\n", "- a\n- \n", "- a\n- b\n", "- a\n- b\n- \n"],
   ["nothing typed", "a", "a", "b", "b"],
   ["nothing written", "a", "b", "a", "b"],
 ])("merges %s", (_, base, typed, written, merged) => {
   expect(mergeBodies(base, typed, written)).toBe(merged);
+});
+
+it("keeps the line whole in which somebody types, wherever others come in beside it", () => {
+  const known = ["- milk", "- oat milk", "", "We meet on Friday", "| a | b |", "# Plan", "We meet", "1. one"];
+  const added = ["- milkshake with ice", "- new", "", "We meet again", "| n | m |", "# Plan B", "1. zero", "x"];
+  const lines = (from: readonly string[], maxLength: number) =>
+    fc.array(fc.constantFrom(...from), { minLength: 1, maxLength });
+  const place = fc.record({ line: fc.nat(5), column: fc.nat(20) });
+  const word = fc.constantFrom("k", "now ", " Q", "mi", "\n", "\n- ", "Q\nR", "- neu\n");
+  const wordsOf = (text: string) => text.split("\n").filter((line) => line.trim() !== "");
+  fc.assert(
+    fc.property(lines(known, 6), place, word, lines(added, 3), fc.nat(6), (base, { line, column }, typed, more, at) => {
+      const row = line % base.length;
+      const own = [...base];
+      own[row] = base[row]!.slice(0, column) + typed + base[row]!.slice(column);
+      const textOf = (all: readonly string[]) => all.join("\n");
+      const merged = mergeBodies(textOf(base), textOf(own), textOf(base.toSpliced(at, 0, ...more)));
+      expect(wordsOf(merged).sort()).toEqual(wordsOf(textOf([...own, ...more])).sort());
+    }),
+    { numRuns: 2000 },
+  );
 });

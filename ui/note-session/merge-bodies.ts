@@ -1,5 +1,5 @@
-import { mergeLists } from "../note/text/compare-lists";
 import { diffTextToEdits } from "../note/text/diff-text";
+import { endsLine, hasLinesOf, mergeTexts, type TextMerge } from "../note/text/reconcile-text";
 
 /**
  * Joins what was typed here and what another program wrote, both made from `base`. Where the two changed the same
@@ -10,8 +10,9 @@ export function mergeBodies(base: string, typed: string, written: string): strin
   if (typed === base) return written;
   const [a, b] = [changeOf(base, typed), changeOf(base, written)];
   const [first, second] = a.from < b.from ? [a, b] : [b, a];
-  // The usual case, and the quick one: the two were at work in different places.
-  if (first.to < second.from && /\s/.test(base.slice(first.to, second.from))) {
+  // The usual case, and the quick one: the two were at work in different lines. Within one, a word may look like the
+  // beginning of a new line above it.
+  if (first.to < second.from && base.slice(first.to, second.from).includes("\n")) {
     return (
       base.slice(0, first.from) + first.text + base.slice(first.to, second.from) + second.text + base.slice(second.to)
     );
@@ -21,8 +22,17 @@ export function mergeBodies(base: string, typed: string, written: string): strin
   const lineEnd = base.indexOf("\n", Math.max(a.to, b.to));
   const rest = lineEnd < 0 ? 0 : base.length - lineEnd - 1;
   const lines = (text: string) => text.slice(from, text.length - rest);
-  const merged = mergeParts(LINES, lines(base), lines(typed), lines(written), "", mergeWords);
-  return base.slice(0, from) + merged + base.slice(base.length - rest);
+  return base.slice(0, from) + joinLines(lines(base), lines(typed), lines(written)) + base.slice(base.length - rest);
+}
+
+function joinLines(base: string, typed: string, written: string): string {
+  const appended = linesAppended(base, written);
+  // The line in which somebody writes goes on to its own end first.
+  if (appended) return typed + (appended.startsWith("\n") || typed.endsWith("\n") ? "" : "\n") + appended;
+  const joined = new JoinedText();
+  const theirs = withLineEnds(base, typed, written);
+  mergeTexts(joined, base, typed, theirs);
+  return endsLine(base, typed, theirs) ? joined.text : joined.text.slice(0, -1);
 }
 
 /** The stretch of `base` in which `next` differs, with what stands there instead. */
@@ -34,37 +44,35 @@ function changeOf(base: string, next: string): { readonly from: number; readonly
   return { from, to, text: next.slice(from, next.length - (base.length - to)) };
 }
 
-const LINES = /[^\n]*\n|[^\n]+/g;
-const WORDS = /[\p{L}\p{M}\p{N}_]+|\n|[^\S\n]+|./gsu;
-
-/** Words of longer passages aren't compared: it would take too long, and such passages have little in common. */
-const MAX_COMPARED_LENGTH = 20_000;
-
-/** Makes one text of a passage that both changed. `before` is what stands in front of it. */
-type MergeConflict = (base: string, typed: string, written: string, before: string) => string;
-
-function mergeParts(
-  parts: RegExp,
-  base: string,
-  typed: string,
-  written: string,
-  before: string,
-  mergeConflict: MergeConflict,
-): string {
-  const split = (text: string): string[] => text.match(parts) ?? [];
-  const regions = mergeLists(split(typed), split(base), split(written));
-  let merged = "";
-  for (const { ok, conflict } of regions) {
-    merged += ok
-      ? ok.join("")
-      : mergeConflict(conflict.o.join(""), conflict.a.join(""), conflict.b.join(""), before + merged);
-  }
-  return merged;
+/** What another program has put behind a text that had no last line break. Null if the last line still stands there. */
+function linesAppended(base: string, written: string): string | null {
+  if (base === "" || base.endsWith("\n") || !written.startsWith(base)) return null;
+  const added = written.slice(base.length);
+  const last = base.slice(base.lastIndexOf("\n") + 1);
+  return added.includes("\n") && !`${added}\n`.includes(`\n${last}\n`) ? added : null;
 }
 
-function mergeWords(base: string, typed: string, written: string, before: string): string {
-  if (base.length + typed.length + written.length > MAX_COMPARED_LENGTH) return keepBoth(base, typed, written, before);
-  return mergeParts(WORDS, base, typed, withLineEnds(base, typed, written), before, keepBoth);
+/** One text with the words of both sides. "Ours" are those that are typed. */
+class JoinedText implements TextMerge {
+  text = "";
+
+  agree(text: string): void {
+    this.text += text;
+  }
+
+  clash(typed: string, written: string, base: string | null): void {
+    this.text += keepBoth(base ?? "", typed, written, this.text);
+  }
+
+  joinLines(typed: string, written: string): string {
+    if (isReadBack(typed, written) || hasLinesOf(typed, written)) return typed;
+    return hasLinesOf(written, typed) ? written : written + typed;
+  }
+}
+
+/** Whether a text was saved while it was being typed, and has grown since. A "- " alone may be anybody's. */
+function isReadBack(typed: string, written: string): boolean {
+  return typed.startsWith(written.trimEnd()) && /[\p{L}\p{N}]/u.test(written);
 }
 
 /**
@@ -87,19 +95,18 @@ function withLineEnds(base: string, typed: string, written: string): string {
 
 /** Makes one text of two that took the place of the same words. What either side has written is in it. */
 function keepBoth(base: string, typed: string, written: string, before: string): string {
-  const added = written.startsWith(base) && typed.startsWith(base) ? written.slice(base.length) : "";
-  const writesOn = !typed.startsWith("\n", base.length) && !startsLine(base || before);
-  // Lines were appended to the one in which somebody writes: that line goes on to its own end first.
-  if (writesOn && added.includes("\n"))
-    return typed + (added.startsWith("\n") || startsLine(typed) ? "" : "\n") + added;
   if (written.trim() === "" || written.trim() === base.trim()) return typed;
   if (typed.trim() === "" || typed.trim() === base.trim()) return written;
-  // One of them may be on the way to the other, as when a text is read back while it is being typed.
-  if (written.startsWith(typed)) return written;
-  if (typed.startsWith(written)) return typed;
-  // A word that is being typed isn't torn: what the other program added behind it comes after the whole addition.
-  if (added !== "" && /[\p{L}\p{M}\p{N}_]$/u.test(base) && /^[\p{L}\p{M}\p{N}_]/u.test(typed.slice(base.length))) {
-    return typed + (/^\s/.test(added) || /\s$/.test(typed) ? "" : " ") + added;
+  if (isReadBack(typed, written)) return typed;
+  // What both still have stands there once.
+  const [ours, theirs] = [typed.indexOf(base), written.indexOf(base)];
+  if (base.trim() !== "" && ours >= 0 && theirs >= 0) {
+    const [typedBehind, added] = [typed.slice(ours + base.length), written.slice(theirs + base.length)];
+    const start = keepBoth("", typed.slice(0, ours), written.slice(0, theirs), before) + base;
+    // A word that is being typed isn't torn: what the other program added behind it comes after the whole addition.
+    const isWord = /[\p{L}\p{M}\p{N}_]$/u.test(base) && /^[\p{L}\p{M}\p{N}_]/u.test(typedBehind);
+    if (!isWord) return start + keepBoth("", typedBehind, added, start);
+    return start + typedBehind + (/^\s|^$/.test(added) || /\s$/.test(typedBehind) ? "" : " ") + added;
   }
   if (/\s$/.test(written) || /^\s/.test(typed)) return written + typed;
   return `${written}${startsLine(before) && base.trim() === "" ? "\n" : " "}${typed}`;

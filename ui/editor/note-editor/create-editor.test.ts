@@ -305,3 +305,13 @@ it("keeps an emoji whole of which only a half changes, as when an input method o
   runScopeHandlers(view, new KeyboardEvent("keydown", { key: "z", ctrlKey: true }), "editor");
   expect([editor.getContent(), ytext.toString()]).toEqual(["a😀b", "a😀b"]);
 });
+
+it("goes on in the line where the caret stands when others add lines above it", () => {
+  const ytext = new Doc().getText();
+  ytext.insert(0, "a\n");
+  open({ ytext });
+  editor.getView().dispatch({ selection: { anchor: 2 } });
+  ytext.insert(2, "b\n");
+  type("c");
+  expect(ytext.toString()).toBe("a\nb\nc");
+});

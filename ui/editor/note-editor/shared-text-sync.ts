@@ -1,4 +1,4 @@
-import type { Text } from "@codemirror/state";
+import { type ChangeSet, EditorSelection, type EditorState, type Text } from "@codemirror/state";
 import { ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { ySyncAnnotation, ySyncFacet } from "y-codemirror.next";
 import type { Text as SharedText, Transaction, YTextEvent } from "yjs";
@@ -20,7 +20,10 @@ export const sharedTextSync = ViewPlugin.define((view) => {
       if (typeof insert === "string") return { from, insert };
       return deleted > 0 ? { from, to: at } : [];
     });
-    view.dispatch({ changes, annotations: ySyncAnnotation.of(config) });
+    const { state } = view;
+    const changeSet = state.changes(changes);
+    const selection = selectionAfter(state, changeSet);
+    view.dispatch({ changes: changeSet, selection, annotations: ySyncAnnotation.of(config) });
   };
   text.observe(show);
   return {
@@ -42,6 +45,17 @@ export const sharedTextSync = ViewPlugin.define((view) => {
     destroy: () => text.unobserve(show),
   };
 });
+
+/** A caret at the beginning of a line stays in that line when others come above it. */
+function selectionAfter({ doc, selection }: EditorState, changes: ChangeSet): EditorSelection {
+  const pushed = new Set<number>();
+  changes.iterChanges((from, to, _fromB, _toB, inserted) => {
+    const isAbove = from === to && inserted.lines > 1 && inserted.line(inserted.lines).length === 0;
+    if (isAbove && doc.lineAt(from).from === from) pushed.add(from);
+  });
+  const ranges = selection.ranges.map((range) => range.map(changes, range.empty && pushed.has(range.head) ? 1 : -1));
+  return EditorSelection.create(ranges, selection.mainIndex);
+}
 
 function isInCharacter(doc: Text, position: number): boolean {
   return /^[\uD800-\uDBFF][\uDC00-\uDFFF]$/.test(doc.sliceString(position - 1, position + 1));

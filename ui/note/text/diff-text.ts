@@ -20,18 +20,41 @@ export function diffTextToEdits(oldText: string, newText: string): TextEdit[] {
   if (oldText === newText) return [];
   const whole = changedPart(oldText, newText);
   const { position: start, removed, inserted } = whole;
-  if (removed === "" || inserted === "") return [whole];
+  if (removed === "" || inserted === "") return [fromLineStart(whole, oldText, 0)];
 
   const tokens = tokensOfBoth(removed, inserted);
   if (!tokens) return [whole];
   const [oldTokens, newTokens] = tokens;
   const offsets = [0];
   for (const token of oldTokens) offsets.push(offsets[offsets.length - 1]! + token.length);
-  return diffIndices(oldTokens, newTokens).map(({ buffer1: [first, count], buffer2Content }) => ({
-    position: start + offsets[first]!,
-    removed: removed.slice(offsets[first], offsets[first + count]),
-    inserted: buffer2Content.join(""),
-  }));
+  let end = start;
+  return diffIndices(oldTokens, newTokens).map(({ buffer1: [first, count], buffer2Content }) => {
+    const part = removed.slice(offsets[first], offsets[first + count]);
+    const edit = { position: start + offsets[first]!, removed: part, inserted: buffer2Content.join("") };
+    const moved = fromLineStart(edit, oldText, end);
+    end = moved.position + part.length;
+    return moved;
+  });
+}
+
+/**
+ * Lines that were added above one that begins alike look as if its end and another beginning had been added. They are
+ * added as lines, so that a cursor stays in its own. Nothing before `from` may change.
+ */
+function fromLineStart(edit: TextEdit, oldText: string, from: number): TextEdit {
+  const { position, removed, inserted } = edit;
+  const lines = removed + inserted;
+  if ((removed !== "" && inserted !== "") || !lines.includes("\n")) return edit;
+  const most = Math.min(lines.length, position - from + 1);
+  for (let by = 0; by < most; by += 1) {
+    const isLine = (oldText[position - by - 1] ?? "\n") === "\n" && lines[lines.length - by - 1] === "\n";
+    if (isLine) {
+      const whole = lines.slice(lines.length - by) + lines.slice(0, lines.length - by);
+      return { position: position - by, removed: removed && whole, inserted: inserted && whole };
+    }
+    if (oldText[position - by - 1] !== lines[lines.length - by - 1]) break;
+  }
+  return edit;
 }
 
 /**

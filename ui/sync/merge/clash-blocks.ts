@@ -1,8 +1,8 @@
 import { sha256Hex } from "../../../shared/json/digest";
 import { compareText } from "../../../shared/json/values";
 import { closesFence, type Fence, isInFence, openFence, openItemFence } from "../../note/text/fences";
+import type { TextPart } from "../../note/text/reconcile-text";
 import { CLASH_MARKER_TEXT, writeClashMarker } from "../../records/editor/clash-blocks";
-import type { TextPart } from "./reconcile-text";
 
 export interface ClashAuthors {
   readonly oursBy?: string;

@@ -2,6 +2,7 @@ import { compareText } from "../../../shared/json/values";
 import { readColumnMarker } from "../../note/structure/column-format";
 import { serializeFrontmatter } from "../../note/text/frontmatter-writer";
 import { usualLineEnd, withLineEnds } from "../../note/text/line-ends";
+import { reconcileText, type TextPart } from "../../note/text/reconcile-text";
 import {
   type AnyCalendarFrontmatter,
   calendarUserFrontmatter,
@@ -17,7 +18,6 @@ import { type ClashAuthors, writeClashBlocks } from "./clash-blocks";
 import { premergeHabitCompletionBlocks } from "./habit-blocks";
 import { commonJson } from "./json-merge";
 import { joinNote, mergeNoteFrontmatter, type SplitNote, splitNote } from "./note-frontmatter";
-import { reconcileText, type TextPart } from "./reconcile-text";
 import { withAnchorsApart, withAnchorsBack, withoutTablePadding } from "./table-padding";
 
 export interface TextMergeRequest extends ClashAuthors {

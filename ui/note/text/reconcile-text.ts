@@ -1,5 +1,5 @@
 import { compareText } from "../../../shared/json/values";
-import { diffLists, mergeLists } from "../../note/text/compare-lists";
+import { diffLists, mergeLists } from "./compare-lists";
 
 /** Lines on which both versions agree once merged, or those on which they can't. */
 export type TextPart =
@@ -15,15 +15,39 @@ export type TextPart =
 export function reconcileText(base: string | null, ours: string, theirs: string): TextPart[] {
   if (ours === theirs || theirs === base) return [agreed(ours)];
   if (ours === base) return [agreed(theirs)];
+  const merged = new PartsByLines();
+  mergeTexts(merged, base, ours, theirs);
+  const parts = merged.all();
+  const last = parts.at(-1);
+  if (endsLine(base, ours, theirs) || last?.kind !== "agreed") return parts;
+  return [...parts.slice(0, -1), agreed(last.text.slice(0, -1))];
+}
+
+/** Takes in a merged text, piece by piece, and says what becomes of places that both have changed. */
+export interface TextMerge {
+  agree(text: string): void;
+  /** Both changed the same words. `base` is what stood there, null where nobody knows. */
+  clash(ours: string, theirs: string, base: string | null): void;
+  /** Both added lines in the same place. */
+  joinLines(ours: string, theirs: string): string;
+}
+
+/** Merges two versions of a text. The last line gets a line break if it hasn't one: see `endsLine`. */
+export function mergeTexts(merged: TextMerge, base: string | null, ours: string, theirs: string): void {
   // A line at the end is the same line once another follows it.
   const [before, left, right] = [base === null ? null : linesOf(base), linesOf(ours), linesOf(theirs)];
-  const parts = new PartsByLines();
   const regions = mergeLists(left, before ?? commonOf(left, right), right);
   for (const { ok, conflict } of regions) {
-    if (ok) parts.agree(ok.join(""));
-    else mergeLines(parts, before && conflict.o.join(""), conflict.a.join(""), conflict.b.join(""));
+    if (ok) merged.agree(ok.join(""));
+    else mergeLines(merged, before && conflict.o.join(""), conflict.a.join(""), conflict.b.join(""));
   }
-  return withLastLineEnd(parts.all(), base, ours, theirs);
+}
+
+/** Whether the merged text ends with a line break. */
+export function endsLine(base: string | null, ours: string, theirs: string): boolean {
+  const isEnded = (text: string) => text === "" || text.endsWith("\n");
+  if (isEnded(ours) === isEnded(theirs) || base === null) return isEnded(ours) || isEnded(theirs);
+  return !isEnded(base);
 }
 
 const agreed = (text: string): TextPart => ({ kind: "agreed", text });
@@ -46,32 +70,25 @@ function commonOf(ours: string[], theirs: string[]): string[] {
   return [...common, ...one.slice(at)];
 }
 
-function withLastLineEnd(parts: TextPart[], base: string | null, ours: string, theirs: string): TextPart[] {
-  const last = parts.at(-1);
-  const isEnded = (text: string) => text === "" || text.endsWith("\n");
-  const ends = isEnded(ours) === isEnded(theirs) || base === null ? isEnded(ours) || isEnded(theirs) : !isEnded(base);
-  if (ends || last?.kind !== "agreed") return parts;
-  return [...parts.slice(0, -1), agreed(last.text.slice(0, -1))];
-}
-
 /** Comparing the words of longer passages takes too long, and they have little in common. */
 const MAX_COMPARED_LENGTH = 100_000;
 
-function mergeLines(parts: PartsByLines, base: string | null, ours: string, theirs: string): void {
-  const joined = base === null ? null : joinAround(base, ours, theirs);
-  if (joined !== null) parts.agree(joined);
-  else if ((base?.length ?? 0) + ours.length + theirs.length > MAX_COMPARED_LENGTH) parts.clash(ours, theirs);
-  else mergeWords(parts, base, ours, theirs);
+function mergeLines(merged: TextMerge, base: string | null, ours: string, theirs: string): void {
+  const joined = base === null ? null : joinAround(merged, base, ours, theirs);
+  if (joined !== null) merged.agree(joined);
+  else if ((base?.length ?? 0) + ours.length + theirs.length > MAX_COMPARED_LENGTH) merged.clash(ours, theirs, base);
+  else mergeWords(merged, base, ours, theirs);
 }
 
 /**
  * Both versions of some lines, where at least one side only wrote above or below them. Compared by words, what it wrote
  * could end up in the middle of what the other side did, such as a block of code. Null if both changed the lines.
  */
-function joinAround(base: string, ours: string, theirs: string): string | null {
-  if (base.trim() === "") return joinAdditions(ours, theirs);
+function joinAround(merged: TextMerge, base: string, ours: string, theirs: string): string | null {
+  if (base.trim() === "") return merged.joinLines(ours, theirs);
   const [mine, other] = [linesAround(base, ours), linesAround(base, theirs)];
-  if (mine && other) return joinAdditions(mine.above, other.above) + base + joinAdditions(mine.below, other.below);
+  if (mine && other)
+    return merged.joinLines(mine.above, other.above) + base + merged.joinLines(mine.below, other.below);
   const added = mine ?? other;
   if (!added) return null;
   const changed = mine ? theirs : ours;
@@ -93,7 +110,7 @@ function joinAdditions(ours: string, theirs: string): string {
 }
 
 /** Whether a text has all lines of another one, in their order. */
-function hasLinesOf(text: string, other: string): boolean {
+export function hasLinesOf(text: string, other: string): boolean {
   const lines = linesOf(other);
   let found = 0;
   for (const line of linesOf(text)) if (line === lines[found]) found += 1;
@@ -115,7 +132,7 @@ function wordsOf(text: string): string[] {
   return words.flatMap((word) => (/^(?:\[\[|`)/.test(word) ? word : (word.match(CHARACTERS) ?? [])));
 }
 
-function mergeWords(parts: PartsByLines, base: string | null, ours: string, theirs: string): void {
+function mergeWords(merged: TextMerge, base: string | null, ours: string, theirs: string): void {
   const [left, right] = [wordsOf(ours), wordsOf(theirs)];
   const before = base === null ? commonOf(left, right) : wordsOf(base);
   const changes = [...changesOf(before, left, "ours"), ...changesOf(before, right, "theirs")];
@@ -129,7 +146,7 @@ function mergeWords(parts: PartsByLines, base: string | null, ours: string, thei
       touching.push(changes[index]!);
       end = Math.max(end, changes[index]!.to);
     }
-    parts.agree(before.slice(at, first.from).join(""));
+    merged.agree(before.slice(at, first.from).join(""));
     const versionOf = (side: Change["side"], words: readonly string[]) => {
       const own = touching.filter((change) => change.side === side);
       const [start, stop] = [own[0], own.at(-1)];
@@ -137,16 +154,16 @@ function mergeWords(parts: PartsByLines, base: string | null, ours: string, thei
       return words.slice(start.start - (start.from - first.from), stop.end + (end - stop.to)).join("");
     };
     const [mine, other] = [versionOf("ours", left), versionOf("theirs", right)];
-    if (mine === null || other === null || mine === other) parts.agree(mine ?? other ?? "");
+    if (mine === null || other === null || mine === other) merged.agree(mine ?? other ?? "");
     // Where only the space between the words differs, none of them is at stake.
-    else if (mine.trim() === other.trim()) parts.agree(compareText(mine, other) > 0 ? mine : other);
+    else if (mine.trim() === other.trim()) merged.agree(compareText(mine, other) > 0 ? mine : other);
     else if (first.from === end && base !== null && areWholeLines(before, end, mine, other)) {
-      parts.agree(joinAdditions(mine, other));
-    } else if (base === null && isTypedOn(...bySize(mine, other))) parts.agree(bySize(mine, other)[1]);
-    else parts.clash(mine, other);
+      merged.agree(merged.joinLines(mine, other));
+    } else if (base === null && isTypedOn(...bySize(mine, other))) merged.agree(bySize(mine, other)[1]);
+    else merged.clash(mine, other, base === null ? null : before.slice(first.from, end).join(""));
     at = end;
   }
-  parts.agree(before.slice(at).join(""));
+  merged.agree(before.slice(at).join(""));
 }
 
 const bySize = (ours: string, theirs: string): [shorter: string, longer: string] =>
@@ -187,7 +204,7 @@ function changesOf(before: string[], after: string[], side: Change["side"]): Cha
 }
 
 /** Puts the merged text together, with clashes widened to whole lines. */
-class PartsByLines {
+class PartsByLines implements TextMerge {
   private readonly parts: TextPart[] = [];
   private text = "";
   private open: { ours: string; theirs: string } | null = null;
@@ -207,6 +224,10 @@ class PartsByLines {
     this.parts.push({ kind: "clash", ...this.open });
     this.open = null;
     this.text = text.slice(lineEnd);
+  }
+
+  joinLines(ours: string, theirs: string): string {
+    return joinAdditions(ours, theirs);
   }
 
   clash(ours: string, theirs: string): void {
