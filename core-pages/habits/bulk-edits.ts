@@ -4,14 +4,13 @@ import type { BulkPropertyDescriptor } from "../../ui/editor/pane/bulk-property-
 import { valueTakenBack } from "../../ui/editor/pane/note-property-write";
 import { setNoteTags } from "../../ui/editor/pane/note-tags";
 import { openUsualPropertyConfigPanel } from "../../ui/editor/pane/open-property-config";
-import type { PropertyDefinition, PropertyDefinitions } from "../../ui/note/properties/definition";
-import { defaultPropertyValue } from "../../ui/note/properties/field-specs";
+import type { PropertyDefinitions } from "../../ui/note/properties/definition";
+import { startingPropertyValue } from "../../ui/note/properties/field-specs";
 import { listOptionsOf } from "../../ui/note/properties/list-options";
 import { ownValue } from "../../ui/note/properties/plain-data";
 import { validatePropertyDefinition } from "../../ui/note/properties/property-keys";
 import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
 import type { FrontmatterValue, NoteFrontmatter } from "../../ui/note/text/records";
-import { localDateKey } from "../../ui/records/routines/completion-inputs";
 import { mergeTags } from "../../ui/results/cells/write-cell";
 import type { HabitViewModel } from "../../ui/routines/habits/view-model";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
@@ -177,15 +176,10 @@ export async function addPropertyToHabits(
       return messageOf(error) || "Could not save the property definition";
     }
   }
-  const value = startingValue(def);
+  const value = startingPropertyValue(def) as FrontmatterValue;
   onWriting();
   // Another program, or the person, may have given it one meanwhile.
   const revise = (held: NoteFrontmatter) => (Object.hasOwn(held, key) ? null : { [key]: value });
   const failures = await runHabitWrites(models, ({ id }) => data.setValues(id, revise, { source: HABITS_SOURCE }));
   return failures.length > 0 ? failedHabits(failures.length, "given the property") : "";
-}
-
-function startingValue(def: PropertyDefinition): FrontmatterValue {
-  const value = defaultPropertyValue(def.type, def);
-  return (def.type === "date" && value === "today" ? localDateKey(Date.now()) : value) as FrontmatterValue;
 }

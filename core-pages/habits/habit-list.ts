@@ -1,9 +1,14 @@
 import { asPlainObject, isPlainObject } from "../../shared/json/values";
 import type { PropertyDefinition, PropertyDefinitions } from "../../ui/note/properties/definition";
+import { defaultPropertyValue } from "../../ui/note/properties/field-specs";
+import { asDefined, propertyKindOf } from "../../ui/note/properties/kinds";
 import { listOptionsOf } from "../../ui/note/properties/list-options";
 import { ownValue } from "../../ui/note/properties/plain-data";
 import type { HabitViewModel } from "../../ui/routines/habits/view-model";
 import { foldText } from "../../ui/search/fold-text";
+import { displayText } from "../../ui/search/formulas/values";
+import { compareDerivedValues } from "../../ui/search/relations/columns";
+import { valueFromText, valueKindOf } from "../../ui/search/value-kinds";
 
 // Which habits are shown, in which groups and in which order.
 
@@ -90,8 +95,8 @@ export function readHabitField(model: HabitViewModel, key: string): unknown {
 
 /** Whether a property can be arranged by, and given to many habits: it holds one value that a person chose. */
 export function isArrangeable(definition: PropertyDefinition | undefined): boolean {
-  const type = definition?.type ?? "text";
-  return ["text", "number", "date", "checkbox", "list"].includes(type);
+  const { isOffered, source, refersTo } = propertyKindOf(definition);
+  return isOffered && source === "notes" && !refersTo;
 }
 
 /** Members of the header that habits keep for themselves. */
@@ -136,20 +141,18 @@ function isMissing(value: unknown): boolean {
 }
 
 export function compareHabitFieldValues(a: unknown, b: unknown, key: string, definitions: PropertyDefinitions): number {
-  const rank = (order: readonly unknown[], value: unknown, otherwise: number) => {
-    const place = order.indexOf(value);
-    return place < 0 ? otherwise : place;
+  const inOrder = (order: readonly unknown[]) => {
+    const [left, right] = [a, b].map((value) => (order.includes(value) ? order.indexOf(value) : order.length));
+    return left! - right!;
   };
-  const inOrder = (order: readonly unknown[], otherwise = 99) => rank(order, a, otherwise) - rank(order, b, otherwise);
   if (key === "status") return inOrder(Object.keys(LIFECYCLE_LABELS));
   if (key === "priority") return inOrder(PRIORITIES);
   if (key === "habitQuantity") return Number(a) - Number(b);
-  const definition = key.startsWith(CUSTOM) ? ownValue(definitions, key.slice(CUSTOM.length)) : undefined;
-  const options = listOptionsOf(definition).map(({ value }) => value);
-  if (definition?.type === "list" && options.length > 0) return inOrder(options, 9999);
-  if (definition?.type === "checkbox") return Number(a === true) - Number(b === true);
-  if (definition?.type === "number") return Number(a) - Number(b);
-  return byLabel.compare(String(a), String(b));
+  if (!key.startsWith(CUSTOM)) return byLabel.compare(String(a), String(b));
+  const definition = ownValue(definitions, key.slice(CUSTOM.length));
+  const sortKey = valueKindOf(definition).order(definition);
+  const keyOf = (value: unknown) => sortKey(value, displayText(value).toLowerCase());
+  return compareDerivedValues(keyOf(a), keyOf(b));
 }
 
 /** Habits without a value come last, whichever way the others are sorted. */
@@ -187,21 +190,21 @@ export function groupHabitModels(
 ): readonly HabitGroup[] {
   if (!key) return [{ key: null, label: "", models }];
   const definition = key.startsWith(CUSTOM) ? ownValue(definitions, key.slice(CUSTOM.length)) : undefined;
-  const isCheckbox = definition?.type === "checkbox";
-  const seeds: readonly (readonly [string, string])[] = isCheckbox
-    ? [
-        ["true", "Yes"],
-        ["false", "No"],
-      ]
-    : key === "status"
+  const seeds: readonly (readonly [string, string])[] =
+    key === "status"
       ? Object.entries(LIFECYCLE_LABELS)
       : key === "tags"
         ? [[UNTAGGED, "Untagged"]]
-        : listOptionsOf(definition).flatMap(({ value, label }) => (value === "" ? [] : [[value, label || value]]));
-  const groups = new Map(seeds.map(([value, label]) => [value, { label, models: [] as HabitViewModel[] }]));
+        : (valueKindOf(definition).choices?.(definition) ?? []);
+  const labels = new Map(listOptionsOf(definition).map(({ value, label }) => [value, label || value]));
+  const groups = new Map(
+    seeds.map(([value, label]) => [value, { label: labels.get(value) ?? label, models: [] as HabitViewModel[] }]),
+  );
   for (const model of models) {
-    const value = readHabitField(model, key);
-    for (const groupKey of isCheckbox ? [String(value === true)] : groupKeysOf(value, key)) {
+    const held = asDefined(definition, readHabitField(model, key));
+    // A box that nobody has ticked is off.
+    const value = isMissing(held) ? defaultPropertyValue(definition?.type) : held;
+    for (const groupKey of groupKeysOf(value, key)) {
       const group = groups.get(groupKey) ?? { label: groupKey === EMPTY ? "Empty" : groupKey, models: [] };
       group.models.push(model);
       groups.set(groupKey, group);
@@ -255,9 +258,9 @@ export function valueOfGroup(
   definitions: PropertyDefinitions,
 ): string | number | boolean {
   if (groupKey === EMPTY) return "";
-  const type = field.startsWith(CUSTOM) ? ownValue(definitions, field.slice(CUSTOM.length))?.type : undefined;
-  if (field === "habitQuantity" || type === "number") return Number(groupKey);
-  return type === "checkbox" ? groupKey === "true" : groupKey;
+  if (field === "habitQuantity") return Number(groupKey);
+  const definition = field.startsWith(CUSTOM) ? ownValue(definitions, field.slice(CUSTOM.length)) : undefined;
+  return valueFromText(definition, groupKey) as string | number | boolean;
 }
 
 /** The key of a note's header that a field stands for. */

@@ -12,6 +12,7 @@ import { createSettingsSelect } from "../../ui/kit/settings/controls";
 import { showToast } from "../../ui/kit/toast";
 import type { UnregisteredProperty } from "../../ui/note/properties/infer";
 import { inferPropertyDefinition } from "../../ui/note/properties/infer";
+import { FILLABLE_TYPES, PROPERTY_KINDS } from "../../ui/note/properties/kinds";
 import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
 import { findTypeReferencesToProperty } from "../../ui/note/types/family";
 import { getNoteTypeRegistry } from "../../ui/note/types/shared-registry";
@@ -40,10 +41,7 @@ export const propertiesTab: SettingsTabContent = {
   },
 };
 
-const TYPES = ["text", "number", "date", "checkbox", "list", "reference", "image"].map((value) => ({
-  value,
-  label: value[0]!.toUpperCase() + value.slice(1),
-}));
+const TYPES = FILLABLE_TYPES.map((value) => ({ value, label: PROPERTY_KINDS[value].label }));
 
 type Row = VirtualRow &
   (

@@ -6,13 +6,11 @@ import {
   resolveEditingNoteType,
   validatePropertyValue,
 } from "../editor/properties/editing-schemas";
-import { parseNumberText } from "../editor/properties/field-values";
+import { readFieldValue } from "../editor/properties/field-values";
 import { isDerivedPropertyDefinition } from "../note/properties/derived";
-import { FIELD_KINDS } from "../note/properties/field-kinds";
-import type { PropertyFieldSpec } from "../note/properties/field-spec";
+import { fieldKindOf } from "../note/properties/field-kinds";
 import { copyPlain, deepFreeze, ownValue } from "../note/properties/plain-data";
 import type { ResolvedNoteType } from "../note/types/note-type";
-import { readYesNo } from "../note/yes-no";
 import { getSettings } from "../vault/settings/settings";
 import {
   incompatibleTemplateMessage,
@@ -147,7 +145,7 @@ export function planNewNote(input: NewNoteInput): NewNotePlan {
     return (
       IDENTITY.has(key) ||
       isDerivedPropertyDefinition(ownValue(definitions, key)) ||
-      (field ? field.readOnly === true || FIELD_KINDS[field.type].isComputed : field === null)
+      (field ? field.readOnly === true || fieldKindOf(field).isComputed : field === null)
     );
   };
   const layer = (values: Values, source: ValueSource) => {
@@ -178,7 +176,7 @@ export function planNewNote(input: NewNoteInput): NewNotePlan {
 
   for (const [key, field] of schemas) {
     if (!field || !Object.hasOwn(fields, key) || isRefused(key)) continue;
-    const value = ofFieldKind(field, fields[key]);
+    const value = readFieldValue(field, fields[key]);
     fields[key] = value;
     const message = validatePropertyValue(field, value, input);
     if (message) {
@@ -296,15 +294,4 @@ function checkQueryType(input: NewNoteInput): PlanDiagnostic | null {
     selectedType,
     queryType,
   };
-}
-
-/** Templates and views hold values as they were written. What can't be read stays, to be reported. */
-function ofFieldKind(field: PropertyFieldSpec, value: unknown): unknown {
-  if (field.type === "number" && typeof value === "string") {
-    const number = parseNumberText(value);
-    return Number.isNaN(number) ? value : number;
-  }
-  if (field.type === "checkbox") return readYesNo(value) ?? value;
-  if ((field.type === "tags" || field.type === "list") && typeof value === "string") return value === "" ? [] : [value];
-  return value;
 }

@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { openUsualPropertyConfigPanel } from "../../../ui/editor/pane/open-property-config";
 import { createSelect } from "../../../ui/kit/controls";
 import { showToast } from "../../../ui/kit/toast";
+import { FILLABLE_TYPES } from "../../../ui/note/properties/kinds";
 import { getPropertyDefinitionStore } from "../../../ui/note/properties/services";
 import { isSameName } from "../draft/draft";
 import type { OfferedProperty } from "../draft/suggestions";
@@ -9,7 +10,6 @@ import { loadReferenceData } from "./reference-data";
 import type { DesignerState } from "./state";
 
 const NEW = "new:";
-const TYPES = ["text", "number", "date", "checkbox", "list", "reference", "image"];
 
 export interface PropertySelectOptions {
   readonly value: string;
@@ -72,7 +72,7 @@ async function createProperty(state: DesignerState, proposedName: string): Promi
   const taken = new Set(references?.catalogue.definitions.map(({ id }) => id));
   const initialName = taken.has(proposedName) ? "" : proposedName;
   try {
-    const chosen = await openUsualPropertyConfigPanel(taken, { initialName, allowedTypes: TYPES });
+    const chosen = await openUsualPropertyConfigPanel(taken, { initialName, allowedTypes: FILLABLE_TYPES });
     if (!chosen) return null;
     const { name, def } = chosen;
     await getPropertyDefinitionStore().registerPropertyDefinitions({ [name]: def });

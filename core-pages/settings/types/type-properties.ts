@@ -5,6 +5,8 @@ import { createButton, createIconButton } from "../../../ui/kit/controls";
 import { openWhenLoaded } from "../../../ui/kit/keep-typing";
 import { createSettingsSection, createSettingsSelect } from "../../../ui/kit/settings/controls";
 import { showToast } from "../../../ui/kit/toast";
+import { FIELD_KINDS } from "../../../ui/note/properties/field-kinds";
+import { propertyKindOf } from "../../../ui/note/properties/kinds";
 import { getPropertyDefinitionStore } from "../../../ui/note/properties/services";
 import { BUILTIN_PROPERTY_FIELDS } from "../../../ui/note/types/builtins";
 import type {
@@ -187,7 +189,8 @@ export function createPropertiesSection({
     const controls: HTMLElement[] = [text, showLabel];
     const definition = Object.hasOwn(snapshot.propertyDefinitions, key) ? snapshot.propertyDefinitions[key] : null;
     const display = own.headerDisplay ?? inheritedEntry?.headerDisplay ?? "chip";
-    if (definition?.type === "text") {
+    const { source, field } = propertyKindOf(definition);
+    if (definition && source === "notes" && FIELD_KINDS[field].isText) {
       const select = createSettingsSelect(
         [
           { value: "chip", label: "Chip" },

@@ -1,5 +1,6 @@
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
+import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { copyPlain } from "../../note/properties/plain-data";
 import { foldText } from "../../search/fold-text";
@@ -76,7 +77,8 @@ export function createBulkPropertyRow(
   let isTouched = !common.isMixed;
   // Where notes have different tags, none of them is in the field, so what is typed there can't stand for them.
   let isAddition = key === "tags" && common.isMixed;
-  let value = common.isMixed ? emptyValueOf(field) : common.value;
+  const { empty, isSwitch } = fieldKindOf(field);
+  let value = common.isMixed ? empty : common.value;
 
   const apply = buildElement("input", {
     type: "checkbox",
@@ -112,7 +114,7 @@ export function createBulkPropertyRow(
     },
     { host, ariaLabel: label },
   );
-  if (field.type === "checkbox") {
+  if (isSwitch) {
     const box = editor.querySelector<HTMLInputElement>('input[type="checkbox"]');
     if (box) box.indeterminate = common.isMixed;
   } else {
@@ -122,7 +124,6 @@ export function createBulkPropertyRow(
       small: true,
       attributes: { "aria-label": `Clear ${label}` },
       onClick: () => {
-        const empty = emptyValueOf(field);
         isAddition = false;
         control.update(empty);
         take(empty);
@@ -175,11 +176,6 @@ function commonValue({ key, getValue }: BulkPropertyDescriptor, items: readonly 
   const value = read(first);
   const isMixed = others.some((item) => !isSame(read(item), value));
   return { isMixed, value: isMixed ? "" : copyPlain(value) };
-}
-
-function emptyValueOf({ type }: PropertyFieldSpec): unknown {
-  if (type === "tags" || type === "list") return [];
-  return type === "checkbox" ? false : "";
 }
 
 function isSame(a: unknown, b: unknown): boolean {

@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { jsonEqual } from "../../../shared/json/values";
 import { buildElement } from "../../kit/build-element";
 import type { ColorPair } from "../../note/properties/definition";
+import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import type { FrontmatterValue } from "../../note/text/records";
 import { BUILTIN_VALUE_COLORS } from "../../note/types/builtins";
@@ -97,7 +98,7 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
       let entry = entries.get(key);
       if (!entry || (entry.signature !== property.signature && !entry.isEditing())) {
         entry?.cleanUp();
-        entry = isText(property.field) ? createTextEntry(property) : createChip(property);
+        entry = fieldKindOf(property.field).isText ? createTextEntry(property) : createChip(property);
         entries.set(key, entry);
       }
       (property.isBlock ? inBlocks : inChips).push(entry.element);
@@ -117,7 +118,7 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
       const field = port.resolve(property.key);
       if (!field || field.hidden) return [];
       const value = port.get(property.key);
-      const isChoice = field.type === "select" || field.type === "list-select";
+      const { isChoice, isText } = fieldKindOf(field);
       const colors =
         domain?.colors?.(property.key, value, values) ??
         (isChoice && typeof value === "string"
@@ -125,7 +126,7 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
           : null) ??
         null;
       const label = property.headerLabel || field.label || property.key;
-      const isBlock = isText(field) && property.headerDisplay === "block";
+      const isBlock = isText === true && property.headerDisplay === "block";
       const { headerDisplay, headerMaxLines, headerLabel, headerShowLabel } = property;
       const signature = JSON.stringify(
         [
@@ -149,7 +150,9 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
 
   function createChip({ property, field, label, value, colors, signature }: ShownProperty): Entry {
     const isEmpty = value === undefined || value === null || value === "";
-    const isSelfExplaining = ["repeat", "select", "list-select"].includes(field.type);
+    const { isChoice, values, hasItems } = fieldKindOf(field);
+    // Their words say what is missing, as "Does not repeat".
+    const isSelfExplaining = isChoice || values === null;
     const valueEl = buildElement("span", { class: "note-header-value" });
     const isLabelled = showsLabel(property, field) || (isEmpty && !isSelfExplaining);
     const element = buildElement(
@@ -179,7 +182,7 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
       },
     );
     // Items of a list are written one by one. What else came meanwhile shows once the list is left.
-    if (field.type === "list") valueEl.addEventListener("focusout", () => setTimeout(refresh));
+    if (hasItems) valueEl.addEventListener("focusout", () => setTimeout(refresh));
     return {
       element,
       signature,
@@ -336,12 +339,8 @@ function typeOf({ type }: Values): string {
   return typeof type === "string" && type !== "" ? type : "note";
 }
 
-function isText({ type }: PropertyFieldSpec): boolean {
-  return type === "text" || type === "wikitext";
-}
-
-function showsLabel({ headerShowLabel }: HeaderProperty, { type }: PropertyFieldSpec): boolean {
-  return headerShowLabel ?? (type !== "select" && type !== "list-select");
+function showsLabel({ headerShowLabel }: HeaderProperty, field: PropertyFieldSpec): boolean {
+  return headerShowLabel ?? !fieldKindOf(field).isChoice;
 }
 
 /** Moving a child takes the focus from it, so those that stand right stay. */

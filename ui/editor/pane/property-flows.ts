@@ -3,10 +3,12 @@ import { showConfirmDialog, showPromptDialog } from "../../kit/dialogs";
 import { showToast } from "../../kit/toast";
 import { builtinFieldFor } from "../../note/properties/builtin-fields";
 import type { PropertyDefinition } from "../../note/properties/definition";
-import { isDerivedProperty } from "../../note/properties/derived";
+import { isDerivedPropertyDefinition } from "../../note/properties/derived";
 import { editPropertyDefinition } from "../../note/properties/edit-definition";
-import { defaultPropertyValue } from "../../note/properties/field-specs";
-import { ownValue } from "../../note/properties/plain-data";
+import { fieldKindOf } from "../../note/properties/field-kinds";
+import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import { startingPropertyValue } from "../../note/properties/field-specs";
+import { copyPlain, ownValue } from "../../note/properties/plain-data";
 import { validatePropertyDefinition } from "../../note/properties/property-keys";
 import { getPropertyDefinitionStore } from "../../note/properties/services";
 import type { FrontmatterValue } from "../../note/text/records";
@@ -60,14 +62,13 @@ export async function addPropertyToNote(
   if (!builtin && !(isLocked && isPlainText)) await store.savePropertyDefinition(name, def);
   await chosen.afterStoring?.();
   // Another device may have given the note the same property, with a value, while the person set it up.
-  if (isComputed(def) || Object.hasOwn(values, name)) {
+  if (isDerivedPropertyDefinition(def) || Object.hasOwn(values, name)) {
     refresh();
     return name;
   }
 
-  const value = (
-    name === "type" ? "note" : (def.type as string) === "tags" ? [] : defaultPropertyValue(def.type, def)
-  ) as FrontmatterValue;
+  const empty = builtin ? fieldKindOf(def as PropertyFieldSpec).empty : startingPropertyValue(def);
+  const value = (name === "type" ? "note" : copyPlain(empty)) as FrontmatterValue;
   values[name] = value;
   if (!builtin) customValues[name] = value;
   try {
@@ -150,7 +151,7 @@ export async function removePropertyFromNote(
 ): Promise<void> {
   const store = getPropertyDefinitionStore();
   const definition = ownValue(store.getPropertyDefinitionsSnapshot(), key);
-  if (definition && isComputed(definition)) {
+  if (definition && isDerivedPropertyDefinition(definition)) {
     const isSure = await showConfirmDialog({
       heading: `Delete “${definition.label || key}”?`,
       message: "Its value is calculated. Without its formula, no note shows it any more.",
@@ -179,8 +180,4 @@ export async function removePropertyFromNote(
     throw error;
   }
   refresh();
-}
-
-function isComputed(definition: PropertyDefinition): boolean {
-  return definition.type === "calculated" || isDerivedProperty(definition);
 }

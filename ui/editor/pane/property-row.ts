@@ -49,7 +49,7 @@ export function createPropertyRow(field: PropertyFieldSpec, value: unknown, opti
   });
   const style = (shown: unknown) =>
     applyConditionalStyle(controlEl, field.conditionalStyleForValue?.(shown) ?? field.conditionalStyle);
-  style(type === "calculated" ? field.calculatedResult?.value : value);
+  style(field.calculatedResult ? field.calculatedResult.value : value);
 
   const entries: MenuEntry[] = [];
   const { onEdit, onRemove } = options;

@@ -1,6 +1,6 @@
 import { buildElement } from "../../kit/build-element";
-import { conditionalTypeOf } from "../../note/properties/capabilities";
 import type { PropertyDefinition } from "../../note/properties/definition";
+import { propertyKindOf } from "../../note/properties/kinds";
 import { pixelsOf } from "../../note/properties/list-options";
 
 export interface BooleanImageSize {
@@ -18,7 +18,7 @@ const DEFAULT_SIZE = 24;
 
 /** The pictures in which a checkbox property shows its value, or null when it shows a plain checkbox. */
 export function booleanImageConfigOf(definition: PropertyDefinition | null | undefined): BooleanImageConfig | null {
-  if (!definition || conditionalTypeOf(definition) !== "checkbox") return null;
+  if (!definition || propertyKindOf(definition).conditions !== "checkbox") return null;
   const pathOf = (value: unknown) => (typeof value === "string" ? value.trim() : "");
   const trueImage = pathOf(definition.trueImage);
   const falseImage = pathOf(definition.falseImage);

@@ -1,6 +1,6 @@
 import { isPlainObject } from "../../../shared/json/values";
 import type { ListOption, PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
-import { FIELD_KINDS } from "../../note/properties/field-kinds";
+import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
 import { propertyFieldSpecFromDefinition } from "../../note/properties/field-specs";
 import { PROPERTY_KINDS } from "../../note/properties/kinds";
@@ -76,7 +76,8 @@ export function resolveEditingNoteType(context: PropertyEditingContext, type: st
 
 /** The control that edits a stored type of property. Lookups and rollups have none. */
 export function controlTypeForDefinition(definition: PropertyDefinition | null | undefined): PropertyFieldType | null {
-  return ownValue(PROPERTY_KINDS, definition?.type ?? "")?.field ?? null;
+  const kind = ownValue(PROPERTY_KINDS, definition?.type ?? "");
+  return kind?.isOffered ? kind.field : null;
 }
 
 /** The field of one property, for dialogs that edit several notes or new ones. */
@@ -88,7 +89,7 @@ export function editingFieldSpec(
   if (builtinField) return { key, ...builtinField } as PropertyFieldSpec;
   // Whoever allows new options attaches what adds them.
   const { onAddOption: _, ...spec } = propertyFieldSpecFromDefinition(key, definition, {}, propertyFieldContext());
-  return FIELD_KINDS[spec.type].isComputed ? { ...spec, readOnly: true } : spec;
+  return fieldKindOf(spec).isComputed ? { ...spec, readOnly: true } : spec;
 }
 
 export function fieldSpecForKey(key: string, context: PropertyEditingContext): PropertyFieldSpec | null {
@@ -147,7 +148,7 @@ export function validatePropertyValue(
   const problem = validateFieldValue(field, value);
   if (problem) return problem;
   if (
-    !FIELD_KINDS[field.type].isChoice ||
+    !fieldKindOf(field).isChoice ||
     value === "" ||
     value === null ||
     value === undefined ||

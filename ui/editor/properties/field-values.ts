@@ -1,5 +1,6 @@
 import { dateOfDayKey } from "../../../shared/day-keys";
-import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
+import { ownValue } from "../../note/properties/plain-data";
 import { isChecked, readYesNo } from "../../note/yes-no";
 import { habitScheduleSummary } from "../../records/routines/habit-schedule-text";
 import { formatViewDate } from "../../records/search/date-display";
@@ -13,40 +14,101 @@ import { imageValuePath } from "./reference-candidates";
 import { imageDisplayName } from "./reference-display";
 import { summarizeRepeatRule } from "./repeat-rule";
 
+type ResolveTitle = (value: string) => string | null | undefined;
+
+/** What the editor knows of the values of a kind of control. */
+interface FieldValueKind {
+  /** A value in words, where they aren't its text. */
+  readonly describe?: (value: unknown, field: PropertyFieldSpec, resolveTitle?: ResolveTitle) => string;
+  /** What is wrong with a value that isn't empty, or null. */
+  readonly problemOf: (value: unknown, field: PropertyFieldSpec) => string | null;
+  /** What somebody meant who has written the value otherwise. What can't be read stays. */
+  readonly read?: (value: unknown) => unknown;
+}
+
+const TEXT: FieldValueKind = { problemOf: (value) => (typeof value === "object" ? "Enter a text." : null) };
+const CHOICE: FieldValueKind = {
+  ...TEXT,
+  describe: (value, { optionLabels }) => optionLabel(textOf(value), optionLabels),
+};
+const LIST: FieldValueKind = {
+  problemOf: (value) =>
+    Array.isArray(value) && value.every((item) => typeof item !== "object") ? null : "Enter a list.",
+  read: (value) => (typeof value === "string" ? [value].filter(Boolean) : value),
+};
+const DATE: FieldValueKind = {
+  problemOf: (value) =>
+    typeof value === "string" && dateOfDayKey(value.slice(0, 10)) ? null : "Enter a date as YYYY-MM-DD.",
+};
+/** Whoever makes such values makes them right: nobody types them. */
+const MADE = { problemOf: () => null };
+
+const FIELD_VALUES: Readonly<Record<PropertyFieldType, FieldValueKind>> = {
+  text: TEXT,
+  wikitext: TEXT,
+  select: CHOICE,
+  "list-select": CHOICE,
+  number: {
+    problemOf: numberProblem,
+    read(value) {
+      const number = typeof value === "string" ? parseNumberText(value) : Number.NaN;
+      return Number.isNaN(number) ? value : number;
+    },
+  },
+  checkbox: {
+    describe: (value) => String(isChecked(value)),
+    problemOf: (value) => (readYesNo(value) === null ? "Choose true or false." : null),
+    read: (value) => readYesNo(value) ?? value,
+  },
+  date: DATE,
+  "formatted-date": { ...DATE, describe: (value, field) => formatFieldDate(field, value) || "No date" },
+  datetime: {
+    describe: (value) => formatDateTime(value, getSettings().general),
+    problemOf: (value) => (isEventTime(value) ? null : "Enter a date and time."),
+  },
+  tags: {
+    ...LIST,
+    describe: (value) => (Array.isArray(value) ? formatTagListText(value.map(textOf)) : textOf(value)),
+  },
+  list: { ...LIST, describe: (value) => (Array.isArray(value) ? value.map(textOf).join("\n") : textOf(value)) },
+  reference: {
+    ...TEXT,
+    describe(value, _, resolveTitle) {
+      const text = textOf(value);
+      return text && (resolveTitle?.(text) || text);
+    },
+  },
+  image: {
+    ...TEXT,
+    describe(value) {
+      const text = textOf(value);
+      return text && imageDisplayName(imageValuePath(text));
+    },
+  },
+  calculated: { ...MADE, describe: (_, { calculatedResult }) => calculatedResult?.display ?? "" },
+  repeat: { ...MADE, describe: summarizeRepeatRule },
+  "habit-schedule": { ...MADE, describe: habitScheduleSummary },
+  icon: MADE,
+};
+
+function valueKindOf({ type }: PropertyFieldSpec): FieldValueKind {
+  return ownValue(FIELD_VALUES, type) ?? TEXT;
+}
+
 /** A value as text, as rows that can't be edited and notes that name it show it. */
 export function formatPropertyDisplayValue(
   field: PropertyFieldSpec,
   value: unknown,
-  { resolveReferenceTitle }: { readonly resolveReferenceTitle?: (value: string) => string | null | undefined } = {},
+  { resolveReferenceTitle }: { readonly resolveReferenceTitle?: ResolveTitle } = {},
 ): string {
-  const text = textOf(value);
-  switch (field.type) {
-    case "reference":
-      return text && (resolveReferenceTitle?.(text) || text);
-    case "image":
-      return text && imageDisplayName(imageValuePath(text));
-    case "tags":
-      return Array.isArray(value) ? formatTagListText(value.map(textOf)) : text;
-    case "select":
-    case "list-select":
-      return optionLabel(text, field.optionLabels);
-    case "checkbox":
-      return String(isChecked(value));
-    case "list":
-      return Array.isArray(value) ? value.map(textOf).join("\n") : text;
-    case "formatted-date":
-      return formatFieldDate(field, value) || "No date";
-    case "datetime":
-      return formatDateTime(value, getSettings().general);
-    case "calculated":
-      return field.calculatedResult?.display ?? "";
-    case "repeat":
-      return summarizeRepeatRule(value);
-    case "habit-schedule":
-      return habitScheduleSummary(value);
-    default:
-      return text;
-  }
+  const { describe } = valueKindOf(field);
+  return describe ? describe(value, field, resolveReferenceTitle) : textOf(value);
+}
+
+/** Templates and views hold values as they were written. What can't be read stays, to be reported. */
+export function readFieldValue(field: PropertyFieldSpec, value: unknown): unknown {
+  const { read } = valueKindOf(field);
+  return read ? read(value) : value;
 }
 
 /** A day in the format of its property, or else that of the settings. */
@@ -65,33 +127,12 @@ export function parseNumberText(text: string): number | "" {
 
 /** Says what is wrong with a value for its property, or null. An empty value is always fine. */
 export function validateFieldValue(field: PropertyFieldSpec, value: unknown): string | null {
-  if (value === null || value === undefined || value === "") return null;
-  switch (field.type) {
-    case "number": {
-      const number = typeof value === "string" ? Number(value) : value;
-      if (typeof number !== "number" || !Number.isFinite(number)) return "Enter a number.";
-      if (field.min !== undefined && number < field.min) return `Enter ${field.min} or more.`;
-      if (field.max !== undefined && number > field.max) return `Enter ${field.max} or less.`;
-      return null;
-    }
-    case "date":
-    case "formatted-date":
-      return typeof value === "string" && dateOfDayKey(value.slice(0, 10)) ? null : "Enter a date as YYYY-MM-DD.";
-    case "datetime":
-      return isEventTime(value) ? null : "Enter a date and time.";
-    case "checkbox":
-      return readYesNo(value) === null ? "Choose true or false." : null;
-    case "tags":
-    case "list":
-      return Array.isArray(value) && value.every((item) => typeof item !== "object") ? null : "Enter a list.";
-    case "text":
-    case "wikitext":
-    case "select":
-    case "list-select":
-    case "reference":
-    case "image":
-      return typeof value === "object" ? "Enter a text." : null;
-    default:
-      return null;
-  }
+  return value === null || value === undefined || value === "" ? null : valueKindOf(field).problemOf(value, field);
+}
+
+function numberProblem(value: unknown, { min, max }: PropertyFieldSpec): string | null {
+  const number = typeof value === "string" ? Number(value) : value;
+  if (typeof number !== "number" || !Number.isFinite(number)) return "Enter a number.";
+  if (min !== undefined && number < min) return `Enter ${min} or more.`;
+  return max !== undefined && number > max ? `Enter ${max} or less.` : null;
 }

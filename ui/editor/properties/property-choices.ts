@@ -1,6 +1,7 @@
 import { filterAutocompleteItems } from "../../kit/autocomplete-utils";
 import { buildElement } from "../../kit/build-element";
 import type { PropertyFieldClass } from "../../note/properties/field-class";
+import { fieldKindOf } from "../../note/properties/field-kinds";
 import { buildNotePropertySchema, type ClassifiedField } from "../../note/properties/schema";
 import type { PropertyPort } from "../kit/contracts/property-port";
 
@@ -52,7 +53,7 @@ export function createPropertyFieldMenuItem(
   group: PropertyGroup,
   onChoose?: () => void,
 ): HTMLButtonElement {
-  const { key, label, type } = field;
+  const { key, label } = field;
   return buildElement(
     "button",
     {
@@ -67,7 +68,7 @@ export function createPropertyFieldMenuItem(
     },
     key,
     label && label !== key && buildElement("span", { class: "cm-property-field-menu-label", text: label }),
-    buildElement("span", { class: "cm-property-field-menu-type", text: type }),
+    buildElement("span", { class: "cm-property-field-menu-type", text: fieldKindOf(field).label }),
     group === "other" && buildElement("span", { class: "cm-property-field-menu-absent", text: "Not on this file" }),
   );
 }

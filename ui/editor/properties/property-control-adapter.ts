@@ -1,4 +1,5 @@
 import { buildElement } from "../../kit/build-element";
+import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldType } from "../../note/properties/field-spec";
 import type { CreatePropertyControlAdapter, PropertyControlOptions } from "./contracts";
 import { createCheckboxControl, createListSelectControl, createSelectControl } from "./controls/choice-controls";
@@ -37,9 +38,6 @@ const CONTROLS: Readonly<Record<PropertyFieldType, CreateControl>> = {
   icon: createReadOnlyControl,
 };
 
-/** Their values are records, and they know what to do with them. */
-const OF_RECORDS: readonly PropertyFieldType[] = ["repeat", "habit-schedule", "calculated"];
-
 const FOCUSABLE = "input, select, textarea, button, [tabindex]";
 let lastErrorNumber = 0;
 
@@ -70,14 +68,17 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
   let isDestroyed = false;
 
   const options: PropertyControlOptions = { ...given, onError: setError };
-  const isOnlyShown = (shown: unknown) => isReadOnly || (isNested(shown) && !OF_RECORDS.includes(field.type));
+  const { values, isComputed } = fieldKindOf(field);
+  const isForRecords = values === null || isComputed === true;
+  const isOnlyShown = (shown: unknown) => isReadOnly || (isNested(shown) && !isForRecords);
   let isFixed = isOnlyShown(value);
   let control = createControl(value);
   noteFocus(el, { commit: () => control.commit?.() });
   if (isInline && given.onNavigate) el.addEventListener("keydown", moveOn, true);
 
   function createControl(shown: unknown): PropertyControl {
-    const create = isFixed ? readOnlyControlOf(field.type) : (CONTROLS[field.type] ?? createTextControl);
+    // A formula's result shows its own errors, whoever may edit the note.
+    const create = isFixed && !isComputed ? createReadOnlyControl : (CONTROLS[field.type] ?? createTextControl);
     const created = create({
       container: el,
       field,
@@ -143,8 +144,3 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
     cleanup: destroy,
   };
 };
-
-/** A formula's result shows its own errors, whoever may edit the note. */
-function readOnlyControlOf(type: PropertyFieldType): CreateControl {
-  return type === "calculated" ? createCalculatedControl : createReadOnlyControl;
-}

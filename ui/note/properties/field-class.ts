@@ -1,5 +1,5 @@
 import { CALENDAR_MANAGED_KEYS, HABIT_DIALOG_KEYS, isBuiltinProperty } from "../types/builtins";
-import { FIELD_KINDS } from "./field-kinds";
+import { fieldKindOf } from "./field-kinds";
 import type { PropertyFieldSpec } from "./field-spec";
 import { isApplicationOwnedKey } from "./property-keys";
 
@@ -28,7 +28,7 @@ export function classifyPropertyField(
   if (field.hidden) return PropertyFieldClass.HIDDEN;
   const isSupported = isSupportedPropertyKey(key, type);
   if (isSupported && isPolicyManagedKey(key, frontmatter)) return PropertyFieldClass.POLICY_MANAGED;
-  if (FIELD_KINDS[field.type].isComputed) return PropertyFieldClass.CALCULATED;
+  if (fieldKindOf(field).isComputed) return PropertyFieldClass.CALCULATED;
   if (!isSupported) return PropertyFieldClass.UNSUPPORTED;
   if (isApplicationOwnedKey(key)) return PropertyFieldClass.APPLICATION_OWNED;
   return field.readOnly || readOnly ? PropertyFieldClass.READ_ONLY : PropertyFieldClass.ADDRESSABLE;

@@ -1,5 +1,6 @@
 import type { StoredPropertyType } from "./definition";
-import type { PropertyFieldType } from "./field-spec";
+import type { PropertyFieldSpec, PropertyFieldType } from "./field-spec";
+import { ownValue } from "./plain-data";
 
 /** What there is to know of a kind of control without a screen. */
 export interface FieldKind {
@@ -15,6 +16,10 @@ export interface FieldKind {
   readonly isChoice?: true;
   /** A text, which shows its links and can take several lines. */
   readonly isText?: true;
+  /** On or off: a press changes it, and there is nothing to clear. */
+  readonly isSwitch?: true;
+  /** Its items are handed over one by one, while the control stays open. */
+  readonly hasItems?: true;
 }
 
 const TEXT: FieldKind = { label: "Text", values: "text", empty: "", isText: true };
@@ -28,12 +33,12 @@ export const FIELD_KINDS: Readonly<Record<PropertyFieldType, FieldKind>> = {
   date: DATE,
   "formatted-date": DATE,
   datetime: { label: "Date and time", values: "date", empty: "" },
-  checkbox: { label: "Checkbox", values: "checkbox", empty: false },
+  checkbox: { label: "Checkbox", values: "checkbox", empty: false, isSwitch: true },
   select: { label: "Choice", values: "text", empty: "", isChoice: true },
   "list-select": { label: "List", values: "list", empty: "", isChoice: true },
   // What people write there isn't chosen from a list, as the values of a property are that is one.
   tags: { label: "Tags", values: "text", empty: [] },
-  list: { label: "List", values: "text", empty: [] },
+  list: { label: "List", values: "text", empty: [], hasItems: true },
   reference: { label: "Reference", values: "reference", empty: "" },
   image: { label: "Image", values: "image", empty: "" },
   calculated: { label: "Calculated", values: "text", empty: "", isComputed: true },
@@ -41,3 +46,8 @@ export const FIELD_KINDS: Readonly<Record<PropertyFieldType, FieldKind>> = {
   "habit-schedule": { label: "Schedule", values: null, empty: "" },
   icon: { label: "Icon", values: null, empty: "" },
 };
+
+/** The kind of a field. One of a kind that isn't known here is edited as a text. */
+export function fieldKindOf({ type }: Pick<PropertyFieldSpec, "type">): FieldKind {
+  return ownValue(FIELD_KINDS, type) ?? FIELD_KINDS.text;
+}

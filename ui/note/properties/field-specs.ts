@@ -43,9 +43,8 @@ export function propertyFieldSpecFromDefinition(
 
 /** A text field would write a list back as text, and a field for one value would replace several by it. */
 function fieldTypeFor({ field, source }: PropertyKind, value: unknown): PropertyFieldType {
-  const defined = field ?? "wikitext";
-  if (!Array.isArray(value) || source === "formula") return defined;
-  return FIELD_KINDS[defined].isText || value.length > 1 ? "list" : defined;
+  if (!Array.isArray(value) || source === "formula") return field;
+  return FIELD_KINDS[field].isText || value.length > 1 ? "list" : field;
 }
 
 /** The rows of a note's custom properties, in the note's order. Lookups and rollups show with the note's type. */
@@ -116,7 +115,7 @@ export function defaultPropertyValue(type: string | undefined, definition?: Prop
   const { source, field } = propertyKindOf({ type });
   if (source !== "notes") return undefined;
   const own = definition?.defaultValue;
-  return own !== undefined && own !== null && own !== "" ? own : FIELD_KINDS[field ?? "wikitext"].empty;
+  return own !== undefined && own !== null && own !== "" ? own : FIELD_KINDS[field].empty;
 }
 
 /** The same as a note takes it: a date that starts with "today" has the day on which it is written. */

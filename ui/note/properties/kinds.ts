@@ -14,8 +14,8 @@ export interface PropertyKind {
   readonly isOffered: boolean;
   /** Where the values come from: notes hold them, a formula gives them, or they are read from related notes. */
   readonly source: "notes" | "formula" | "relation";
-  /** The control that edits it in any note. Without one, what a note holds there all the same shows as a text. */
-  readonly field: PropertyFieldType | null;
+  /** The control for what a note holds there. */
+  readonly field: PropertyFieldType;
   /** What the control needs to know of the definition. */
   readonly fieldSettings?: (definition: PropertyDefinition, note: FieldRequest) => Partial<PropertyFieldSpec>;
   /** What imports and audits take its values for. */
@@ -113,12 +113,12 @@ export const PROPERTY_KINDS: Readonly<Record<PropertyType, PropertyKind>> = {
     fieldSettings: calculatedSettings,
     catalogType: "text",
   },
-  wikitext: { label: "Text", isOffered: false, source: "notes", field: null, catalogType: "unknown" },
+  wikitext: { label: "Text", isOffered: false, source: "notes", field: "wikitext", catalogType: "unknown" },
   lookup: {
     label: "Lookup",
     isOffered: false,
     source: "relation",
-    field: null,
+    field: "wikitext",
     catalogType: "unknown",
     renameHint:
       "This property shows a value from related notes. Rename it here; change what it reads by adding a new column from a view’s Related notes picker.",
@@ -127,7 +127,7 @@ export const PROPERTY_KINDS: Readonly<Record<PropertyType, PropertyKind>> = {
     label: "Rollup",
     isOffered: false,
     source: "relation",
-    field: null,
+    field: "wikitext",
     catalogType: "unknown",
     renameHint:
       "This property totals related notes. Rename it here; change what it calculates by adding a new rollup column from a view.",

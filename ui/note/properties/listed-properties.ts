@@ -1,13 +1,13 @@
 import { BUILTIN_PROPERTY_FIELDS } from "../types/builtins";
 import type { PropertyDefinition, PropertyDefinitions } from "./definition";
-import { FIELD_KINDS } from "./field-kinds";
+import { FIELD_KINDS, fieldKindOf } from "./field-kinds";
 import { ownValue } from "./plain-data";
 import { isCustomPropertyKey } from "./property-keys";
 
 /** Whether lists offer a property that notes hold. Recipes have a rating, and so may a book from another program. */
 export function isListedProperty(key: string): boolean {
   const field = ownValue(BUILTIN_PROPERTY_FIELDS, key);
-  return field ? field.hidden !== true && FIELD_KINDS[field.type].values !== null : isCustomPropertyKey(key);
+  return field ? field.hidden !== true && fieldKindOf(field).values !== null : isCustomPropertyKey(key);
 }
 
 /** What a property is: as the vault defines it, else as the application knows it. */

@@ -1,3 +1,4 @@
+import { isDayKey } from "../../../shared/day-keys";
 import { editorServices } from "../../editor/kit/services";
 import { formatTagListText, reparseTagListText } from "../../editor/kit/tag-list";
 import type { PropertyEditorHost } from "../../editor/properties/contracts";
@@ -11,7 +12,7 @@ import { createPropertyControlAdapter } from "../../editor/properties/property-c
 import { attachInlineCellEditor } from "../../editor/properties/property-editor-host";
 import { ReferencePicker } from "../../editor/properties/reference-picker";
 import { buildElement } from "../../kit/build-element";
-import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
 import { uploadImageAsset } from "../../note-actions/image-asset-upload";
 import { placeCaretAtPoint } from "./caret-place";
 import "./cells.css";
@@ -47,32 +48,30 @@ export interface CellEditRequest {
   readonly press?: MouseEvent | null;
 }
 
+const EDITORS: Readonly<Record<PropertyFieldType, (request: CellEditRequest) => CellEditor>> = {
+  text: editText,
+  wikitext: editText,
+  icon: editText,
+  number: editNumber,
+  date: (request) => editDate(request, "date"),
+  "formatted-date": (request) => editDate(request, "date"),
+  // An event that takes whole days stays one.
+  datetime: (request) => editDate(request, isDayKey(textOf(request.value)) ? "date" : "datetime-local"),
+  select: editChoice,
+  "list-select": editOption,
+  tags: editTags,
+  reference: (request) => editReference(request, "reference"),
+  image: (request) => editReference(request, "image"),
+  list: editWithControl,
+  checkbox: editWithControl,
+  calculated: editWithControl,
+  repeat: editWithControl,
+  "habit-schedule": editWithControl,
+};
+
 /** Puts the editor of a value into its cell: the one that fits the property. */
 export function createCellEditor(request: CellEditRequest): CellEditor {
-  const { field, value } = request;
-  switch (field.type) {
-    case "number":
-      return editNumber(request);
-    case "date":
-    case "formatted-date":
-      return editDate(request, "date");
-    case "datetime":
-      // An event that takes whole days stays one.
-      return editDate(request, /^\d{4}-\d{2}-\d{2}$/.test(textOf(value)) ? "date" : "datetime-local");
-    case "select":
-      return editChoice(request);
-    case "list-select":
-      return editOption(request);
-    case "list":
-      return editWithControl(request);
-    case "tags":
-      return editTags(request);
-    case "reference":
-    case "image":
-      return editReference(request, field.type);
-    default:
-      return field.key === "title" ? editTitle(request) : editText(request);
-  }
+  return request.field.key === "title" ? editTitle(request) : EDITORS[request.field.type](request);
 }
 
 /** Native fields end once: with a value, or with nothing. */
@@ -380,7 +379,7 @@ function attachEditor(
   };
 }
 
-/** A list of texts has a field for each, and a button for the next. It ends when the focus leaves it. */
+/** The control that the panel has, too: a list of texts has a field for each. It ends when the focus leaves it. */
 function editWithControl(request: CellEditRequest): CellEditor {
   const { cell, host, field, value, handlers } = request;
   const control = createPropertyControlAdapter(cell, field, value, (_, next) => handlers.onCommit(next), {

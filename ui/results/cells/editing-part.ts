@@ -8,6 +8,7 @@ import { showRecurrenceDialog } from "../../editor/properties/repeat-dialog";
 import { claimFocus } from "../../kit/focus";
 import { openWhenLoaded } from "../../kit/keep-typing";
 import { showToast } from "../../kit/toast";
+import { fieldKindOf } from "../../note/properties/field-kinds";
 import { inHeldKind } from "../../note/properties/held-kind";
 import type { FrontmatterValue } from "../../note/text/records";
 import { setTaskDone } from "../../note/text/task-boxes";
@@ -79,7 +80,7 @@ class Editing implements EditingPart {
     const name = cellPropertyName(column);
     const failure = unsavedCell(id, propertyNameOf(key));
     const start = failure ? failure.value : view.parts.columns.rawValue(row, key);
-    if (field.type === "checkbox") {
+    if (fieldKindOf(field).isSwitch) {
       const isOn = isChecked(start);
       this.patchLocalRow(id, key, !isOn);
       this.drawCell(id, key);

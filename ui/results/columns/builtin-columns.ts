@@ -2,6 +2,8 @@ import { countOf } from "../../../shared/count-of";
 import { dayNumberOf } from "../../../shared/day-keys";
 import { joinPath } from "../../../shared/fs/paths";
 import { summarizeRepeatRule } from "../../editor/properties/repeat-rule";
+import type { PropertyFieldType } from "../../note/properties/field-spec";
+import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
 import { itemTypePresentation } from "../../note/types/presentation";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { localDateKey } from "../../records/routines/completion-inputs";
@@ -14,6 +16,8 @@ export interface BuiltinColumn {
   readonly key: string;
   readonly label: string;
   readonly readOnly?: true;
+  readonly editorType?: PropertyFieldType;
+  readonly options?: readonly string[];
   /** The row's own field of this name holds a date. */
   readonly isDate?: true;
   readonly get: (row: ViewRow) => string;
@@ -35,19 +39,21 @@ export const BUILTIN_COLUMNS: readonly BuiltinColumn[] = [
   { key: "path", label: "Path", readOnly: true, get: (row) => row.path || joinPath(row.folder, row.filename) },
   { key: "filename", label: "Filename", readOnly: true, get: field("filename") },
   { key: "fileModified", label: "File modified", readOnly: true, isDate: true, get: fileDay },
-  { key: "tags", label: "Tags", get: ({ tags }) => tags.join(", ") },
-  { key: "status", label: "Status", get: field("status") },
-  { key: "priority", label: "Priority", get: field("priority") },
-  date("due", "Due"),
+  { key: "tags", label: "Tags", editorType: "tags", get: ({ tags }) => tags.join(", ") },
+  { key: "status", label: "Status", editorType: "select", options: ["", ...TASK_STATUSES], get: field("status") },
+  { key: "priority", label: "Priority", editorType: "select", options: ["", ...PRIORITIES], get: field("priority") },
+  { ...date("due", "Due"), editorType: "formatted-date" },
   date("start", "Start"),
   date("end", "End"),
   { key: "duration", label: "Duration", readOnly: true, get: durationText },
-  { key: "repeat", label: "Repeat", get: formatRepeatColumn },
-  { key: "habitQuantity", label: "Target", get: field("habitQuantity") },
-  { key: "habitUnit", label: "Unit", get: field("habitUnit") },
+  { key: "repeat", label: "Repeat", editorType: "repeat", get: formatRepeatColumn },
+  { key: "habitQuantity", label: "Target", editorType: "number", get: field("habitQuantity") },
+  { key: "habitUnit", label: "Unit", editorType: "text", get: field("habitUnit") },
   {
     key: "habitMode",
     label: "Mode",
+    editorType: "select",
+    options: ["", ...(BUILTIN_PROPERTY_FIELDS["habitMode"]?.options ?? [])],
     get: field("habitMode"),
   },
   { ...date("date", "Date"), readOnly: true },

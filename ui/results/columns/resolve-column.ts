@@ -4,7 +4,11 @@ import { propertyKindOf, valueTypeOf } from "../../note/properties/kinds";
 import { columnWidthSettings } from "../../note/properties/list-options";
 import { listedDefinition } from "../../note/properties/listed-properties";
 import { ownValue } from "../../note/properties/plain-data";
-import { builtinPropertyDefinition, currentPropertyDefinitions } from "../../note/properties/services";
+import {
+  builtinPropertyDefinition,
+  currentPropertyDefinitions,
+  propertyFieldContext,
+} from "../../note/properties/services";
 import { noteTypeDescendants } from "../../note/types/family";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { formulaDependencies } from "../../search/formulas/compile";
@@ -89,7 +93,8 @@ function resolveCustomColumn(
   const column = { ...columnWidthSettings(definition), key, dataKey: name, label: definition?.label || name };
   const read = (row: ViewRow) => ownValue(row.custom, name);
   if (!definition) return { ...column, source: "custom", get: (row) => plainText(read(row)) };
-  if (propertyKindOf(definition).source === "formula") {
+  const { source, field, fieldSettings } = propertyKindOf(definition);
+  if (source === "formula") {
     const { expression = "" } = definition;
     return {
       ...column,
@@ -103,10 +108,15 @@ function resolveCustomColumn(
   }
   const { text } = CELL_KINDS[valueTypeOf(definition)];
   const titleOf = (id: string) => data?.getFile(id)?.title;
+  const { options, referenceQuery } =
+    fieldSettings?.(definition, { key: name, values: {}, context: propertyFieldContext() }) ?? {};
   return {
     ...column,
     source: "custom",
     definition,
+    editorType: field,
+    ...(options && { options }),
+    ...(referenceQuery && { referenceQuery }),
     ...(definition.readOnly === true && { readOnly: true }),
     get: (row) => text(read(row), definition, titleOf),
   };

@@ -1,4 +1,5 @@
 import type { ColorPair, ColumnWidths, PropertyDefinition } from "../../note/properties/definition";
+import type { PropertyFieldType } from "../../note/properties/field-spec";
 import type { BuiltinPropertyDefinition } from "../../note/properties/services";
 import type { SearchColumn } from "../../records/search/search-config";
 import type { RowGroup } from "../../search/filters/groups";
@@ -30,7 +31,13 @@ export interface SearchColumnDef extends ColumnWidths {
     | PropertyDefinition
     | BuiltinPropertyDefinition
     | { readonly key: string; readonly label: string };
+  /** The control in which the values are edited. Absent when the column has none. */
+  readonly editorType?: PropertyFieldType;
+  /** The choices of a select, the empty one first. */
+  readonly options?: readonly string[];
   readonly readOnly?: boolean;
+  /** Lists the notes that a reference can name. */
+  readonly referenceQuery?: string;
   readonly expression?: string;
   readonly dependencies?: readonly string[];
   readonly derivedId?: string;

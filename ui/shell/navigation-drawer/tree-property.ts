@@ -4,6 +4,7 @@ import { type PromptInputController, showPromptDialog } from "../../kit/dialogs"
 import { openWhenLoaded } from "../../kit/keep-typing";
 import { showToast } from "../../kit/toast";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
+import { propertyKindOf } from "../../note/properties/kinds";
 import { listOptionPresentation, listOptionStyleMaps, listOptionsOf } from "../../note/properties/list-options";
 import { currentPropertyDefinitions, propertyFieldContext } from "../../note/properties/services";
 import { customValue } from "../../search/matching/fields";
@@ -25,8 +26,8 @@ export function treeProperty(): TreeProperty | null {
   const definitions = currentPropertyDefinitions();
   let property = found.get(definitions);
   if (property === undefined) {
-    const [chosen] = Object.entries(definitions).filter(([, { type, showInFileBrowser }]) => {
-      return type === "list" && showInFileBrowser === true;
+    const [chosen] = Object.entries(definitions).filter(([, definition]) => {
+      return propertyKindOf(definition).hasOptions && definition.showInFileBrowser === true;
     });
     property = chosen ? { key: chosen[0], label: chosen[1].label || chosen[0], definition: chosen[1] } : null;
     found.set(definitions, property);

@@ -1,9 +1,12 @@
 import { buildElement } from "../../../kit/build-element";
 import { createButton, createField, createSelect } from "../../../kit/controls";
 import { type ModalShellHandle, openModalFrame } from "../../../kit/modal-shell";
-import type { PropertyDefinition, Theme } from "../../../note/properties/definition";
+import type { PropertyDefinition, PropertyType, Theme } from "../../../note/properties/definition";
+import { isFormulaProperty } from "../../../note/properties/derived";
+import { fieldKindOf } from "../../../note/properties/field-kinds";
+import { OFFERED_TYPES, PROPERTY_KINDS, propertyKindOf } from "../../../note/properties/kinds";
 import { listOptionsOf } from "../../../note/properties/list-options";
-import { copyPlain } from "../../../note/properties/plain-data";
+import { copyPlain, ownValue } from "../../../note/properties/plain-data";
 import { validateNewPropertyKey } from "../../../note/properties/property-keys";
 import {
   currentPropertyDefinitions,
@@ -28,26 +31,6 @@ import {
 import { followOptionRenames } from "./option-renames";
 import "./property-config-panel.css";
 
-const TYPES: readonly (readonly [type: string, label: string])[] = [
-  ["text", "Text"],
-  ["number", "Number"],
-  ["date", "Date"],
-  ["checkbox", "Checkbox"],
-  ["list", "List"],
-  ["reference", "Reference"],
-  ["image", "Image"],
-  ["calculated", "Calculated"],
-];
-/** Built-in properties have further types, which nobody chooses. */
-const TYPE_NAMES: ReadonlyMap<string, string> = new Map([
-  ...TYPES,
-  ["wikitext", "Text"],
-  ["datetime", "Date and time"],
-  ["select", "Choice"],
-  ["icon", "Icon"],
-  ["repeat", "Schedule"],
-  ["habit-schedule", "Schedule"],
-]);
 const FORMATS: Readonly<Record<string, string>> = {
   relative: "Relative, as in “tomorrow”",
   short: "Short",
@@ -61,7 +44,6 @@ const VALUE_TYPES: readonly (readonly [string, string])[] = [
   ["date", "Date"],
   ["boolean", "Yes or no"],
 ];
-const WITH_CONDITIONS: readonly string[] = ["text", "wikitext", "number", "date", "checkbox", "calculated"];
 
 /** A tick makes a note a template. A text, which new properties are unless somebody chooses otherwise, never would. */
 const TEMPLATE_MARK: PropertyDefinition = { type: "checkbox" };
@@ -115,8 +97,9 @@ class ConfigPanel {
     titleEl.textContent = isEdit ? `Edit “${labelOf(given)}”` : "New property";
 
     const allowed = isEdit ? null : given.allowedTypes;
-    const types = TYPES.filter(([type]) => !allowed || allowed.includes(type));
-    this.type = createSelect({ choices: types, onChoose: (type) => this.changeType(type) });
+    const types = OFFERED_TYPES.filter((type) => !allowed || allowed.includes(type));
+    const choices = types.map((type) => [type, PROPERTY_KINDS[type].label] as const);
+    this.type = createSelect({ choices, onChoose: (type) => this.changeType(type) });
     this.name = isEdit
       ? null
       : createNameField<Candidate>({
@@ -138,7 +121,7 @@ class ConfigPanel {
       this.problem,
     );
     footer.append(createButton({ label: "Cancel", onClick: () => this.shell.cancel() }), this.save);
-    this.load(isEdit ? (given.def as PropertyDefinition) : { type: types[0]?.[0] ?? "text" });
+    this.load(isEdit ? (given.def as PropertyDefinition) : { type: types[0] ?? "text" });
     (this.name?.input ?? card.querySelector<HTMLElement>(".auth-modal-body :is(input, select)"))?.focus();
   }
 
@@ -150,7 +133,7 @@ class ConfigPanel {
     this.options = edited?.builtin
       ? builtinOptions(edited.key, definition)
       : editableOptions(listOptionsOf(definition));
-    const type = definition.type === "wikitext" ? "text" : (definition.type ?? "text");
+    const { type = "text" } = propertyKindOf(definition).isOffered ? definition : {};
     if ([...this.type.options].some(({ value }) => value === type)) this.type.value = type;
     this.draw();
   }
@@ -181,42 +164,45 @@ class ConfigPanel {
       this.settings.replaceChildren();
       return;
     }
-    const parts = edited?.builtin ? this.builtinSettings() : [this.textField("label", "Label"), ...this.typeSettings()];
+    const parts = edited?.builtin
+      ? this.builtinSettings()
+      : [this.textField("label", "Label"), ...(ownValue(this.kindSettings, draft.type ?? "")?.() ?? [])];
     const type = edited?.builtin ? (draft as { conditionalType?: string }).conditionalType : draft.type;
-    if (type && WITH_CONDITIONS.includes(type)) parts.push(this.conditions(type));
+    const { hasOptions, refersTo } = propertyKindOf({ type });
+    // Choices, pictures and the notes that a reference names look as they are.
+    if (type && !hasOptions && !refersTo) parts.push(this.conditions(type));
     if (!edited?.builtin || (draft as { table?: boolean }).table) parts.push(this.columnWidths());
     this.settings.replaceChildren(...parts);
   }
 
-  private typeSettings(): HTMLElement[] {
-    const { draft } = this;
-    switch (draft.type) {
-      case "number":
-        return [
-          line(
-            this.numberField("decimals", "Decimals", { min: 0, step: 1 }),
-            this.numberField("min", "Minimum"),
-            this.numberField("max", "Maximum"),
-          ),
-        ];
-      case "date":
-        return this.dateSettings();
-      case "checkbox":
-        return [createBooleanImageRows(this.images, this.deletedImages, (change) => this.countImages(change))];
-      case "list":
-        return [
-          this.optionSettings(false),
-          this.check("allowNewOptions", "Allow new options while notes are edited"),
-          this.check("showInFileBrowser", "Show its icon in the file browser"),
-        ];
-      case "reference":
-        return [this.textField("query", "Offer the notes that match", "type:recipe")];
-      case "calculated":
-        return [this.textField("expression", "Formula", 'prop("price") * prop("amount")'), this.valueTypeField()];
-      default:
-        return [];
-    }
-  }
+  /** What can be set for each kind of property, beside its label and its column. */
+  private readonly kindSettings: Readonly<Record<PropertyType, () => HTMLElement[]>> = {
+    text: () => [],
+    wikitext: () => [],
+    number: () => [
+      line(
+        this.numberField("decimals", "Decimals", { min: 0, step: 1 }),
+        this.numberField("min", "Minimum"),
+        this.numberField("max", "Maximum"),
+      ),
+    ],
+    date: () => this.dateSettings(),
+    checkbox: () => [createBooleanImageRows(this.images, this.deletedImages, (change) => this.countImages(change))],
+    list: () => [
+      this.optionSettings(false),
+      this.check("allowNewOptions", "Allow new options while notes are edited"),
+      this.check("showInFileBrowser", "Show its icon in the file browser"),
+    ],
+    reference: () => [this.textField("query", "Offer the notes that match", "type:recipe")],
+    image: () => [],
+    calculated: () => [
+      this.textField("expression", "Formula", 'prop("price") * prop("amount")'),
+      this.valueTypeField(),
+    ],
+    // Only their label can be changed, and that elsewhere.
+    lookup: () => [],
+    rollup: () => [],
+  };
 
   private builtinSettings(): HTMLElement[] {
     const { dateFormat } = this.draft as { dateFormat?: boolean };
@@ -404,7 +390,7 @@ class ConfigPanel {
       const problem = this.chosen ? null : validateNewPropertyKey(key);
       if (problem) return problem;
     }
-    if (this.draft.type === "calculated") {
+    if (isFormulaProperty(this.draft)) {
       if (!this.draft.expression) return "Type a formula.";
       const problem = validateCalculatedProperty(key, this.draft.expression, currentPropertyDefinitions());
       if (problem) return problem;
@@ -417,12 +403,14 @@ class ConfigPanel {
     const { draft, rules, images, edited } = this;
     const { conditionalFormatting: _, options: _options, trueImage: _true, falseImage: _false, ...others } = draft;
     const isBuiltin = edited?.builtin === true;
+    const { hasOptions, conditions } = propertyKindOf(draft);
+    const hasImages = !isBuiltin && conditions === "checkbox";
     return {
       ...others,
       ...(rules.length > 0 && { conditionalFormatting: { rules } }),
-      ...(!isBuiltin && draft.type === "list" && { options: storedOptions(this.options) }),
-      ...(!isBuiltin && draft.type === "checkbox" && images.trueImage && { trueImage: images.trueImage }),
-      ...(!isBuiltin && draft.type === "checkbox" && images.falseImage && { falseImage: images.falseImage }),
+      ...(!isBuiltin && hasOptions && { options: storedOptions(this.options) }),
+      ...(hasImages && images.trueImage && { trueImage: images.trueImage }),
+      ...(hasImages && images.falseImage && { falseImage: images.falseImage }),
       ...(isBuiltin && this.options.length > 0 && { optionColors: colorsByValue(this.options) }),
     } as PropertyDefinition;
   }
@@ -466,7 +454,7 @@ function candidatesFor(
     ...builtins.map(({ key, def }) => ({
       key,
       label: def.label,
-      type: nameOfType(def.type),
+      type: fieldKindOf(def).label,
       builtin: true,
       def: def as unknown as PropertyDefinition,
     })),
@@ -475,15 +463,11 @@ function candidatesFor(
       .map(([key, def]) => ({
         key,
         label: def.label || key,
-        type: nameOfType(def.type ?? "text"),
+        type: propertyKindOf(def).label,
         builtin: false,
         def,
       })),
   ];
-}
-
-function nameOfType(type: string): string {
-  return TYPE_NAMES.get(type) ?? type;
 }
 
 /** The values of a built-in property that may have colours. */

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../kit/build-element";
+import { fieldKindOf } from "../../../note/properties/field-kinds";
 import { habitScheduleSummary } from "../../../records/routines/habit-schedule-text";
 import type { PropertyDialogRequest } from "../contracts";
 import { formatPropertyDisplayValue } from "../field-values";
@@ -74,7 +75,7 @@ function createDialogControl(
 /** A value that nobody edits here. Text keeps its links. */
 export const createReadOnlyControl: CreateControl = ({ container, field, value, options, name }) => {
   const { host } = options;
-  if (host && (field.type === "text" || field.type === "wikitext")) {
+  if (host && fieldKindOf(field).isText) {
     const textField = createPropertyField({
       host,
       value,
