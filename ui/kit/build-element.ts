@@ -58,13 +58,17 @@ function appendChildren(parent: Node, children: readonly ElementChild[]): void {
 function setAttribute(element: HTMLElement, name: string, value: unknown): void {
   if (value === null || value === undefined || value === false) return;
   if (name === "class" || name === "className") element.className = String(value);
-  else if (name === "text") element.textContent = element.matches("textarea") ? `${value}` : shownText(`${value}`);
+  else if (name === "text") setText(element, String(value));
   // The content policy refuses style attributes, but not the object model.
   else if (name === "style") element.style.cssText = String(value);
   else if (name === "disabled") element.toggleAttribute("disabled", Boolean(value));
   else if (name.startsWith("on")) {
     if (typeof value === "function") element.addEventListener(name.slice(2).toLowerCase(), value as EventListener);
   } else element.setAttribute(name, value === true ? "" : String(value));
+}
+
+function setText(element: HTMLElement, text: string): void {
+  element.textContent = element.localName === "textarea" ? text : shownText(text);
 }
 
 /** An element id that no other element has: the prefix, a hyphen and 8 random characters. */

@@ -37,8 +37,9 @@ const WEB_ONLY =
   'recipe call "import_recipe" instead, with an object of the JSON-LD type Recipe (name, recipeYield, ' +
   "prepTime or cookTime, recipeIngredient, recipeInstructions, the primary image URL when the source has one, and the " +
   "source URL and site when known); keep the source's quantities and steps and invent nothing. That creates a recipe " +
-  "with structured properties in the user's default recipe folder. New notes and recipes are saved directly, without " +
-  "confirmation, when the user asks for them. Don't ask the user to switch modes or to approve a creation, with one " +
+  "with structured properties in the user's default recipe folder. New notes and recipes are saved directly when the " +
+  "user asks for them; only what holds pictures of the web, or is for others too, the application shows first, and the " +
+  "user may decline it. Don't ask the user to switch modes or to approve a creation yourself, with one " +
   "exception: plug-ins and live customizations can be built only in vault assistant mode. When asked for one, say that " +
   "it needs vault assistant mode (Context → Vault assistant), and write no plug-in code into a note. Use the default " +
   "folder unless the user names one, and never look up or guess folders or existing notes. Never claim that a file was " +
