@@ -29,6 +29,10 @@ it("asks two conversations' questions one after the other, and none under the se
   const answers = [ask("first"), ask("second")];
   await vi.advanceTimersByTimeAsync(2000);
   expect(asked()).toEqual(["AI wants to run first"]);
+  // Whoever still types, or presses the key that asked, approves nothing.
+  expect(document.activeElement?.textContent).toBe("Decline");
+  const enter = new KeyboardEvent("keydown", { key: "Enter", ctrlKey: true, bubbles: true, cancelable: true });
+  expect(document.activeElement?.dispatchEvent(enter)).toBe(false);
   const approve = document.querySelector<HTMLElement>('[data-testid="confirm-dialog-confirm"]')!;
   approve.dispatchEvent(new Event("pointerdown", { bubbles: true }));
   approve.click();
