@@ -10,12 +10,13 @@ import { itemTypePresentation } from "../../ui/note/types/presentation";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import { openVaultData } from "../../ui/shell/workspace-vault";
-import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
+import type { ReplacedByRestore, TrashEntry } from "../../ui/vault/data-layer/operations/history";
 import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { describeEntry, keyOf, titleOf } from "./entry-text";
-import { joinCopies, type TrashItem } from "./joined-copies";
+import { entriesOf, joinCopies, type TrashItem } from "./joined-copies";
 import { listenForMarquees } from "./marquee";
+import { askForOlderTexts, mayReplace } from "./older-texts";
 import "./trash.css";
 
 /** How long a restore or deletion of many entries may run ahead of the list. */
@@ -25,6 +26,7 @@ const REDRAW_MS = 100;
 export interface TrashPorts {
   listTrash(): Promise<readonly TrashEntry[]>;
   restoreTrashEntry(entry: TrashEntry, keptAt?: number): Promise<string>;
+  whatRestoreReplaces(entry: TrashEntry): Promise<ReplacedByRestore | null>;
 }
 
 export async function mount(container: HTMLElement, ctx: PageContext): Promise<PageInstance> {
@@ -65,6 +67,7 @@ interface Row extends VirtualRow {
   readonly entry: TrashItem;
   readonly isSelected: boolean;
   readonly isBusy: boolean;
+  readonly isBack: boolean;
 }
 
 interface Failure {
@@ -95,6 +98,11 @@ export class TrashPage {
   private entries = new Map<string, TrashItem>();
   /** What was put back while the list was being read, which may still name it. */
   private restored = new Set<string>();
+  /** Rows that are back and keep their place: under a pointer, the next one would slide into the next press. */
+  private readonly back = new Set<string>();
+  private isPointedAt = false;
+  /** What was read meanwhile. */
+  private arrived: readonly TrashItem[] | null = null;
   private selected = new Set<string>();
   private isRestoringAll = false;
   private isCancelled = false;
@@ -139,6 +147,10 @@ export class TrashPage {
       updateRow: (element, row, previous) => this.updateRow(element, row, previous),
     });
     const { list, rows } = this;
+    list.addEventListener("pointerenter", () => {
+      this.isPointedAt = true;
+    });
+    list.addEventListener("pointerleave", () => this.letGo());
     this.endStops = joinTabStops(list, "input, button");
     this.stopMarquees = listenForMarquees({
       list,
@@ -166,13 +178,33 @@ export class TrashPage {
     // A later reading knows more.
     if (this.isDestroyed || restored !== this.restored) return;
     this.isLoaded = true;
-    this.entries = new Map(
-      entries.map((entry) => [keyOf(entry), entry] as const).filter(([key]) => !restored.has(key)),
-    );
+    this.arrived = entries;
+    if (!this.isPointedAt || this.entries.size === 0) this.takeArrived();
+  }
+
+  private takeArrived(): void {
+    if (!this.arrived) return;
+    const entries = this.arrived.map((entry) => [keyOf(entry), entry] as const);
+    this.entries = new Map(entries.filter(([key]) => !this.restored.has(key)));
+    this.arrived = null;
+    this.back.clear();
     this.selected = new Set([...this.selected].filter((key) => this.entries.has(key)));
     if (this.entries.size > 0) this.say("");
     else this.sayEmpty("Deleted notes and sync-removed files will appear here.");
     this.render();
+  }
+
+  /** The pointer is elsewhere: the rows may move. */
+  private letGo(): void {
+    this.isPointedAt = false;
+    if (this.arrived) {
+      this.takeArrived();
+    } else if (this.back.size > 0) {
+      for (const key of this.back) this.entries.delete(key);
+      this.back.clear();
+      if (this.entries.size === 0 && this.status.textContent === "") this.sayEmpty();
+      this.render();
+    }
   }
 
   focus(): void {
@@ -189,7 +221,6 @@ export class TrashPage {
 
   private say(text: string): void {
     this.status.textContent = text;
-    this.status.hidden = text === "";
   }
 
   /** Says what went wrong, also to somebody who has closed the page meanwhile: what was begun there goes on. */
@@ -200,7 +231,6 @@ export class TrashPage {
 
   private sayEmpty(text?: string): void {
     this.status.replaceChildren(createEmptyState({ icon: "delete", title: "Nothing in trash.", text }));
-    this.status.hidden = false;
   }
 
   private sayDone(): void {
@@ -219,11 +249,15 @@ export class TrashPage {
     if (this.isDestroyed) return;
     const shown = new Map<string, Row>();
     for (const [key, entry] of this.entries) {
-      const isSelected = this.selected.has(key);
-      const isBusy = this.isRestoringAll || this.busy.has(key);
+      const isBack = this.back.has(key);
+      const state = { isSelected: this.selected.has(key), isBusy: this.isRestoringAll || this.busy.has(key), isBack };
       const before = this.shown.get(key);
-      const isSame = before?.entry === entry && before.isSelected === isSelected && before.isBusy === isBusy;
-      shown.set(key, isSame ? before : { key, shape: "entry", entry, isSelected, isBusy });
+      const isSame =
+        before?.entry === entry &&
+        before.isSelected === state.isSelected &&
+        before.isBusy === state.isBusy &&
+        before.isBack === isBack;
+      shown.set(key, isSame ? before : { key, shape: "entry", entry, ...state });
     }
     this.shown = shown;
     this.list.hidden = shown.size === 0;
@@ -269,8 +303,10 @@ export class TrashPage {
   private updateRow(element: HTMLElement, row: Row, previous?: Row): void {
     const check = element.querySelector("input")!;
     check.checked = row.isSelected;
-    check.disabled = row.isBusy;
-    element.querySelector("button")!.disabled = row.isBusy;
+    const button = element.querySelector("button")!;
+    check.disabled = row.isBusy || row.isBack;
+    button.disabled = row.isBusy || row.isBack;
+    button.querySelector("span")!.textContent = row.isBack ? "Restored" : "Restore";
     const { entry } = row;
     if (entry === previous?.entry) return;
     const title = titleOf(entry);
@@ -294,63 +330,93 @@ export class TrashPage {
 
   private async restore(key: string): Promise<void> {
     const entry = this.entries.get(key);
-    if (!entry || this.isRestoringAll || this.busy.has(key)) return;
+    if (!entry || this.isRestoringAll || this.busy.has(key) || this.back.has(key)) return;
     const hadFocus = this.rows.elementOf(key)?.contains(document.activeElement) ?? false;
     const index = this.rows.indexOf(key);
-    // The next Enter is meant for the next entry.
-    const handOverTyping = hadFocus ? keepTyping() : null;
     this.busy.add(key);
     this.render();
+    const wanted = mayReplace(entry) ? await this.ask([entry]) : new Set(entriesOf(entry));
+    // The next Enter is meant for the next entry.
+    const handOverTyping = hadFocus && wanted ? keepTyping() : null;
     try {
-      const path = await this.bringBack(key, entry);
-      this.forget(key);
-      this.sayDone();
-      const isBeside = entry.kind.endsWith("-trash") && entry.originalPath !== undefined && entry.originalPath !== path;
-      if (isBeside) this.say(`Restored as ${path}, since another file has the old name.`);
-      // History doesn't know in which folder a note was.
-      else if (entry.kind === "orphan-version") this.say(`Restored as ${path}.`);
+      if (wanted) await this.restoreEntry(key, entry, wanted);
     } catch (error) {
       this.tell(`Restore failed: ${messageOf(error)}`);
     }
     this.busy.delete(key);
     this.render();
     // Whoever restores by the keyboard goes on with the next one.
-    const next = this.rows.at(Math.min(index, this.rows.length - 1));
+    const next = this.rows.at(Math.min(this.back.has(key) ? index + 1 : index, this.rows.length - 1));
     const isLost = document.activeElement === null || document.activeElement === document.body;
     if (hadFocus && isLost && next && !this.isDestroyed) this.rows.reveal(next.key)?.querySelector("button")?.focus();
     handOverTyping?.(!this.isDestroyed);
   }
 
-  /** Gives the path of the first file. When one can't be brought back, it stays in the list with those behind it. */
-  private async bringBack(key: string, { others = [], ...first }: TrashItem): Promise<string> {
-    if (others.length === 0) return this.vault().restoreTrashEntry(first);
-    // The texts that go for them come into the trash as one, too.
-    const keptAt = Date.now();
-    const path = await this.vault().restoreTrashEntry(first, keptAt);
-    for (const [at, other] of others.entries()) {
-      this.entries.set(key, { ...other, others: others.slice(at + 1) });
-      await this.vault().restoreTrashEntry(other, keptAt);
+  private async restoreEntry(key: string, entry: TrashItem, wanted: ReadonlySet<TrashEntry>): Promise<void> {
+    const { path, left } = await this.bringBack(key, entry, wanted);
+    this.sayDone();
+    const isBeside = entry.kind.endsWith("-trash") && entry.originalPath !== undefined && entry.originalPath !== path;
+    if (left > 0)
+      this.say(`${countOf(left, "file")} written in since then ${left === 1 ? "stays" : "stay"} as before.`);
+    else if (isBeside) this.say(`Restored as ${path}, since another file has the old name.`);
+    // History doesn't know in which folder a note was.
+    else if (entry.kind === "orphan-version") this.say(`Restored as ${path}.`);
+  }
+
+  /** Null when nothing is to come back. */
+  private async ask(items: readonly TrashItem[]): Promise<ReadonlySet<TrashEntry> | null> {
+    try {
+      return await askForOlderTexts(items, (entry) => this.vault().whatRestoreReplaces(entry));
+    } catch (error) {
+      this.tell(`Restore failed: ${messageOf(error)}`);
+      return null;
     }
-    return path;
+  }
+
+  /**
+   * Gives the path of the first file that came back, and how many stay in the list. So does one that can't be brought back,
+   * with those behind it.
+   */
+  private async bringBack(
+    key: string,
+    item: TrashItem,
+    wanted: ReadonlySet<TrashEntry>,
+  ): Promise<{ readonly path: string | undefined; readonly left: number }> {
+    const entries = entriesOf(item);
+    const coming = entries.filter((entry) => wanted.has(entry));
+    const left = entries.filter((entry) => !wanted.has(entry));
+    const show = ([first, ...others]: readonly TrashEntry[]) => first && this.entries.set(key, { ...first, others });
+    // The texts that go for them come into the trash as one, too.
+    const keptAt = entries.length > 1 ? Date.now() : undefined;
+    let path: string | undefined;
+    for (const [at, entry] of coming.entries()) {
+      if (at > 0) show([...coming.slice(at), ...left]);
+      const { others: _, ...single }: TrashItem = entry;
+      const restored = await this.vault().restoreTrashEntry(single, keptAt);
+      path ??= restored;
+    }
+    if (left.length > 0) show(left);
+    else this.forget(key);
+    this.selected.delete(key);
+    return { path, left: left.length };
   }
 
   private async restoreSelected(): Promise<void> {
-    const wanted = [...this.entries].filter(([key]) => this.selected.has(key));
+    // The others are on their way already.
+    const wanted = [...this.entries].filter(([key]) => this.selected.has(key) && !this.busy.has(key));
     if (this.isRestoringAll || wanted.length === 0) return;
     this.isRestoringAll = true;
     this.isCancelled = false;
     this.say("");
     this.render();
+    const allowed = await this.ask(wanted.map(([, entry]) => entry));
     const failures: Failure[] = [];
     let left = wanted.length;
-    for (const [key, entry] of wanted) {
+    for (const [key, entry] of allowed ? wanted : []) {
       if (this.isCancelled) break;
       left -= 1;
-      // It is on its way already.
-      if (this.busy.has(key)) continue;
       try {
-        await this.bringBack(key, entry);
-        this.forget(key);
+        await this.bringBack(key, entry, allowed!);
       } catch (error) {
         failures.push({ title: titleOf(entry), message: messageOf(error) });
         this.selected.delete(key);
@@ -358,6 +424,7 @@ export class TrashPage {
       this.scheduleRender();
     }
     this.isRestoringAll = false;
+    if (!allowed) return this.render();
     const [first] = failures;
     const restored = wanted.length - left - failures.length;
     const outcome = [
@@ -377,9 +444,9 @@ export class TrashPage {
   }
 
   private forget(key: string): void {
-    this.entries.delete(key);
+    if (this.isPointedAt) this.back.add(key);
+    else this.entries.delete(key);
     this.restored.add(key);
-    this.selected.delete(key);
   }
 }
 

@@ -6,6 +6,11 @@ export interface TrashItem extends TrashEntry {
   readonly others?: readonly TrashEntry[];
 }
 
+/** All that comes back with an item. */
+export function entriesOf(item: TrashItem): readonly TrashEntry[] {
+  return [item, ...(item.others ?? [])];
+}
+
 /** Joins the old texts that one change has replaced in several notes: a rename may change the links in hundreds. */
 export function joinCopies(entries: readonly TrashEntry[]): readonly TrashItem[] {
   const items: TrashItem[] = [];

@@ -45,6 +45,7 @@ async function open(restoreTrashEntry: (entry: TrashEntry) => Promise<string>): 
   page = new TrashPage(document.body, () => ({
     listTrash: async () => [entry("a"), entry("b"), entry("c")],
     restoreTrashEntry,
+    whatRestoreReplaces: async () => null,
   }));
   await page.load();
 }
@@ -120,6 +121,7 @@ it("says where a note is that only had its History", async () => {
   page = new TrashPage(document.body, () => ({
     listTrash: async () => [{ kind: "orphan-version", id: "n", title: "Plan", type: "note" }, entry("a")],
     restoreTrashEntry: async () => "inbox/Plan.md",
+    whatRestoreReplaces: async () => null,
   }));
   await page.load();
   document.querySelector<HTMLButtonElement>('.trash-row[data-key*="orphan"] button')!.click();
@@ -142,6 +144,7 @@ it("shows what one change replaced in several notes as one, and brings it back a
       restored.push([originalPath, keptAt]);
       return originalPath;
     },
+    whatRestoreReplaces: async () => null,
   }));
   await page.load();
   expect(rows()).toEqual(["a.md and 2 others", "b.md", "p.png"]);
@@ -149,6 +152,62 @@ it("shows what one change replaced in several notes as one, and brings it back a
   await expect.poll(rows).toEqual(["d.md", "b.md", "p.png"]);
   expect(restored.map(([path]) => path)).toEqual(["a.md", "c.md"]);
   expect(restored[0]![1]).toBe(restored[1]![1]);
+});
+
+it("asks before files that nobody deleted get an older text, and leaves alone what was written since", async () => {
+  const copy = (path: string): TrashEntry => ({
+    kind: "sync-trash",
+    trashFilename: path,
+    originalPath: path,
+    cause: "replaced",
+    deletedAt: 5,
+  });
+  const restored: string[] = [];
+  page = new TrashPage(document.body, () => ({
+    listTrash: async () => [copy("a.md"), copy("b.md"), copy("c.md")],
+    async restoreTrashEntry({ originalPath = "" }) {
+      restored.push(originalPath);
+      return originalPath;
+    },
+    whatRestoreReplaces: async ({ originalPath: path = "" }) => ({ path, isWrittenSince: path === "b.md" }),
+  }));
+  await page.load();
+  const answer = async (name: string) => {
+    const button = () => [...document.querySelectorAll("button")].findLast(({ textContent }) => textContent === name);
+    document.querySelector<HTMLButtonElement>(".trash-row button")!.click();
+    await expect.poll(() => document.querySelector(".trash-question")).not.toBeNull();
+    const question = document.querySelector(".trash-question")!.textContent;
+    button()!.click();
+    return question;
+  };
+  expect(await answer("Cancel")).toMatch(/a\.md.*c\.md.*written in since.*b\.md/);
+  await expect.poll(() => document.querySelector<HTMLButtonElement>(".trash-row button")!.disabled).toBe(false);
+  expect(restored).toEqual([]);
+  await answer("Bring back the older text");
+  await expect.poll(rows).toEqual(["b.md"]);
+  expect(restored).toEqual(["a.md", "c.md"]);
+});
+
+it("moves no row under the pointer until that is elsewhere", async () => {
+  let left = ["a", "b", "c"];
+  page = new TrashPage(document.body, () => ({
+    listTrash: async () => left.map(entry),
+    async restoreTrashEntry({ title = "" }) {
+      left = left.filter((name) => name !== title);
+      return title;
+    },
+    whatRestoreReplaces: async () => null,
+  }));
+  await page.load();
+  const list = document.querySelector(".trash-list")!;
+  const labels = () => [...document.querySelectorAll(".trash-row button")].map(({ textContent }) => textContent);
+  list.dispatchEvent(new Event("pointerenter"));
+  document.querySelector<HTMLButtonElement>(".trash-row button")!.click();
+  await expect.poll(labels).toEqual(["Restored", "Restore", "Restore"]);
+  await page.load();
+  expect(rows()).toEqual(["a", "b", "c"]);
+  list.dispatchEvent(new Event("pointerleave"));
+  expect(rows()).toEqual(["b", "c"]);
 });
 
 it("doesn't show again what is restored while the list is being read", async () => {
@@ -160,6 +219,7 @@ it("doesn't show again what is restored while the list is being read", async () 
       return [entry("a"), entry("b")];
     },
     restoreTrashEntry: async ({ title = "" }) => title,
+    whatRestoreReplaces: async () => null,
   }));
   await page.load();
   reading = new Promise((resolve) => {

@@ -12,6 +12,8 @@ export type SafetyTrashEntryName =
       readonly timestamp: number;
       readonly originalPath: string;
       readonly cause: KeptCopyCause;
+      /** The first digits of the SHA-256 of what was written in its place: `contentMark`. */
+      readonly replacedBy?: string;
     }
   | {
       readonly version: "sync-preimage-v1";
@@ -27,6 +29,11 @@ export type SafetyTrashEntryName =
       /** "scr1:" and 64 hexadecimal digits. */
       readonly conflictReportId: string;
     };
+
+/** By so many digits of their SHA-256 the names of copies tell contents apart. */
+export function contentMark(sha256: string): string {
+  return sha256.slice(0, 16);
+}
 
 /** The original path is too long for a copy to be named after it. */
 export class SafetyTrashNameTooLongError extends Error {
@@ -46,8 +53,10 @@ export function formatSafetyTrashEntryName(name: SafetyTrashEntryName): string {
     throw new TypeError("Invalid safety-trash timestamp.");
   }
   let prefix = String(timestamp);
-  if (name.version === "kept-v1") prefix += `__${KEPT_MARKER}__${name.cause}`;
-  else if (name.version !== "legacy") {
+  if (name.version === "kept-v1") {
+    const { cause, replacedBy } = name;
+    prefix += `__${KEPT_MARKER}__${replacedBy === undefined ? cause : `${cause}-${replacedBy}`}`;
+  } else if (name.version !== "legacy") {
     const digits =
       name.version === "sync-preimage-v1"
         ? identityDigits("spi1", name.itemId)
@@ -124,8 +133,16 @@ function markedName(
   originalPath: string,
 ): SafetyTrashEntryName | null {
   const timestamp = parseMilliseconds(time);
-  if (marker === KEPT_MARKER && timestamp !== null && (digits === "deleted" || digits === "replaced")) {
-    return { version: "kept-v1", timestamp, originalPath, cause: digits };
+  const kept = marker === KEPT_MARKER ? /^(deleted|replaced)(?:-([0-9a-f]{16}))?$/.exec(digits ?? "") : null;
+  if (kept && timestamp !== null) {
+    const [, cause, replacedBy] = kept;
+    return {
+      version: "kept-v1",
+      timestamp,
+      originalPath,
+      cause: cause as KeptCopyCause,
+      ...(replacedBy !== undefined && { replacedBy }),
+    };
   }
   if (!isTime(timestamp) || !/^[0-9a-f]{64}$/.test(digits ?? "")) return null;
   if (validateVaultRelativePath(originalPath) === null) return null;

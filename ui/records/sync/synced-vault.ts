@@ -63,6 +63,8 @@ export interface ReplacedFile {
   readonly retention: "safety-trash" | "history-only";
   /** What one operation replaces in several files gets one time, by which the trash shows it as one. Now by default. */
   readonly keptAt?: number;
+  /** SHA-256 of what takes its place, where that is known. It tells later whether somebody has written there since. */
+  readonly replacedBy?: string;
   /** Of what is replaced over and over, as while somebody types elsewhere, only the first in each run is kept. */
   readonly run?: string;
   /** A file with exactly these bytes, for storages that can copy. */

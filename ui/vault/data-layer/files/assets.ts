@@ -1,5 +1,6 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { joinPath, normalizePathSegments, normalizeVaultPath } from "../../../../shared/fs/paths";
+import { hashOf } from "../../../../shared/json/digest";
 import { classifyVaultPath } from "../../fs/classification";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { isAssetPath } from "../../index/path-rules";
@@ -180,7 +181,7 @@ async function saveAsset(data: DataLayerInternals, given: string, file: Blob): P
 async function replaceAsset(data: DataLayerInternals, path: string, bytes: Uint8Array): Promise<void> {
   const old = await data.fs.read(path);
   const copy = { source: "asset-upload", reason: "replaced by an upload", retention: "safety-trash" } as const;
-  await data.preserveSyncPreimage({ path, bytes: old, ...copy });
+  await data.preserveSyncPreimage({ path, bytes: old, ...copy, replacedBy: await hashOf(bytes) });
   const condition = await ifStill(old);
   await data._mutateSynced([path], () => data.fs.write(path, bytes, condition));
 }

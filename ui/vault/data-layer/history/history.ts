@@ -7,7 +7,7 @@ import { restoreNoteBytes } from "./note-restores";
 import { safetyCopyOperations } from "./safety-copies";
 import { listTrash } from "./trash-listing";
 import { formatNoteTrashName } from "./trash-names";
-import { restoreTrashEntry } from "./trash-restores";
+import { restoreTrashEntry, whatRestoreReplaces } from "./trash-restores";
 import { versionOperations } from "./versions";
 
 /** Versions, the trash and the copies that nobody asked for until they need them. */
@@ -29,6 +29,7 @@ export function historyOperations(data: DataLayerInternals): HistoryOperations {
       const lastPath = entry.kind === "orphan-version" ? lastPaths.get(entry.id ?? "") : undefined;
       return restoreTrashEntry(data, lastPath === undefined ? entry : { ...entry, originalPath: lastPath }, keptAt);
     },
+    whatRestoreReplaces: (entry) => whatRestoreReplaces(data, entry),
     _noteTrashFilename: (meta, path) => formatNoteTrashName(meta.id, path),
     _restoreNoteBytes: (noteId, ...args) =>
       inLinkTurn(data, () => data._lockedWrite(noteId, () => restoreNoteBytes(data, noteId, ...args))),

@@ -5,7 +5,11 @@ import { tempDestPath } from "../../../../shared/fs/temp-names";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { DAY_MS, SYNC_TRASH_FOLDER } from "../../../records/history/constants";
-import { formatSafetyTrashEntryName, parseSafetyTrashEntryName } from "../../../records/history/trash-name";
+import {
+  contentMark,
+  formatSafetyTrashEntryName,
+  parseSafetyTrashEntryName,
+} from "../../../records/history/trash-name";
 import { historyFolder } from "../../../records/history/version-name";
 import type { ReplacedFile } from "../../../records/sync/synced-vault";
 import { classifyVaultPath } from "../../fs/classification";
@@ -35,6 +39,7 @@ type SafetyOperations = Pick<
   | "keepLeftover"
   | "preserveSyncPreimage"
   | "_moveToTrash"
+  | "_replacedOnceMore"
   | "trashSyncDeletedPath"
   | "archiveSyncConflictReport"
   | "purgeExpiredSafetyTrash"
@@ -54,9 +59,17 @@ export function safetyCopyOperations(data: DataLayerInternals): SafetyOperations
     preserveSyncPreimage: (file) => preserve(data, file, ownTime, runs),
     async _moveToTrash(path) {
       data.workspace.policy.assertCanRead(path, "trash");
-      await putIntoTrash(path, "user-delete", ownTime(), (trashPath) =>
+      await putIntoTrash({ path, source: "user-delete" }, ownTime(), (trashPath) =>
         data._mutateSynced([path], () => data.fs.rename(path, trashPath, { isNew: true })),
       );
+    },
+    async _replacedOnceMore({ path, keptAt, replacedBy: before }, replacedBy) {
+      const copyOf = (mark: string) => {
+        const name = { version: "kept-v1", cause: "replaced", timestamp: keptAt, originalPath: path } as const;
+        return `${SYNC_TRASH_FOLDER}/${formatSafetyTrashEntryName({ ...name, replacedBy: contentMark(mark) })}`;
+      };
+      // Without this, the copy only seems older than what somebody wrote there.
+      await data.fs.rename(copyOf(before), copyOf(replacedBy)).catch(() => {});
     },
     trashSyncDeletedPath: (path, bytes) => keepDeletedFile(data, path, bytes),
     archiveSyncConflictReport: (report) => archiveReport(data, report),
@@ -113,7 +126,7 @@ async function preserve(
   // One of two devices had locked the note, and somebody has chosen that version.
   if (source !== USER_DELETE && text !== null && tellsOfLockedNote(data, text)) return;
   // After the version: what History has from later on isn't in the copy.
-  await putIntoTrash(path, source, file.keptAt ?? ownTime(), async (trashPath) =>
+  await putIntoTrash(file, file.keptAt ?? ownTime(), async (trashPath) =>
     data.fs.writeNew(trashPath, ...(await toHandOver(bytes))),
   );
   if (run !== undefined) runs.set(path, run);
@@ -143,13 +156,14 @@ function noteIdIn({ id }: NoteFrontmatter): string | null {
 }
 
 async function putIntoTrash(
-  path: string,
-  source: string,
+  { path, source, replacedBy }: Pick<ReplacedFile, "path" | "source" | "replacedBy">,
   keptAt: number,
   put: (trashPath: string) => Promise<void>,
 ): Promise<void> {
   const cause = source === USER_DELETE ? "deleted" : "replaced";
-  const kind = source === SYNC_DELETE ? ({ version: "legacy" } as const) : ({ version: "kept-v1", cause } as const);
+  const mark = replacedBy === undefined ? {} : { replacedBy: contentMark(replacedBy) };
+  const kind =
+    source === SYNC_DELETE ? ({ version: "legacy" } as const) : ({ version: "kept-v1", cause, ...mark } as const);
   // Two copies of one file in one millisecond are two copies all the same.
   for (let timestamp = keptAt; ; timestamp += 1) {
     const name = formatSafetyTrashEntryName({ ...kind, timestamp, originalPath: path });

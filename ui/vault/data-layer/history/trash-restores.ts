@@ -1,7 +1,8 @@
 import { isMarkdownPath, joinPath, splitPath } from "../../../../shared/fs/paths";
+import { hashOf } from "../../../../shared/json/digest";
 import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
 import { SYNC_TRASH_FOLDER } from "../../../records/history/constants";
-import { parseSafetyTrashEntryName } from "../../../records/history/trash-name";
+import { contentMark, parseSafetyTrashEntryName } from "../../../records/history/trash-name";
 import { historyVersionPath } from "../../../records/history/version-name";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import { SAVED_VIEWS_PATH } from "../../../records/search/constants";
@@ -13,7 +14,7 @@ import { MAX_BOUNDED_READ } from "../files/raw-files";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
 import { parseNoteFile } from "../notes/note-files";
-import type { TrashEntry } from "../operations/history";
+import type { ReplacedByRestore, TrashEntry } from "../operations/history";
 import {
   ATTACHED_SIDECAR_SUFFIXES,
   DUPLICATE_TRASH_FOLDER,
@@ -22,6 +23,7 @@ import {
   TRASH_FOLDER,
 } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { sameBytes } from "../writing/file-comparison";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
 import { INK_RESTORE_REFUSAL, NoteStillThereError, restoreNoteBytes } from "./note-restores";
 import { deleteTrashFile, parseNoteTrashName } from "./trash-names";
@@ -37,9 +39,8 @@ export async function restoreTrashEntry(data: DataLayerInternals, entry: TrashEn
     case "orphan-version":
       return restoreOrphan(data, entry);
     case "sync-trash":
-      return restoreCopy(data, SYNC_TRASH_FOLDER, entry, keptAt);
     case "duplicate-trash":
-      return restoreCopy(data, DUPLICATE_TRASH_FOLDER, entry, keptAt);
+      return restoreCopy(data, COPY_FOLDERS[entry.kind]!, entry, keptAt);
   }
 }
 
@@ -153,15 +154,49 @@ async function restoreOrphan(data: DataLayerInternals, { id = "", originalPath }
   return data._restoreNoteBytes(id, bytes, undefined, isHidden ? undefined : originalPath);
 }
 
+/** The name of a copy, checked, and what it tells. */
+function copyNameOf(data: DataLayerInternals, entry: TrashEntry) {
+  const name = trashNameOf(data, entry);
+  const parsed = parseSafetyTrashEntryName(name);
+  const path = parsed?.originalPath;
+  if (path === undefined || path !== entry.originalPath) throw new Error("Invalid safety-trash restore identity.");
+  return { name, path, replacedBy: parsed?.version === "kept-v1" ? parsed.replacedBy : undefined };
+}
+
+export async function whatRestoreReplaces(
+  data: DataLayerInternals,
+  entry: TrashEntry,
+): Promise<ReplacedByRestore | null> {
+  const folder = COPY_FOLDERS[entry.kind];
+  if (folder === undefined) return null;
+  const { name, path } = copyNameOf(data, entry);
+  const [copy, there] = await Promise.all([data.fs.stat(`${folder}/${name}`), data.fs.stat(path)]);
+  // One that is too large to be copied replaces nothing.
+  if (!copy || !there || copy.size > MAX_BOUNDED_READ) return null;
+  const [bytes, present] = await Promise.all([data.fs.read(`${folder}/${name}`), data.fs.read(path)]);
+  if (sameBytes(bytes, present)) return null;
+  const isWrittenSince = await isOtherNow(data, entry, present);
+  return !isWrittenSince && (await isStillThere(data, path, bytes, entry)) ? null : { path, isWrittenSince };
+}
+
+const COPY_FOLDERS: Partial<Record<TrashEntry["kind"], string>> = {
+  "sync-trash": SYNC_TRASH_FOLDER,
+  "duplicate-trash": DUPLICATE_TRASH_FOLDER,
+};
+
+/** Whether a file holds something else by now than what replaced the copy. False where nobody has noted that. */
+async function isOtherNow(data: DataLayerInternals, entry: TrashEntry, present: Uint8Array): Promise<boolean> {
+  const { replacedBy } = copyNameOf(data, entry);
+  return replacedBy !== undefined && contentMark(await hashOf(present)) !== replacedBy;
+}
+
 async function restoreCopy(
   data: DataLayerInternals,
   folder: string,
   entry: TrashEntry,
   keptAt?: number,
 ): Promise<string> {
-  const name = trashNameOf(data, entry);
-  const path = parseSafetyTrashEntryName(name)?.originalPath;
-  if (path === undefined || path !== entry.originalPath) throw new Error("Invalid safety-trash restore identity.");
+  const { name, path } = copyNameOf(data, entry);
   data.workspace.policy.assertCanMutate(path, "restore");
   const trashPath = `${folder}/${name}`;
   const isLarge = ((await data.fs.stat(trashPath))?.size ?? 0) > MAX_BOUNDED_READ;
@@ -178,11 +213,25 @@ async function copyBack(
   keptAt: number | undefined,
 ): Promise<string> {
   const bytes = await data.fs.read(trashPath);
-  const target = (await isStillThere(data, path, bytes, entry)) ? await freePathBeside(data, path) : path;
+  const isTaken = (await isStillThere(data, path, bytes, entry)) || (await isWrittenSince(data, path, bytes, entry));
+  const target = isTaken ? await freePathBeside(data, path) : path;
   const noteId = target === path ? data.index.getNoteMetaByPath(path)?.id : undefined;
   const restore = () => restoreFile(data, target, bytes, { noteId, keptAt });
   await (noteId === undefined ? restore() : data._lockedWrite(noteId, restore));
   return target;
+}
+
+/** Whether somebody has written in a file since its older text was kept. That stays, and the older one gets a file beside it. */
+async function isWrittenSince(
+  data: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array,
+  entry: TrashEntry,
+): Promise<boolean> {
+  if (!(await data.fs.stat(path)) || !(await isOtherNow(data, entry, await data.fs.read(path)))) return false;
+  const note = data.index.getNoteMetaByPath(path);
+  if (!note || parseNoteFile(bytes).frontmatter["id"] !== note.id) return true;
+  throw new Error(`“${note.title}” was written in since then. Its History has this text, too.`);
 }
 
 /** For a file that is too large to be copied. */
@@ -245,6 +294,7 @@ async function restoreFile(
           source: "restore",
           reason: "replaced by a restored copy",
           retention: "safety-trash",
+          replacedBy: await hashOf(bytes),
           ...(keptAt && { keptAt }),
         });
       }

@@ -299,6 +299,23 @@ it("puts the text from before a rewritten link back into its file, and keeps the
   expect(await text(`.quimbel/trash/sync/${kept?.trashFilename}`)).toBe("[[Road]]");
 });
 
+it("never turns back a file in which somebody has written since its older text was kept", async () => {
+  const files = { "A.md": "[[Plan]]", "B.md": "[[Plan]] [p](Plan.md)", "Plan.md": PLAN };
+  const { data, fs, text } = await openTestVault(files, { referencesBeforeMove: 0 });
+  await data.rename("abc", "Road");
+  await expect.poll(() => text("B.md")).toBe("[[Road]] [p](Road.md)");
+  const copyOf = async (path: string) => (await data.listTrash()).find(({ originalPath }) => originalPath === path)!;
+  // One that the rename has written twice still holds what the rename wrote.
+  await expect
+    .poll(async () => data.whatRestoreReplaces(await copyOf("B.md")))
+    .toEqual({ path: "B.md", isWrittenSince: false });
+  await fs.write("A.md", new TextEncoder().encode("[[Road]] and more"));
+  const copy = await copyOf("A.md");
+  expect(await data.whatRestoreReplaces(copy)).toEqual({ path: "A.md", isWrittenSince: true });
+  expect(await data.restoreTrashEntry(copy)).toBe("A-2.md");
+  expect([await text("A.md"), await text("A-2.md")]).toEqual(["[[Road]] and more", "[[Plan]]"]);
+});
+
 it.each([undefined, 0])("keeps the texts from before one rename under one time", async (referencesBeforeMove) => {
   const files = { "A.md": "[[Plan]] [p](Plan.md)", "B.md": "[[Plan]]", "C.md": "[p](Plan.md)", "Plan.md": PLAN };
   const { data, text } = await openTestVault(files, { referencesBeforeMove });

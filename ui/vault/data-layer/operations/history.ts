@@ -26,6 +26,13 @@ export interface LatestVersion {
   readonly timestamp: number;
 }
 
+/** A text that an older one would take the place of. */
+export interface ReplacedByRestore {
+  readonly path: string;
+  /** Somebody has written in it since the older one was kept. It stays as it is. */
+  readonly isWrittenSince: boolean;
+}
+
 /** Something that can be brought back. Times are milliseconds since the epoch. */
 export interface TrashEntry {
   readonly kind: "note-trash" | "saved-view-trash" | "sync-trash" | "duplicate-trash" | "orphan-version";
@@ -72,6 +79,8 @@ export interface HistoryOperations {
    * belong together.
    */
   restoreTrashEntry(entry: TrashEntry, keptAt?: number): Promise<string>;
+  /** What stands where an entry would come back. Nobody deleted it, and they may have written there since. */
+  whatRestoreReplaces(entry: TrashEntry): Promise<ReplacedByRestore | null>;
   /** The name under which a note lies in the trash. */
   _noteTrashFilename(meta: NoteMeta, path: string): string;
   /** Writes a note back, at its old path or a free one, and gives the path. Takes the note's turn. */
@@ -95,6 +104,11 @@ export interface HistoryOperations {
 
   /** Once this returns, nobody loses the file. */
   preserveSyncPreimage(file: ReplacedFile): Promise<void>;
+  /** The change that replaced a file has written there again. Its copy is still that of the text before. */
+  _replacedOnceMore(
+    copy: Required<Pick<ReplacedFile, "path" | "keptAt" | "replacedBy">>,
+    replacedBy: string,
+  ): Promise<void>;
   /** Moves a file that a person deletes into the trash, for one that is too large to be copied there. */
   _moveToTrash(path: string): Promise<void>;
   /** Keeps a file that sync is about to delete. Null bytes: there is nothing to keep. */

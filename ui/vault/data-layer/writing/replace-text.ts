@@ -25,13 +25,18 @@ export function replaceText(
     const next = change(text);
     if (next === text) return null;
     const condition = await ifStill(old);
-    // What another program adds meanwhile stays in the file.
-    if (isFirst && written.get(path) !== condition.replaces.sha256) {
-      await data.preserveSyncPreimage({ path, bytes: old, source, reason: source, retention: "safety-trash", keptAt });
-    }
     const bytes = new TextEncoder().encode(next);
+    const replacedBy = await hashOf(bytes);
+    const before = condition.replaces.sha256;
+    const isOwn = written.get(path) === before;
+    // What another program adds meanwhile stays in the file.
+    if (isFirst && !isOwn) {
+      const reason = { source, reason: source, retention: "safety-trash", keptAt, replacedBy } as const;
+      await data.preserveSyncPreimage({ path, bytes: old, ...reason });
+    }
     await data._mutateSynced([path], () => fs.write(path, bytes, condition));
-    written.set(path, await hashOf(bytes));
+    written.set(path, replacedBy);
+    if (isOwn) await data._replacedOnceMore({ path, keptAt, replacedBy: before }, replacedBy);
     return bytes;
   });
 }
