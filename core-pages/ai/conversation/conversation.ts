@@ -1,5 +1,7 @@
 import type { AssistantContext, ContextScope, LastRead } from "../../../ui/ai/assistant/contracts";
 import type { StoredConversation } from "../../../ui/ai/assistant/conversation-store";
+import { isQuoteOf } from "../../../ui/ai/assistant/withhold-notes";
+import { blocksText, contentBlocks } from "../../../ui/ai/selected-model";
 import type { ChatMessage } from "../../../ui/records/ai/chat";
 
 /** The state of the conversation that a page shows. */
@@ -62,11 +64,14 @@ export function userMessage(text: string): ChatMessage {
   return { role: "user", content: [{ type: "text", text }] };
 }
 
-/** The history, in which the last question says which notes go along with it. */
-export function withAttached({ history, context }: Conversation): readonly ChatMessage[] {
+/** The history, in which the last question says which notes go along with it, and which it quotes. */
+export function withAttached({ history, context: { items } }: Conversation): readonly ChatMessage[] {
   const last = history.at(-1);
-  const attached = context.items.map(({ id }) => id);
-  return last?.role === "user" ? [...history.slice(0, -1), { ...last, attached }] : history;
+  if (last?.role !== "user") return history;
+  const question = blocksText(contentBlocks(last));
+  const quoted = items.filter(({ content }) => isQuoteOf(question, content)).map(({ id }) => id);
+  const about = { attached: items.map(({ id }) => id), ...(quoted.length > 0 && { quoted }) };
+  return [...history.slice(0, -1), { ...last, ...about }];
 }
 
 const TITLE_LENGTH = 60;

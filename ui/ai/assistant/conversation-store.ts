@@ -136,6 +136,7 @@ export function withholdNotesEverywhere(storage: Storage, isHidden: (noteId: str
   for (const id of conversationIds(storage)) {
     const kept = store.read(id);
     if (!kept) continue;
+    if (kept.scope.type === "file" && isHidden(kept.scope.fileId)) store.saveDraft(id, "");
     const [history, inactiveHistory] = withheldConversation(kept, isHidden);
     if (history === kept.history && inactiveHistory === kept.inactiveHistory) continue;
     store.save(id, { ...kept, history, inactiveHistory });

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import type { ChatMessage } from "../../records/ai/chat";
 import type { ToolAnswer } from "./contracts";
-import { joinToolAnswer, WITHHELD, WITHHELD_ANSWER, withholdNotes } from "./withhold-notes";
+import { isQuoteOf, joinToolAnswer, WITHHELD, WITHHELD_ANSWER, withholdNotes } from "./withhold-notes";
 
 const call = (id: string, name: string, input: Record<string, unknown>): ChatMessage => ({
   role: "assistant",
@@ -76,6 +76,12 @@ it("takes out what the model said of a note, in the answers that it gave with th
   // The text of a note that a conversation is about goes along with each question.
   const about = [say("user", "Sum it up", { attached: ["diary"] }), say("assistant", "A weak heart.")];
   expect(answersIn(withholdNotes(about, isDiary))).toEqual([out]);
+  const asks = [say("user", "my heart is weak", { attached: ["diary"], quoted: ["diary"] })];
+  expect(JSON.stringify(withholdNotes(asks, isDiary))).not.toContain("heart");
+  expect([isQuoteOf("is weak.", "My heart is weak."), isQuoteOf("What of it?", "My heart is weak.")]).toEqual([
+    true,
+    false,
+  ]);
   const older = [say("user", "Sum it up"), say("assistant", "A weak heart.")];
   expect(answersIn(withholdNotes(older, isDiary, { type: "file", fileId: "diary" }))).toEqual([out]);
   // It was private all the time, and the model never had it.

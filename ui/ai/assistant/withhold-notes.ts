@@ -4,6 +4,7 @@ import type { ContextScope, ToolAnswer } from "./contracts";
 export const WITHHELD = "This note is private or locked by now. Its text was taken out of the conversation.";
 export const WITHHELD_ANSWER =
   "This answer drew on a note that is private or locked by now. It was taken out of the conversation.";
+const WITHHELD_QUESTION = "This question held words of a note that is private or locked by now.";
 const WITHHELD_LINES = "- (a note that is private or locked by now)";
 
 /** What a tool answered as one text, with the places at which it tells of notes. */
@@ -75,10 +76,14 @@ export function withholdNotes(
   };
   let isSame = true;
   const kept = history.map((message) => {
-    const { role, attached = before } = message;
+    const { role, attached = before, quoted = [] } = message;
     const blocks = blocksOf(message);
     const isQuestion = role === "user" && !blocks.some(({ type }) => type === "tool_result");
     if (isQuestion) told.isFresh = attached.some(isHidden);
+    if (isQuestion && quoted.some(isHidden)) {
+      isSame = false;
+      return { role, content: [{ type: "text" as const, text: WITHHELD_QUESTION }], attached };
+    }
     const content = blocks.map(role === "assistant" ? withholdAnswer : withhold);
     // The provider's own record of an answer would tell it all once more, with what the model thought.
     const hasRecord = message.providerMetadata !== undefined && told.isFresh;
@@ -91,6 +96,12 @@ export function withholdNotes(
 
 /** As many words in a row are no coincidence. */
 const QUOTED_WORDS = 5;
+
+/** Whether a text is from another one, or has words of it. */
+export function isQuoteOf(text: string, source: string): boolean {
+  const words = wordsOf(source).join(" ");
+  return text.trim() !== "" && (source.includes(text.trim()) || wordRuns(text).some((run) => words.includes(run)));
+}
 
 /** What the model knows of hidden notes at some point of a conversation. */
 class ToldWords {
@@ -110,9 +121,13 @@ class ToldWords {
 
 /** The runs of words in a text, and the long numbers, which say something by themselves. */
 function wordRuns(text: string): readonly string[] {
-  const words = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const words = wordsOf(text);
   const runs = words.slice(QUOTED_WORDS - 1).map((_, from) => words.slice(from, from + QUOTED_WORDS).join(" "));
   return [...runs, ...words.filter((word) => /^\p{N}{5,}$/u.test(word))];
+}
+
+function wordsOf(text: string): readonly string[] {
+  return text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 }
 
 function withoutLines(block: ToolResultBlock, isHidden: (lines: ToldOfNotes) => boolean): ToolResultBlock {

@@ -55,6 +55,8 @@ export interface ChatMessage {
   readonly content: string | readonly ContentBlock[];
   /** Of a question: the notes whose text went along. Earlier versions didn't say. */
   readonly attached?: readonly string[];
+  /** Those of them whose words stand in the question itself. */
+  readonly quoted?: readonly string[];
   /** A provider's own record of its answer, which the next request hands back unchanged. */
   readonly providerMetadata?: ProviderMetadata;
 }
