@@ -57,7 +57,7 @@ function memberRow(member: ShareMember, { people, run, showFolderCode }: PeopleC
       small: true,
       onClick: () => void run(showFolderCode),
     });
-    return shareRow(email, "Owner", code);
+    return shareRow(email, "Owner", buildElement("div", { class: "share-person-acts" }, code));
   }
   const access = createSelect({
     choices: Object.entries(ROLES),
