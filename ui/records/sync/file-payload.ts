@@ -31,6 +31,11 @@ export interface FilePayloadMeta {
   readonly movedTo?: string;
   /** In a deletion: the file went into a shared folder, so that no other device deletes it. */
   readonly moved?: "share";
+  /**
+   * What the file held in the revision that this one replaces, by the beginning of its hash. A server names revisions as
+   * it likes, and could give others the same id for something else. Missing where devices of older versions wrote it.
+   */
+  readonly after?: string;
   /** Sections of the file's conflict report that this content settles. */
   readonly settles?: readonly string[];
 }

@@ -1,5 +1,5 @@
 import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors";
-import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
+import type { ApplyResult, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
 import { type SyncConflictRecord, sectionsOf } from "../../records/sync/conflict";
 import { type EditedVersion, reviewTokenOf } from "../../records/sync/conflict-resolution";
 import type { AcceptedVersion, ManifestEntry, SyncRecordsChange } from "../../records/sync/manifest";
@@ -12,6 +12,7 @@ import { removeSectionsInTurn } from "../conflicts/report-file";
 import { conflictReportPath } from "../conflicts/report-path";
 import { classifyRemoteChange } from "../merge/classify-remote-change";
 import { isDirty, isNewer, newManifestEntry } from "../safety/manifest-entry";
+import { isAfter } from "../safety/payload";
 import { releaseBases } from "../safety/release-bases";
 import { freePathBeside, pathAsSpelledHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
@@ -221,10 +222,11 @@ export class Arrival {
   ): Promise<MergeAncestor> {
     const { context, revision } = this;
     if ((local?.hash ?? null) === incomingHash) return { kind: "unavailable" };
+    const isAgreed = (one: RevisionAncestor) => one.revId === serverRevId && one.contentHash === baseHash;
     const follows =
-      revision.parentRevId === serverRevId ||
-      (isNewer(revision.revId, serverRevId) &&
-        (await context.lineageOf(revision)).some(({ revId }) => revId === serverRevId));
+      revision.parentRevId === serverRevId
+        ? isAfter(revision.meta, baseHash)
+        : isNewer(revision.revId, serverRevId) && (await context.lineageOf(revision)).some(isAgreed);
     if (!follows) return { kind: "unavailable" };
     // Only what neither side still has must be read.
     if (local?.hash === baseHash) return { kind: "known", bytes: local.bytes };

@@ -74,3 +74,30 @@ it("has no words set back by a server that tells of the versions before those on
   await exchanged(ours);
   expect(text()).toContain("one");
 });
+
+it("joins what others wrote after another version than this device has under the same id", async () => {
+  const server = new BenchServer();
+  const [here, there] = [new MemoryVaultFs({ [PATH]: note("one") }), new MemoryVaultFs()];
+  const [ours, theirs] = [await server.connect("a", here), await server.connect("b", there)];
+  onTestFinished(async () => void (await Promise.all([ours.stop(), theirs.stop()])));
+  await expect.poll(() => there.texts()[PATH]).toBe(note("one"));
+  const take = ours.handleServerMessage.bind(ours);
+  const hidden: FileRevision[] = [];
+  vi.spyOn(ours, "handleServerMessage").mockImplementation((frame) => {
+    if (frame.type === "file-revision") hidden.push(frame.revision);
+    else if (frame.type !== "file-revision-conflict") take(frame);
+    else take({ ...frame, type: "file-revision-ack", revId: hidden[0]!.revId });
+  });
+  for (const [index, text] of ["theirs", "theirs, and more"].entries()) {
+    there.put(PATH, note(text));
+    theirs.look([PATH]);
+    await expect.poll(() => hidden).toHaveLength(index + 1);
+  }
+  here.put(PATH, note("ours"));
+  ours.look([PATH]);
+  await expect.poll(() => ours.progress().pendingLocal).toBe(1);
+  await expect.poll(() => ours.progress().pendingLocal).toBe(0);
+  take({ type: "file-revision", vaultId: hidden[1]!.vaultId, revision: hidden[1]! });
+  await exchanged(ours);
+  expect(here.texts()[PATH]).toContain("ours");
+});

@@ -15,7 +15,8 @@ import type {
 import type { SuppressionReason } from "../safety/set-aside";
 
 /** What is to be said of a file, but for its content. */
-export interface RevisionToSeal extends Pick<FilePayloadInput, "file" | "now" | "moved" | "movedTo" | "settles"> {
+export interface RevisionToSeal
+  extends Pick<FilePayloadInput, "file" | "now" | "moved" | "movedTo" | "settles" | "after"> {
   readonly path: string;
   /** The head that it replaces. */
   readonly baseRevId: string | null;

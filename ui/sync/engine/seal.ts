@@ -28,6 +28,11 @@ function settlesOf({ settles }: ManifestEntry): { readonly settles?: readonly st
   return settles ? { settles: settles.sections.slice(0, MAX_SETTLED_SECTIONS) } : {};
 }
 
+/** What the file held in the revision that is replaced, if that is the one on which both agreed. */
+function replacedBy({ serverRevId, baseHash }: ManifestEntry, baseRevId: string | null): string | null {
+  return serverRevId === baseRevId ? baseHash : null;
+}
+
 export interface SealedPut {
   readonly put: OutgoingPut;
   readonly content: SealedBytes;
@@ -68,7 +73,8 @@ export async function putOf(
   const { remote, now } = engine;
   const { file } = entry;
   const settles = settlesOf(entry);
-  const sealed = await remote.sealRevision({ file, path, baseRevId, now: now(), ...settles }, content);
+  const after = replacedBy(entry, baseRevId);
+  const sealed = await remote.sealRevision({ file, path, baseRevId, now: now(), after, ...settles }, content);
   const { encryptedMeta, encryptedContent, contentHash, size, compression } = sealed;
   const what = { path, baseRevId, deleted: false, contentHash, size, compression, baseBytesRef };
   const put: OutgoingPut = { ...head, kind: "put", encryptedMeta, ...what, ...settles };
@@ -104,6 +110,7 @@ export async function sealDeletion(
     path,
     baseRevId,
     now: now(),
+    after: replacedBy(entry, baseRevId),
     ...settles,
     ...(movedTo !== undefined && { movedTo }),
     ...(moved && { moved }),

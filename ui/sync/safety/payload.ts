@@ -41,6 +41,16 @@ export interface FilePayloadInput {
   /** Of a deletion: the path at which the file lives on. */
   readonly movedTo?: string;
   readonly settles?: readonly string[];
+  /** The hash of what it replaces, as far as that is known. */
+  readonly after?: string | null;
+}
+
+/** Enough that nobody finds another content with the same beginning. */
+const AFTER_LENGTH = 32;
+
+/** Whether a revision was written after this content. */
+export function isAfter({ after }: Pick<FilePayloadMeta, "after">, contentHash: string | null): boolean {
+  return after === undefined || contentHash?.slice(0, AFTER_LENGTH) === after;
 }
 
 export interface ContentToSeal {
@@ -91,7 +101,7 @@ export async function encodeFilePayload(
 /** The same for content that was sealed before; null for a deletion. */
 export async function encodeSealedContent<Bytes extends SealedBytes>(
   vaultKey: Uint8Array,
-  { place, file, now, moved, movedTo, settles }: Omit<FilePayloadInput, "bytes">,
+  { place, file, now, moved, movedTo, settles, after }: Omit<FilePayloadInput, "bytes">,
   sealed: SealedContent<Bytes> | null,
   options?: SealOptions,
 ): Promise<EncodedFilePayload<Bytes>> {
@@ -106,6 +116,7 @@ export async function encodeSealedContent<Bytes extends SealedBytes>(
     file,
     ...(moved && { moved }),
     ...(movedTo !== undefined && { movedTo: pathDigest(movedTo) }),
+    ...(after && { after: after.slice(0, AFTER_LENGTH) }),
     // The rest of so many is asked about once more.
     ...(settles?.length && { settles: settles.slice(0, MAX_SETTLED_SECTIONS) }),
   };
@@ -194,7 +205,8 @@ export async function encodeMovePayload(
   options?: SealOptions,
 ): Promise<{ readonly encryptedMeta: string; readonly encryptedMetaDelete: string }> {
   const { contentHash, size, compression } = content;
-  const arrival = { contentHash, size, compression, createdAt: now, file, movedFrom: pathDigest(fromPath) };
+  const after = contentHash.slice(0, AFTER_LENGTH);
+  const arrival = { contentHash, size, compression, createdAt: now, file, movedFrom: pathDigest(fromPath), after };
   const departure = { ...DELETION, createdAt: now, file, movedTo: pathDigest(toPath) };
   const parent = { vaultId, parentRevId: fromBaseRevId };
   const [encryptedMeta, encryptedMetaDelete] = await Promise.all([
@@ -348,7 +360,7 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
     throw new FilePayloadError("metadata-validate", `file payload meta${what}`);
   };
   if (!isPlainObject(value)) return problem(" must be an object");
-  const { contentHash, size, compression, createdAt, file, movedFrom, movedTo, moved, settles } = value;
+  const { contentHash, size, compression, createdAt, file, movedFrom, movedTo, moved, settles, after } = value;
   if (typeof contentHash !== "string") return problem(".contentHash must be a string");
   if (typeof size !== "number" || !Number.isSafeInteger(size) || size < 0) {
     return problem(".size must be a non-negative number");
@@ -358,8 +370,8 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
     return problem(".createdAt must be a finite number");
   if (typeof file !== "string" || file === "") return problem(".file must be a string");
   if (moved !== undefined && moved !== "share") return problem('.moved must be "share"');
-  if (![movedFrom, movedTo].every((path) => path === undefined || typeof path === "string")) {
-    return problem(".movedFrom and .movedTo must be strings");
+  if (![movedFrom, movedTo, after].every((text) => text === undefined || typeof text === "string")) {
+    return problem(".movedFrom, .movedTo and .after must be strings");
   }
   if (settles !== undefined && !listOf(isText)(settles)) return problem(".settles must be strings");
   return {
@@ -370,6 +382,7 @@ export function parseFilePayloadMeta(text: string): FilePayloadMeta {
     file,
     ...(typeof movedFrom === "string" && { movedFrom }),
     ...(typeof movedTo === "string" && { movedTo }),
+    ...(typeof after === "string" && { after }),
     ...(moved && { moved }),
     ...(settles !== undefined && { settles: settles as readonly string[] }),
   };
