@@ -67,7 +67,7 @@ export interface ReferenceOperations extends ReferenceRepairOperations {
   getFileReferences(targets: readonly ReferenceTarget[], query?: FileReferenceQuery): Promise<ReferenceQueryResult>;
   /**
    * Who may see a file, such as a picture, by the notes that show it: one that only private and locked notes show is as
-   * secret as they are. Null where no note shows it.
+   * secret as they are, also once these are gone. Null where no note shows it.
    */
   audienceOf(path: string): Promise<FileAudience | null>;
   readonly fileReferenceDetails: FileReferenceDetails;
