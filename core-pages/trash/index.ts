@@ -356,8 +356,7 @@ export class TrashPage {
     const { path, left } = await this.bringBack(key, entry, wanted);
     this.sayDone();
     const isBeside = entry.kind.endsWith("-trash") && entry.originalPath !== undefined && entry.originalPath !== path;
-    if (left > 0)
-      this.say(`${countOf(left, "file")} written in since then ${left === 1 ? "stays" : "stay"} as before.`);
+    if (left > 0) this.say(`Somebody has written in ${countOf(left, "file")} since then. Nothing changes there.`);
     else if (isBeside) this.say(`Restored as ${path}, since another file has the old name.`);
     // History doesn't know in which folder a note was.
     else if (entry.kind === "orphan-version") this.say(`Restored as ${path}.`);

@@ -1,4 +1,5 @@
 import { countOf } from "../../shared/count-of";
+import { compareNames } from "../../shared/name-order";
 import { buildElement, type ElementChild } from "../../ui/kit/build-element";
 import { showConfirmDialog } from "../../ui/kit/dialogs";
 import { formatHistoryTime } from "../../ui/note-actions/history-text";
@@ -61,7 +62,8 @@ function questionOf(...lists: readonly ElementChild[]): HTMLElement {
 }
 
 function listOf(heading: string, files: readonly OlderText[]): HTMLElement {
-  const rows = files.map(({ path, entry: { deletedAt = 0 } }) =>
+  const sorted = [...files].sort((a, b) => compareNames(a.path, b.path));
+  const rows = sorted.map(({ path, entry: { deletedAt = 0 } }) =>
     buildElement(
       "li",
       {},
