@@ -1,3 +1,4 @@
+import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
@@ -11,6 +12,7 @@ import {
 } from "../../ui/kit/settings/controls";
 import { vaultSettings } from "../../ui/shell/vault-settings";
 import { openVaultData } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { createGeneralProfile, createStyleProfile } from "../../ui/vault/settings/profiles";
 import {
   getSettings,
@@ -28,11 +30,11 @@ export function createRetentionRows(): readonly HTMLElement[] {
   let run = 0;
   const days = () => readSetting<number>("history.retentionDays");
   const write = (value: string) => {
-    const before = days();
     // An emptied field or a zero is no wish to lose the versions of all days but the last.
     if (!(Number(value) >= VERSION_HISTORY_RETENTION_DAYS_MIN)) return;
-    writeSetting("history.retentionDays", Number(value));
-    if (days() !== before) void runSnapshotCleanup();
+    const data = openVaultData();
+    if (data && Number(value) < days()) void shorten(data, Number(value));
+    else writeSetting("history.retentionDays", Number(value));
   };
   const input = createNumberInput(days(), {
     min: VERSION_HISTORY_RETENTION_DAYS_MIN,
@@ -50,13 +52,35 @@ export function createRetentionRows(): readonly HTMLElement[] {
     status,
   ];
 
-  async function runSnapshotCleanup(): Promise<void> {
-    const data = openVaultData();
-    if (!data) return;
+  /** A digit too few would take the history of the whole vault. */
+  async function shorten(data: VaultDataLayer, wanted: number): Promise<void> {
     const mine = ++run;
     const say = (text: string) => {
       if (mine === run) status.textContent = text;
     };
+    say("Looking for older versions…");
+    let expired: number;
+    try {
+      expired = await data.countVersionsBeyond(wanted);
+    } catch (error) {
+      say(`Nothing was changed, as the older versions could not be counted: ${messageOf(error)}`);
+      return;
+    }
+    say("");
+    const isSure =
+      expired === 0 ||
+      (await showConfirmDialog({
+        heading: `Delete ${countOf(expired, "older version")}?`,
+        message: `Notes would keep their versions for ${countOf(wanted, "day")}, in place of ${countOf(days(), "day")}. What is older goes for good, but for the last three versions of each note.`,
+        confirmText: "Delete for good",
+        cancelText: "Cancel",
+        danger: true,
+        // The Enter that ended the number may be pressed twice.
+        careful: true,
+      }));
+    if (!isSure || mine !== run) return;
+    writeSetting("history.retentionDays", wanted);
+    input.value = String(days());
     say("Cleaning up older local snapshots…");
     await data.pruneAllHistoryVersions().then(
       () => say("Older local snapshots cleaned up."),

@@ -5,7 +5,7 @@ import { DAYS_OF_USE_FILE } from "./retention-clock";
 import { archiveConflictReport } from "./safety-trash";
 import { createVerifiedCopy } from "./verified-copy";
 import { VersionHistory } from "./version-history";
-import { listHistoryVersions, pruneAllHistoryVersions, pruneHistoryVersions } from "./versions";
+import { countExpiredVersions, listHistoryVersions, pruneAllHistoryVersions, pruneHistoryVersions } from "./versions";
 
 const START = Date.UTC(2024, 2, 5, 14, 7, 9, 123);
 const DAY = 86_400_000;
@@ -112,6 +112,7 @@ describe("clearing", () => {
     expect(keptTexts()).toHaveLength(5);
     await vi.advanceTimersByTimeAsync(60_000);
     expect(keptTexts().sort()).toEqual(["just not", "mine", "new", "past"]);
+    expect(await countExpiredVersions(fs, { retentionDays: 30, now: START })).toBe(1);
     expect(await pruneAllHistoryVersions(fs, { retentionDays: 30, now: START })).toBe(1);
     expect(await pruneAllHistoryVersions(new MemoryVaultFs(), {})).toBe(0);
   });

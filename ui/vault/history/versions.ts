@@ -57,34 +57,31 @@ export function pruneHistoryVersions(fs: IVaultFs, noteId: string, retention: Hi
 
 /** `pruneHistoryVersions` for every note, also for those that are gone. */
 export async function pruneAllHistoryVersions(fs: IVaultFs, retention: HistoryRetention): Promise<number> {
+  let deleted = 0;
+  for (const folder of await historyFolders(fs)) deleted += await pruneFolder(fs, folder, retention);
+  return deleted;
+}
+
+/** How many versions that would delete. */
+export async function countExpiredVersions(fs: IVaultFs, retention: HistoryRetention): Promise<number> {
+  let expired = 0;
+  for (const folder of await historyFolders(fs)) expired += (await expiredIn(fs, folder, retention)).length;
+  return expired;
+}
+
+async function historyFolders(fs: IVaultFs): Promise<readonly string[]> {
   const folders: string[] = [];
   try {
     for await (const entry of fs.list(HISTORY_FOLDER)) if (entry.kind === "dir") folders.push(entry.path);
   } catch {
-    return 0;
+    // Mostly there is none yet.
   }
-  let deleted = 0;
-  for (const folder of folders) deleted += await pruneFolder(fs, folder, retention);
-  return deleted;
+  return folders;
 }
 
 async function pruneFolder(fs: IVaultFs, folder: string, retention: HistoryRetention): Promise<number> {
-  const days = normalizeVersionHistoryRetentionDays(retention.retentionDays);
-  const cutOff = (await agreedTime(fs, retention.now ?? Date.now())) - days * DAY_MS;
-  let versions: ListedHistoryVersion[];
-  try {
-    versions = await versionsIn(fs, folder);
-  } catch {
-    return 0;
-  }
   let deleted = 0;
-  const byAge = versions.sort((a, b) => b.parsed.timestamp - a.parsed.timestamp);
-  const counts = new Map<string, number>();
-  for (const { path, parsed } of byAge) {
-    const [kind = ""] = OF_FILE_BESIDE.exec(parsed.source) ?? [];
-    const count = (counts.get(kind) ?? 0) + 1;
-    counts.set(kind, count);
-    if (count <= VERSIONS_THAT_STAY || parsed.timestamp >= cutOff) continue;
+  for (const path of await expiredIn(fs, folder, retention)) {
     try {
       await fs.delete(path);
       deleted += 1;
@@ -93,6 +90,27 @@ async function pruneFolder(fs: IVaultFs, folder: string, retention: HistoryReten
     }
   }
   return deleted;
+}
+
+/** The versions of a folder that are older than the retention, but for the last ones. */
+async function expiredIn(fs: IVaultFs, folder: string, retention: HistoryRetention): Promise<readonly string[]> {
+  const days = normalizeVersionHistoryRetentionDays(retention.retentionDays);
+  const cutOff = (await agreedTime(fs, retention.now ?? Date.now())) - days * DAY_MS;
+  let versions: ListedHistoryVersion[];
+  try {
+    versions = await versionsIn(fs, folder);
+  } catch {
+    return [];
+  }
+  const byAge = versions.sort((a, b) => b.parsed.timestamp - a.parsed.timestamp);
+  const counts = new Map<string, number>();
+  const expired = byAge.filter(({ parsed }) => {
+    const [kind = ""] = OF_FILE_BESIDE.exec(parsed.source) ?? [];
+    const count = (counts.get(kind) ?? 0) + 1;
+    counts.set(kind, count);
+    return count > VERSIONS_THAT_STAY && parsed.timestamp < cutOff;
+  });
+  return expired.map(({ path }) => path);
 }
 
 async function versionsIn(fs: IVaultFs, folder: string): Promise<ListedHistoryVersion[]> {

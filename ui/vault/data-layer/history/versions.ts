@@ -9,7 +9,12 @@ import {
 } from "../../../records/history/version-name";
 import { inkSidecarPaths } from "../../../records/ink/note-paths";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
-import { listHistoryVersions, pruneAllHistoryVersions, pruneHistoryVersions } from "../../history/versions";
+import {
+  countExpiredVersions,
+  listHistoryVersions,
+  pruneAllHistoryVersions,
+  pruneHistoryVersions,
+} from "../../history/versions";
 import { notePath } from "../../index/path-rules";
 import type { LockedNoteText } from "../../locked/ports";
 import type { DataLayerInternals } from "../internals";
@@ -24,7 +29,12 @@ import { carryValue, carryVersionChange } from "./version-changes";
 
 type VersionOperations = Pick<
   HistoryOperations,
-  "getVersions" | "restoreVersion" | "_readLatestVersion" | "getVersionHistoryRetentionDays" | "pruneAllHistoryVersions"
+  | "getVersions"
+  | "restoreVersion"
+  | "_readLatestVersion"
+  | "getVersionHistoryRetentionDays"
+  | "pruneAllHistoryVersions"
+  | "countVersionsBeyond"
 >;
 
 /** What notes held before. */
@@ -36,6 +46,7 @@ export function versionOperations(data: DataLayerInternals): VersionOperations {
     getVersionHistoryRetentionDays: () => data._versionRetentionDays(),
     pruneAllHistoryVersions: () =>
       pruneAllHistoryVersions(data.fs, { retentionDays: data._versionRetentionDays(), now: data.now() }),
+    countVersionsBeyond: (retentionDays) => countExpiredVersions(data.fs, { retentionDays, now: data.now() }),
   };
 }
 

@@ -71,6 +71,8 @@ export interface HistoryOperations {
   getVersionHistoryRetentionDays(): number;
   /** Deletes what every note has beyond the retention, but for its last versions; gives how many went. */
   pruneAllHistoryVersions(): Promise<number>;
+  /** How many versions would go if they were kept for so many days. */
+  countVersionsBeyond(retentionDays: number): Promise<number>;
 
   /** The newest first. */
   listTrash(): Promise<readonly TrashEntry[]>;
