@@ -31,9 +31,15 @@ export interface SideListPorts {
 export function createSideLists(ports: SideListPorts) {
   const { registry, commands, recentItems } = ports;
   whenVaultOpens((data) => {
-    favouritesStore
-      .startFavourites(data)
-      .catch((error) => tellOfUnusableFile(FAVOURITES_PATH, "favourites aren't shown", error));
+    favouritesStore.startFavourites(data).catch((error) =>
+      tellOfUnusableFile({
+        path: FAVOURITES_PATH,
+        consequence: "favourites aren't shown",
+        error,
+        // Once they can be read, they show by themselves.
+        retry: () => data.getFavourites(),
+      }),
+    );
   });
   const shortcuts = FavouriteShortcuts<FavouriteItem>({
     registry,

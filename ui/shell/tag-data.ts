@@ -1,4 +1,5 @@
 import { isPlainObject } from "../../shared/json/values";
+import { editorServices } from "../editor/kit/services";
 import { TAG_REGISTRY_PATH } from "../note/registry-files";
 import type { TagData } from "../note/tags/records";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
@@ -17,7 +18,15 @@ export function tagDataOf(data: TaggedDocuments): TagData {
   return {
     getTagRegistry: () =>
       data.getTagRegistry().catch((error: unknown) => {
-        tellOfUnusableFile(TAG_REGISTRY_PATH, "tags have no colours", error);
+        tellOfUnusableFile({
+          path: TAG_REGISTRY_PATH,
+          consequence: "tags have no colours",
+          error,
+          async retry() {
+            await data.getTagRegistry();
+            await editorServices().tags?.()?.loadTagRegistry();
+          },
+        });
         throw error;
       }),
     changeTagRegistry: (change) => data.changeTagRegistry(change),

@@ -1,13 +1,39 @@
 import { messageOf } from "../../shared/error-message";
 import { showToast } from "../kit/toast";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { whenVaultOpens } from "./workspace-vault";
+
+/** A file of the vault without which something is missing. */
+export interface UnusableFile {
+  readonly path: string;
+  /** What its damage leaves out, such as "favourites aren't shown". */
+  readonly consequence: string;
+  readonly error: unknown;
+  /** Tries the file once more after a change. Fails while it can't be used. */
+  readonly retry: () => Promise<unknown>;
+}
 
 const told = new Set<string>();
 
-/** Says once what a file of the vault that can't be read leaves out, such as "favourites aren't shown". */
-export function tellOfUnusableFile(path: string, consequence: string, error: unknown): void {
+/** Says once what a file leaves out that can't be read, for as long as that is true. */
+export function tellOfUnusableFile({ path, consequence, error, retry }: UnusableFile): void {
   console.warn(`[shell] ${path} can't be used:`, error);
   if (told.has(path)) return;
   told.add(path);
   const message = `“${path}” can't be used. Until it is repaired, ${consequence}.`;
-  showToast({ message, detail: { label: "Why?", text: messageOf(error) }, duration: 0 });
+  const dismiss = showToast({ message, detail: { label: "Why?", text: messageOf(error) }, duration: 0 });
+  let vault: VaultDataLayer | null = null;
+  let stopFile = () => {};
+  const stopVault = whenVaultOpens((data) => {
+    // Another vault has a file of its own there.
+    if (vault && vault !== data) return end();
+    vault = data;
+    stopFile = data.onVaultFileChange(path, () => void retry().then(end, () => {}));
+  });
+  function end(): void {
+    told.delete(path);
+    dismiss();
+    stopFile();
+    stopVault();
+  }
 }

@@ -29,21 +29,32 @@ it("knows the types and properties of the open vault, keeps what it doesn't chan
   expect(getNoteTypeRegistry()).not.toBe(registry);
 });
 
-it("knows what can be read of types and properties, and says once what can't", async () => {
-  const { data } = await openTestVault({
+it("knows what can be read of types and properties, and says once what can't until it can", async () => {
+  const { data, fs } = await openTestVault({
     [NOTE_TYPE_REGISTRY_PATH]: '{"person":{"label":"Person","properties":[]},"place":{}}',
     [PROPERTY_DEFINITIONS_PATH]: '{"rating":',
   });
+  installActiveDataLayer(data);
   const uninstall = installVaultSchema(data);
   const registry = getNoteTypeRegistry();
   expect(Object.keys((await registry.ensureLoaded()).definitions)).toEqual(["person"]);
   await registry.load();
-  const told = [...document.querySelectorAll(".quimbel-toast-message")].map(({ textContent }) => textContent);
-  expect(told.sort()).toEqual([
+  const told = () =>
+    [...document.querySelectorAll(".quimbel-toast .quimbel-toast-message")].map(({ textContent }) => textContent);
+  expect(told().sort()).toEqual([
     `“${NOTE_TYPE_REGISTRY_PATH}” can't be used. Until it is repaired, note types may be missing.`,
     `“${PROPERTY_DEFINITIONS_PATH}” can't be used. Until it is repaired, properties have no types and choices.`,
   ]);
+  for (const [path, repaired] of [
+    [NOTE_TYPE_REGISTRY_PATH, "{}"],
+    [PROPERTY_DEFINITIONS_PATH, '{"rating":{"type":"number"}}'],
+  ] as const) {
+    await fs.write(path, new TextEncoder().encode(repaired));
+    data.index.notifyVaultFileChanged(path);
+  }
+  await vi.waitFor(() => expect(told()).toEqual([]));
   uninstall();
+  installActiveDataLayer(null);
 });
 
 it("takes a property for a search field that stands only in files of other programs", async () => {

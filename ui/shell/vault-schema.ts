@@ -21,7 +21,12 @@ export function installVaultSchema(data: VaultDataLayer): () => void {
   /** Where the definitions can't be read, notes of every type can still be written. */
   const loadDefs = () =>
     store.loadDefs().catch((error: unknown) => {
-      tellOfUnusableFile(PROPERTY_DEFINITIONS_PATH, "properties have no types and choices", error);
+      tellOfUnusableFile({
+        path: PROPERTY_DEFINITIONS_PATH,
+        consequence: "properties have no types and choices",
+        error,
+        retry: () => data.getPropertyDefs(),
+      });
       return store.getPropertyDefinitionsSnapshot();
     });
   const registry = createNoteTypeRegistry({
@@ -29,10 +34,17 @@ export function installVaultSchema(data: VaultDataLayer): () => void {
       listFiles: () => data.listFiles(),
       async getNoteTypeDefs() {
         const types = await data.getNoteTypeDefs();
-        if (types.state === "malformed" || types.state === "unreadable") {
-          const faults = types.diagnostics.map(({ path, message }) => `${path}: ${message}`);
-          const error = new Error(faults.join("\n") || "The file could not be read.");
-          tellOfUnusableFile(NOTE_TYPE_REGISTRY_PATH, "note types may be missing", error);
+        const error = faultIn(types);
+        if (error) {
+          tellOfUnusableFile({
+            path: NOTE_TYPE_REGISTRY_PATH,
+            consequence: "note types may be missing",
+            error,
+            async retry() {
+              const fault = faultIn(await data.getNoteTypeDefs());
+              if (fault) throw fault;
+            },
+          });
         }
         return types;
       },
@@ -64,6 +76,12 @@ export function installVaultSchema(data: VaultDataLayer): () => void {
   return () => {
     for (const end of endings) end();
   };
+}
+
+function faultIn({ state, diagnostics }: Awaited<ReturnType<VaultDataLayer["getNoteTypeDefs"]>>): Error | null {
+  if (state !== "malformed" && state !== "unreadable") return null;
+  const faults = diagnostics.map(({ path, message }) => `${path}: ${message}`);
+  return new Error(faults.join("\n") || "The file could not be read.");
 }
 
 /** Whether a property is defined, belongs to the application, or stands in the header of any note. */

@@ -36,7 +36,8 @@ export async function followVaultSettings(data: VaultDataLayer): Promise<void> {
       try {
         await follow();
       } catch (error) {
-        if (vault === data) tellOfUnusableFile(path, "settings stay on this device", error);
+        if (vault !== data) return;
+        tellOfUnusableFile({ path, consequence: "settings stay on this device", error, retry: follow });
       }
     }),
   );

@@ -39,9 +39,23 @@ export class PlacementSource {
     const [placements, savedViews] = await Promise.allSettled(reads);
     if (generation !== this.generation) return;
     if (placements.status === "fulfilled") this.placements = placements.value;
-    else tellOfUnusableFile(PLACEMENTS_PATH, "Collections and shortcuts may be missing", placements.reason);
+    else {
+      tellOfUnusableFile({
+        path: PLACEMENTS_PATH,
+        consequence: "Collections and shortcuts may be missing",
+        error: placements.reason,
+        retry: () => this.vault.getFilePlacements(),
+      });
+    }
     if (savedViews.status === "fulfilled") this.savedViews = savedViews.value;
-    else tellOfUnusableFile(SAVED_VIEWS_PATH, "Saved Views may be missing", savedViews.reason);
+    else {
+      tellOfUnusableFile({
+        path: SAVED_VIEWS_PATH,
+        consequence: "Saved Views may be missing",
+        error: savedViews.reason,
+        retry: () => this.vault.listSavedViews(),
+      });
+    }
     this.placed = null;
     this.loaded ||= placements.status === "fulfilled" && savedViews.status === "fulfilled";
     this.onChange();

@@ -17,7 +17,7 @@ export function keepShortcuts(
 ): (data: VaultDataLayer) => Promise<void> {
   let stop = keepOverridesOnDevice(registry, device);
   let starts = 0;
-  return async function startShortcutOverrideSync(data) {
+  const follow = async (data: VaultDataLayer) => {
     const start = ++starts;
     stop();
     stop = () => {};
@@ -33,8 +33,14 @@ export function keepShortcuts(
     } catch (error) {
       if (start !== starts) return;
       stop = keepOverridesOnDevice(registry, device);
-      tellOfUnusableFile(SHORTCUTS_PATH, "shortcuts that you changed may be missing", error);
+      throw error;
     }
+  };
+  return async function startShortcutOverrideSync(data) {
+    const consequence = "shortcuts that you changed may be missing";
+    await follow(data).catch((error: unknown) =>
+      tellOfUnusableFile({ path: SHORTCUTS_PATH, consequence, error, retry: () => follow(data) }),
+    );
   };
 }
 
