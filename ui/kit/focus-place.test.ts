@@ -54,3 +54,26 @@ it.each(['[aria-label="New in B"]', "#switch"])(
     expect(document.activeElement).toBe(again);
   },
 );
+
+it("leaves the same field of something else alone, which would take what is typed", () => {
+  vi.useFakeTimers();
+  const draw = (subject: string) => {
+    document.body.innerHTML = `<main><div data-subject="${subject}"><textarea aria-label="Title"></textarea></div></main>`;
+    return document.querySelector("textarea")!;
+  };
+  const stop = keepFocusInPlace(() => {});
+  for (const [next, expected] of [
+    ["a", true],
+    ["b", false],
+  ] as const) {
+    const title = draw("a");
+    title.focus();
+    const main = title.closest("main")!;
+    title.blur();
+    title.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
+    main.innerHTML = main.innerHTML.replace('"a"', `"${next}"`);
+    vi.runAllTimers();
+    expect(document.activeElement === main.querySelector("textarea")).toBe(expected);
+  }
+  stop();
+});

@@ -7,6 +7,13 @@ const REGIONS = '[role="tabpanel"], [role="dialog"], [role="menu"], [role="statu
 const TEXT = 'input:not([type="checkbox"], [type="radio"], [type="button"]), textarea, [contenteditable="true"]';
 const BUTTON = 'button, input[type="checkbox"], input[type="radio"]';
 
+/** Names what a part of a page is about. The same field of something else is another one: what is typed would change that. */
+export const SUBJECT_ATTRIBUTE = "data-subject";
+
+function subjectOf(element: Element): string | undefined {
+  return element.closest(`[${SUBJECT_ATTRIBUTE}]`)?.getAttribute(SUBJECT_ATTRIBUTE) ?? undefined;
+}
+
 interface Step {
   readonly parent: Element;
   readonly index: number;
@@ -16,6 +23,7 @@ interface Step {
 class FocusPlace {
   /** From the element outwards, to the end of its part of the window. */
   private readonly path: readonly Step[];
+  private readonly subject: string | undefined;
 
   constructor(private readonly element: HTMLElement) {
     const path: Step[] = [];
@@ -26,6 +34,7 @@ class FocusPlace {
       child = parent;
     }
     this.path = path;
+    this.subject = subjectOf(element);
   }
 
   /** The element itself, or the same one drawn anew. */
@@ -36,7 +45,8 @@ class FocusPlace {
     if (!left || left.parent.matches("body")) return null;
     const wanted = identityOf(element);
     const alike = [...left.parent.querySelectorAll<HTMLElement>(kindOf(element))];
-    return alike.find((other) => identityOf(other) === wanted && canTakeFocus(other)) ?? null;
+    const isSame = (other: HTMLElement) => identityOf(other) === wanted && subjectOf(other) === this.subject;
+    return alike.find((other) => isSame(other) && canTakeFocus(other)) ?? null;
   }
 
   /** Or what has taken its place: the next one of its list, the last one, or what the list stands in. */

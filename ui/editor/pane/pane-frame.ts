@@ -1,4 +1,5 @@
 import { buildElement } from "../../kit/build-element";
+import { SUBJECT_ATTRIBUTE } from "../../kit/focus-place";
 import { BREADCRUMB_ANCHOR_ATTRIBUTE } from "../kit/view-modes/focus-breadcrumb";
 import "./editor-pane.css";
 
@@ -44,7 +45,11 @@ export function createPaneFrame({ noteId, autoHeight = false }: PaneFrameOptions
   const body = buildElement("div", { class: "editor-pane-body" }, main);
   const root = buildElement(
     "div",
-    { class: `editor-pane${autoHeight ? " editor-pane--auto-height" : ""}`, [PANE_NOTE_ATTRIBUTE]: noteId },
+    {
+      class: `editor-pane${autoHeight ? " editor-pane--auto-height" : ""}`,
+      [PANE_NOTE_ATTRIBUTE]: noteId,
+      [SUBJECT_ATTRIBUTE]: noteId,
+    },
     context,
     body,
   );
