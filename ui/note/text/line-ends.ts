@@ -46,7 +46,8 @@ export function keepLineEnds(oldText: string, newText: string, fileLineEnd: stri
 
 /** A text that was changed, with the line ends that it had: whoever adds lines to a note needn't know them. */
 export function withOwnLineEnds(before: string, after: string): string {
-  if (!after.includes("\r\n")) return after;
+  // Where none were added, each has kept its own.
+  if (!after.includes("\r\n") || countLineFeeds(before) === countLineFeeds(after)) return after;
   if (!before.includes("\n")) return after.replaceAll("\r\n", "\n");
   const lineEnd = usualLineEnd(before);
   const own = new Set(before.match(LINES));

@@ -203,10 +203,9 @@ Body
     expect(save(text, {}, body)).toBe(expected);
   });
 
-  it("doesn't pile up blank lines that an editor puts before the body", () => {
-    const once = save("---\na: 1\n---\nx", {}, "\n\nx");
-    expect(once).toBe("---\na: 1\n---\n\n\nx");
-    expect(save(once, {}, "\n\nx!")).toBe("---\na: 1\n---\n\n\nx!");
+  it("writes no blank lines that an editor has before the body: they would stay there unseen", () => {
+    expect(save("---\na: 1\n---\nx", {}, "\n\nx!")).toBe("---\na: 1\n---\nx!");
+    expect(save("---\na: 1\n---\n\nx", {}, "\n\n")).toBe("---\na: 1\n---\n\n");
   });
 
   it("gives a foreign file a header and leaves the rest", () => {

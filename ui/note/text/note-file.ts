@@ -3,7 +3,7 @@ import { parseFrontmatter } from "./frontmatter-reader";
 import { serializeFrontmatter } from "./frontmatter-writer";
 import { locateHeader } from "./header-layout";
 import { patchHeader } from "./header-patch";
-import { countLineFeeds, keepLineEnds, usualLineEnd, withLineEnds } from "./line-ends";
+import { keepLineEnds, usualLineEnd, withLineEnds } from "./line-ends";
 import type { NoteFrontmatter } from "./records";
 
 const BYTE_ORDER_MARK = "\ufeff";
@@ -50,11 +50,9 @@ export function patchNoteFile(previous: string, frontmatter: NoteFrontmatter, bo
 }
 
 /**
- * The line breaks between header and body. They are not part of a body that was read, but an editor may put
- * some before it: they take the place of those that are there, and never add up from save to save.
+ * The line breaks between header and body. They are not part of a body that is read, so those that an editor has at its top,
+ * as after its first line was cut, aren't written: nobody would see them there again, nor take them out.
  */
 function gapBefore(newBody: string, gap: string, oldBody: string, lineEnd: string): string {
-  const leading = /^(?:\r?\n)*/.exec(newBody)![0];
-  const wanted = newBody === "" || (gap === "" && newBody === oldBody) ? leading : lineEnd + leading;
-  return countLineFeeds(wanted) > countLineFeeds(gap) ? wanted : gap;
+  return gap === "" && newBody !== "" && newBody !== oldBody ? lineEnd : gap;
 }
