@@ -16,6 +16,7 @@ export const KIT_POSITIONS = [
   "closingMarkerEscape",
   "editContextCaret",
   "typeOverSelection",
+  "draggedWords",
   "commandKeys",
   "history",
   "listContinuation",

@@ -1,4 +1,4 @@
-import { type UndoManager as Manager, UndoManager } from "yjs";
+import { type UndoManager as Manager, mergeDeleteSets, UndoManager } from "yjs";
 import { showToast } from "../../kit/toast";
 
 type Step = Manager["undoStack"][number];
@@ -20,6 +20,16 @@ export class JoinedUndoManager extends UndoManager {
   private readonly followers = new WeakMap<Step, () => void>();
   /** Whether the text may be changed from outside its editor. */
   canFollow: () => boolean = () => false;
+
+  /** Makes one step of all from a place on. */
+  joinSteps(from: number): void {
+    const [first, ...others] = this.undoStack.slice(from);
+    if (!first || others.length === 0) return;
+    const steps = [first, ...others];
+    first.deletions = mergeDeleteSets(steps.map(({ deletions }) => deletions));
+    first.insertions = mergeDeleteSets(steps.map(({ insertions }) => insertions));
+    this.undoStack.splice(from + 1);
+  }
 
   /** Makes one step of the last one here and the last one of another text. */
   join(other: JoinedUndoManager): void {

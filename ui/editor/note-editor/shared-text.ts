@@ -82,6 +82,14 @@ function undoManagerOf({ state }: EditorView): JoinedUndoManager | undefined {
   return (findOwner ? findOwner()?.state : state)?.facet(undoManagers)[0];
 }
 
+/** Lets one undo take back all that `work` does in a note, also through the editors within its text. */
+export function asOneUndoStep(view: EditorView, work: () => void): void {
+  const undoManager = undoManagerOf(view);
+  const steps = undoManager?.undoStack.length ?? 0;
+  work();
+  undoManager?.joinSteps(steps);
+}
+
 /** Lets one undo in either note take back what was just done in both. */
 export function joinLastUndoSteps(one: EditorView, other: EditorView): void {
   const [first, second] = [one, other].map(undoManagerOf);

@@ -1,4 +1,5 @@
 import type { NoteEditorEntries } from "../../note-editor/contracts";
+import { draggedWords } from "../../note-editor/dragged-words";
 import { slashMenu } from "../../note-editor/slash-menu/slash-menu";
 import { tables } from "../../note-editor/tables/tables";
 import { imageEmbeds } from "../images/image-embeds";
@@ -9,7 +10,7 @@ import { editorPropertyRow } from "../state-values";
 
 // Clicks, paste and drop, images, tables, the slash menu and column regions.
 
-export const kitEntries: KitEntries = { linkAliasButton };
+export const kitEntries: KitEntries = { draggedWords, linkAliasButton };
 
 export const noteEntries: NoteEditorEntries = {
   slashMenu,

@@ -336,3 +336,27 @@ it("writes a cell whose note closes while it is edited", async () => {
   destroy();
   expect(ytext.toString()).toBe(TABLE.replace("1  ", "1x "));
 });
+
+it("moves a word that is dragged from a cell into the text, and takes that back in one step", async () => {
+  const { EditorView, runScopeHandlers } = await import("@codemirror/view");
+  const ytext = new Y.Doc().getText();
+  ytext.insert(0, `text \n\n${TABLE.replace("1  ", "one two")}`);
+  const { getContent, getView, click } = open("", { ytext });
+  const before = getContent();
+  click(2);
+  const cell = EditorView.findFromDOM(document.querySelector<HTMLElement>(".cm-table-cell-editor .cm-content")!)!;
+  cell.dispatch({ selection: { anchor: 0, head: 3 } });
+  const view = getView();
+  vi.spyOn(view, "posAtCoords").mockReturnValue(5);
+  const dataTransfer = { files: [], types: ["text/plain"], getData: () => "one", setData: () => {} };
+  for (const [type, target] of [
+    ["dragstart", cell],
+    ["drop", view],
+  ] as const) {
+    const event = Object.assign(new Event(type, { bubbles: true, cancelable: true }), { dataTransfer });
+    target.contentDOM.dispatchEvent(event);
+  }
+  expect(getContent()).toMatch(/^text one\n[\s\S]*\| two +\| 2 /);
+  runScopeHandlers(view, new KeyboardEvent("keydown", { key: "z", ctrlKey: true }), "editor");
+  expect(getContent()).toBe(before);
+});
