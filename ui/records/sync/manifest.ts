@@ -72,6 +72,8 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly leftover?: { readonly revId: string; readonly contentHash: string };
   /** Changed while a share carried its folder. */
   readonly changedWhileShared?: true;
+  /** Changed here while nobody here could write to the others. What they have comes back, and this goes to nobody. */
+  readonly isOwn?: true;
 }
 
 /** Records that change together, or not at all. Null removes. */

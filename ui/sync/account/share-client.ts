@@ -36,7 +36,7 @@ export interface MemberId {
 }
 
 /** How somebody is in a share, with its key as only they can open it. */
-export interface OwnShareWrapping extends Pick<ShareMember, "shareSpaceId" | "membershipState" | "role"> {
+export interface OwnShareWrapping extends Pick<ShareMember, "shareSpaceId" | "membershipState" | "role" | "joinedAt"> {
   readonly keyState: ShareKeyState;
   readonly wrapping: ShareKeyEnvelope;
 }
@@ -101,8 +101,9 @@ export class ShareApiClient {
   async getCallerShareWrapping(token: string, shareSpaceId: string): Promise<OwnShareWrapping> {
     const answer = await sendCall(this.http, "getCallerShareWrapping", { token, ids: { shareSpaceId } });
     const { shareSpace, member, wrapping } = answer;
-    const { membershipState, role } = member;
-    return { shareSpaceId: shareSpace.shareSpaceId, membershipState, role, keyState: shareSpace.keyState, wrapping };
+    const { membershipState, role, joinedAt } = member;
+    const { shareSpaceId: id, keyState } = shareSpace;
+    return { shareSpaceId: id, membershipState, role, joinedAt, keyState, wrapping };
   }
 
   getShareMemberKey(token: string, shareSpaceId: string, userId: string): Promise<PublicKeyAnswer> {

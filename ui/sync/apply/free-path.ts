@@ -12,11 +12,9 @@ export function freePathBeside(
   path: string,
   isPromised: (path: string) => boolean = () => false,
 ): string {
-  const { subdir, filename } = splitPath(path);
-  const [, stem = filename, ending = ""] = ENDING.exec(filename) ?? [];
   const taken = [...manifest.entries()].flatMap((entry) => (entry.path === null ? [] : [foldCase(entry.path)]));
   for (let number = 2; ; number += 1) {
-    const free = joinPath(subdir, `${stem}-${number}${ending}`);
+    const free = numberedPath(path, number);
     const folded = foldCase(free);
     const isTaken =
       manifest.at(free) !== undefined ||
@@ -25,6 +23,13 @@ export function freePathBeside(
       taken.some((other) => other === folded || other.startsWith(`${folded}/`));
     if (!isTaken && !isPromised(free)) return free;
   }
+}
+
+/** The path for the file of this number that wants it. The first has it as it is. */
+export function numberedPath(path: string, number: number): string {
+  const { subdir, filename } = splitPath(path);
+  const [, stem = filename, ending = ""] = ENDING.exec(filename) ?? [];
+  return number === 1 ? path : joinPath(subdir, `${stem}-${number}${ending}`);
 }
 
 /** The path with its folders as they are spelled here: a storage that folds letter case can't have a second one. */

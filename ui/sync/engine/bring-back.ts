@@ -4,12 +4,19 @@ import { Lanes } from "./lanes";
 import { LineLostError } from "./questions";
 
 /** Forgets that files were here, and fetches them anew. Those for which the line is too short come with the next one. */
-export async function bringBack(engine: EngineInternals): Promise<void> {
-  const { manifest, worklist, missing, remote, options } = engine;
-  const files = [...worklist.gone].filter((file) => !manifest.outgoing(file));
-  const places = files.map((file) => [manifest.get(file)!.serverPath!, file] as const);
+export async function bringBack(
+  engine: EngineInternals,
+  wanted: Iterable<string> = engine.worklist.gone,
+): Promise<void> {
+  const { manifest, missing, remote, options } = engine;
+  const files = [...wanted].filter((file) => !manifest.outgoing(file));
+  const places = files.flatMap((file) => {
+    const { serverPath = null } = manifest.get(file) ?? {};
+    return serverPath === null ? [] : [[serverPath, file] as const];
+  });
   await manifest.write({ files: new Map(files.map((file) => [file, null])) });
   for (const file of files) missing.delete(file);
+  if (places.length === 0) return;
   // A share's next line begins after them, unless it is told that something is missing.
   if (remote.fetchUnknown) return remote.fetchUnknown();
   const lanes = new Lanes(MAX_IN_FLIGHT);

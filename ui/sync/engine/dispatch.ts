@@ -7,6 +7,7 @@ import { nextHandover } from "./handover";
 import type { EngineInternals } from "./internals";
 import { compareLeftovers, settleLeftovers } from "./leftovers";
 import { OutgoingPlanner, type OutgoingStep } from "./outgoing";
+import { nextOwnChange } from "./own-changes";
 import { type Put, putOf, refuseUnread, type SealedPut, sealDeletion, sealMove, sealPut } from "./seal";
 import { stepAside } from "./step-aside";
 import type { Work } from "./work";
@@ -19,11 +20,13 @@ const BYTES_AT_ONCE = 8 * 1024 * 1024;
 
 /** What brings the next change of this device on its way. */
 export function nextOutgoing(engine: EngineInternals): Work | null {
+  const { forNobody } = engine;
+  if (forNobody.holds) return engine.longFiles.unseen > 0 ? null : () => forNobody.end();
   const { manifest, worklist, incoming, resting, longFiles, olderCopy } = engine;
   const waiting = [...manifest.outbox()].filter((entry) => !isRefusedForGood(entry));
   const isFull = waiting.length >= MAX_SEALED;
   if (isFull && waiting.filter(({ blockedReason }) => !blockedReason).length >= MAX_SEALED) return null;
-  const first = nextSecondPlace(engine) ?? nextHandover(engine);
+  const first = nextOwnChange(engine) ?? nextSecondPlace(engine) ?? nextHandover(engine);
   if (first) return first;
   const planner = new OutgoingPlanner(engine);
   const puts = new Map<string, Put>();

@@ -28,6 +28,7 @@ import { bringBack } from "./bring-back";
 import { DeletionQuestion } from "./deletion-question";
 import { mayDelete } from "./dispatch";
 import { Downloads } from "./downloads";
+import { ForNobody } from "./for-nobody";
 import { filesHandedOver, isElsewhere } from "./handover";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import { inspectConflict } from "./inspect";
@@ -514,6 +515,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await settleApplying(engine);
         await engine.outbox.unblock("storage-full");
         await engine.olderCopy.load();
+        await engine.forNobody.load();
         await engine.worklist.fill();
         await engine.ignoreRules.load(engine.vault.fs);
         engine.handedOver = await filesHandedOver(engine);
@@ -599,6 +601,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         ...{ ...options, manifest, addressing: remote.addressing },
         do: (work) => this.loop.do(work),
       }),
+      forNobody: new ForNobody(state, vaultId, remote),
       longFiles: new LongFiles({
         ...options,
         remote,

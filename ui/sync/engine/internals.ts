@@ -12,6 +12,7 @@ import type { StoredManifest } from "../safety/manifest-store";
 import type { UnfinishedReports } from "../safety/unfinished-reports";
 import type { DeletionQuestion } from "./deletion-question";
 import type { Downloads } from "./downloads";
+import type { ForNobody } from "./for-nobody";
 import type { IncomingQueue } from "./incoming-queue";
 import type { LongFiles } from "./long-files";
 import type { OlderCopy } from "./older-copy";
@@ -47,6 +48,11 @@ export interface EngineOptions {
   /** Where this device synced the same files before, if that was elsewhere. */
   readonly before?: SyncedBefore;
   readonly isPersonal?: RemoteApplyContext["isPersonal"];
+  /**
+   * Puts a file where it goes to nobody. False if it isn't there as this device thought. Only folders that others share
+   * need it.
+   */
+  takeOut?(path: string): Promise<boolean>;
   /** Replaces the secure random source. */
   readonly randomBytes?: (count: number) => Uint8Array;
 }
@@ -71,6 +77,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly longFiles: LongFiles;
   readonly deletions: DeletionQuestion;
   readonly olderCopy: OlderCopy;
+  readonly forNobody: ForNobody;
   readonly setAside: SetAside;
   /** Why files may not leave as they are, by their numbers. They are tried again now and then. */
   readonly withheld: Map<string, ShareRefusal>;

@@ -259,7 +259,7 @@ class Observation {
   }
 
   private found(entry: ManifestEntry, path: string, { contentHash, size, mtime, noteId, readAt }: Sight): void {
-    const { missing, now, resting, worklist } = this.engine;
+    const { forNobody, missing, now, resting, worklist } = this.engine;
     missing.delete(entry.file);
     if (entry.contentHash !== contentHash) {
       // What kept it from leaving may be gone with that.
@@ -267,16 +267,19 @@ class Observation {
       // A note that was private until now may have the name that the others gave it.
       if (entry.staysAt != null) worklist.renamable.add(entry.file);
     }
-    const isSame = entry.path === path && entry.contentHash === contentHash && entry.mtime === mtime;
-    if (isSame && entry.lastSeenAt - mtime > COARSE_TIME_MS) return;
+    const isSame = entry.path === path && entry.contentHash === contentHash;
+    // Something in it may be older that isn't for others.
+    const isOwn = isSame && !isDirty(entry) ? false : forNobody.holds || (entry.isOwn === true && isDirty(entry));
+    const isKnown = isSame && entry.mtime === mtime && entry.lastSeenAt - mtime > COARSE_TIME_MS;
+    if (isKnown && isOwn === (entry.isOwn === true)) return;
     // Somebody has given it the server's place after all.
     const staysAt = path === entry.serverPath ? undefined : entry.staysAt;
     const seen = { path, staysAt, contentHash, size, mtime, noteId, lastSeenAt: readAt ?? now() };
-    this.files.set(entry.file, { ...entry, ...seen });
+    this.files.set(entry.file, { ...entry, ...seen, isOwn: isOwn || undefined });
   }
 
   private async lose(entry: ManifestEntry, path: string): Promise<void> {
-    const { missing, now, lookLater, longFiles, resting } = this.engine;
+    const { forNobody, missing, now, lookLater, longFiles, resting } = this.engine;
     const since = missing.get(entry.file);
     const isReplaced = this.sights.get(path) !== null;
     // At the second look, since that goes through the whole folder: most files are only moved or written anew.
@@ -290,11 +293,16 @@ class Observation {
       return;
     }
     const mayTurnUp = longFiles.mayBeReading(entry);
-    if (since === undefined) missing.set(entry.file, now());
+    if (since === undefined) {
+      missing.set(entry.file, now());
+      // By the time that it counts as deleted, this device may send again.
+      if (forNobody.holds && !entry.isOwn) this.files.set(entry.file, { ...entry, isOwn: true });
+    }
     if (since === undefined || mayTurnUp) lookLater([path], MOVE_WINDOW_MS);
     const isGone = since !== undefined && now() - since >= MOVE_WINDOW_MS && !mayTurnUp;
     if (isGone) missing.delete(entry.file);
-    if (isGone || isReplaced) this.files.set(entry.file, this.withoutPlace(entry, isGone));
+    if (isGone || isReplaced)
+      this.files.set(entry.file, this.withoutPlace(this.files.get(entry.file) ?? entry, isGone));
   }
 
   /**

@@ -36,6 +36,7 @@ export class OutgoingPlanner {
     const { engine } = this;
     const { file, path, serverPath, serverRevId } = entry;
     if (engine.manifest.outgoing(file) || engine.missing.has(file) || engine.handedOver.has(file)) return WAIT;
+    if (engine.worklist.own.has(file)) return WAIT;
     // What was left to a share at its old place, the server tells once more.
     const leftTo = isTakenOut(engine, entry) ? "moved-to-share" : null;
     if (entry.conflict || this.isBusy(serverPath, file, leftTo) || this.mayBeComing(entry)) return WAIT;

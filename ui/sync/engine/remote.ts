@@ -74,6 +74,8 @@ export interface SyncRemote extends OutboxWire {
   readonly addressing: ServerAddressing;
   /** Whether nothing of this device is wanted there. */
   readonly isReadOnly: boolean;
+  /** Whether what changes here now is for nobody else, also once this device may send again. */
+  readonly isForNobody: boolean;
   /** Why no file of such a name travels there; null for one that does. */
   refusalOf(path: string): SuppressionReason | null;
   /** Whether a file that moved to a shared folder may go from there: the share has whatever lies here. */

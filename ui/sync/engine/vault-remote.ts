@@ -58,6 +58,7 @@ const MAX_UPDATES = 32;
 export class VaultRemote extends VaultWire implements SyncRemote {
   readonly addressing = "by-path";
   readonly isReadOnly: boolean = false;
+  readonly isForNobody = false;
   private readonly questions: Questions;
   private readonly lineages: Lineages;
   private takesUpdates = false;

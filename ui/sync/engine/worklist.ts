@@ -25,6 +25,8 @@ export class Worklist {
   readonly absent = new Set<string>();
   /** Deleted elsewhere, and here from an older copy of the folder. Somebody is to say whether they stay. */
   readonly leftovers = new Set<string>();
+  /** Those of the dirty that are never to leave. */
+  readonly own = new Set<string>();
   private readonly odd = new Set<string>();
   /** Where each file lies here, to tell which names become free. */
   private readonly places = new Map<string, string>();
@@ -51,6 +53,7 @@ export class Worklist {
       this.renamable,
       this.absent,
       this.leftovers,
+      this.own,
       this.odd,
       this.claims,
       this.places,
@@ -98,7 +101,7 @@ export class Worklist {
     else this.dirty.delete(file);
     if (this.dirty.has(file) && entry?.applying) this.arriving.add(file);
     else this.arriving.delete(file);
-    if (this.dirty.has(file) && entry?.path === null && entry.staysAt !== null) this.gone.add(file);
+    if (this.dirty.has(file) && entry?.path === null && entry.staysAt !== null && !entry.isOwn) this.gone.add(file);
     else this.gone.delete(file);
     const { conflict = null, contentHash = null } = entry ?? {};
     if (conflict && contentHash === (conflict.remote?.contentHash ?? null)) this.agreed.add(file);
@@ -112,6 +115,8 @@ export class Worklist {
     else this.absent.delete(file);
     if (entry && isLeftover(entry)) this.leftovers.add(file);
     else this.leftovers.delete(file);
+    if (this.dirty.has(file) && entry?.isOwn) this.own.add(file);
+    else this.own.delete(file);
     // One that is only about to be written isn't there yet.
     const place = entry?.contentHash == null ? null : entry.path;
     const before = this.places.get(file);

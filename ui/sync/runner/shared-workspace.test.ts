@@ -162,6 +162,37 @@ it.each([
   expect(anna.connect().files).toEqual(files);
 });
 
+it("lets nothing go by itself that somebody did with their copy before they were let in again", async () => {
+  const { core, anna, bert, fs, controller, write, keys, sealRoot, binding } = await openWorkspace();
+  await write("a.md", "one");
+  await write("b.md", "two");
+  await controller.startSharedWorkspace("Anna's plans");
+  await expect.poll(() => Object.keys(fs.texts())).toContain("Plans/b.md");
+  core.shares.removeMember(anna.userId, SHARE, bert.userId);
+  await expect.poll(() => controller.workspaceStatus()).toMatchObject({ state: "revoked" });
+  await fs.delete("Plans/a.md");
+  fs.put("Plans/b.md", "two, and what I think of Anna");
+  const generation = anna.beginRotation();
+  await keys.put(generation, new Uint8Array(32).fill(6));
+  await write("a.md", "one", generation);
+  await write("b.md", "two", generation);
+  anna.completeRotation(generation, await sealRoot(generation));
+  const { files } = anna.connect({ keyGeneration: generation });
+
+  core.fate.now += 1000;
+  anna.letIn(bert, "editor");
+  await controller.start();
+  await expect.poll(() => controller.workspaceStatus()).toMatchObject({ state: "stale-generation" });
+  const control = core.shares.control(bert.userId, SHARE);
+  const metadata = await buildSharedWorkspaceMetadata(control, keys, await readSharedWorkspaceMetadata(fs));
+  const { keyGeneration, controlGeneration: controlManifestGeneration } = metadata;
+  const next = { ...binding, keyGeneration, controlManifestGeneration };
+  await controller.advanceSharedWorkspace({ binding: next, metadata });
+  await expect.poll(() => fs.texts(), { timeout: 10_000 }).toMatchObject({ "Plans/a.md": "one", "Plans/b.md": "two" });
+  expect(fs.texts()["Plans (not shared)/b.md"]).toBe("two, and what I think of Anna");
+  expect(anna.connect({ keyGeneration: generation }).files).toEqual(files);
+});
+
 it("goes on under a share's next key with what was written meanwhile", async () => {
   const { core, anna, bert, fs, controller, write, keys, sealRoot, binding } = await openWorkspace();
   await write("a.md", "one\n\ntwo\n");

@@ -9,6 +9,7 @@ import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
 import type { SharedWorkspaceState } from "../../records/sync/sync-handle";
 import type { ShareApiClient } from "../account/share-client";
 import { ShareGenerationKeyStore } from "../share/generation-keys";
+import { followMembership } from "../share/membership-times";
 import {
   buildSharedWorkspaceMetadata,
   readSharedWorkspaceMetadata,
@@ -55,7 +56,7 @@ export async function authorizeSharedWorkspace(
       : blocked("authorization-error");
   }
   if (typeof answer === "string") return blocked(answer);
-  const { control, role } = answer;
+  const { control, role, joinedAt } = answer;
   if (control.shareSpaceId !== binding.shareSpaceId) return blocked("wrong-share-space");
   if (control.originVaultId !== binding.originVaultId) return blocked("wrong-origin-vault");
   if (control.callerRole !== role) return blocked("revoked");
@@ -70,6 +71,7 @@ export async function authorizeSharedWorkspace(
     const localStateId = (await isFolderGone(fs, previous)) ? await createLocalStateId(state) : binding.localStateId;
     const confirmed = { role, controlManifestGeneration: control.controlGeneration, accountUserId: user };
     const next = { ...binding, ...confirmed, localStateId };
+    await followMembership(state, next, metadata, joinedAt);
     await saveSharedWorkspaceMetadata(fs, metadata);
     await saveSyncBinding(fs, next);
     // Last: should this be cut short, a folder that is gone still has to be seen to be.
@@ -99,7 +101,11 @@ export function isSaidByServer(result: WorkspaceAuthorization): boolean {
     : result.state === "rotation-pending" || result.state === "stale-generation";
 }
 
-type Membership = { readonly control: ShareWorkspaceControl; readonly role: SharedWorkspaceBinding["role"] };
+interface Membership {
+  readonly control: ShareWorkspaceControl;
+  readonly role: SharedWorkspaceBinding["role"];
+  readonly joinedAt: number;
+}
 
 async function askServer(
   { session, shares }: WorkspaceAuthorizationPorts,
@@ -107,9 +113,9 @@ async function askServer(
 ): Promise<Membership | "revoked" | "unreachable"> {
   try {
     return await session.withSession(async (token) => {
-      const { role, membershipState } = await shares.getCallerShareWrapping(token, shareSpaceId);
+      const { role, membershipState, joinedAt } = await shares.getCallerShareWrapping(token, shareSpaceId);
       const control = await shares.getShareWorkspaceControl(token, shareSpaceId);
-      return membershipState === "active" ? { control, role } : "revoked";
+      return membershipState === "active" ? { control, role, joinedAt } : "revoked";
     });
   } catch (error) {
     const isOver = ["AccountGoneError", "AccountNotFoundError", "AccountForbiddenError"].some((name) =>

@@ -1,4 +1,6 @@
 import { SYNC_BINDING_PATH } from "../../records/sync/binding-path";
+import { carryShareStateToGeneration } from "../share/carry-state";
+import { forgetMembership } from "../share/membership-times";
 import { RecipientSharingError } from "../share/recipient-sharing-error";
 import {
   buildSharedWorkspaceMetadata,
@@ -38,6 +40,10 @@ export async function establishWorkspaceFolder(
   });
   const made: string[] = [];
   try {
+    if (old) {
+      await forgetMembership(state, localStateId);
+      if (old.keyGeneration !== binding.keyGeneration) await carryShareStateToGeneration(state, old, metadata);
+    }
     for (const { localMountPath, state } of metadata.roots) {
       if (state !== "active" || (await fs.stat(localMountPath))) continue;
       made.push(localMountPath);

@@ -108,6 +108,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   keptApart: optional(isTrue),
   leftover: optional(exactly<NonNullable<ManifestEntry["leftover"]>>({ revId: isPath, contentHash: isSha256 })),
   changedWhileShared: optional(isTrue),
+  isOwn: optional(isTrue),
 });
 
 export const isServerHead = holding<ServerHead>({ path: isPath, revId: isPath, file: orNull(isPath) });

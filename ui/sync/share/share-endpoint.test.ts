@@ -760,6 +760,37 @@ it("sends what a member wrote who could only read for a while, as soon as they m
   await expect.poll(() => mine.files).toEqual({ "a.md": "two" });
 });
 
+it("publishes nothing that a reader changed or deleted, also once they may write", async () => {
+  const { anna, bert, mine, his } = await openFolder({
+    "Projects/a.md": "one",
+    "Projects/b.md": "two",
+    "Projects/c.md": "three",
+  });
+  const shared = { "a.md": "one", "b.md": "two", "c.md": "three" };
+  await expect.poll(() => his.files).toEqual(shared);
+  const { shares } = anna.core;
+  shares.setRole(anna.userId, SHARE, bert.userId, "viewer");
+  await expect.poll(() => his.endpoint.isReadOnly).toBe(true);
+  his.put("a.md", "one, for my eyes only");
+  his.put("In/mine.md", "dear diary");
+  await his.fs.delete("Work/Anna's/b.md");
+  await his.fs.rename("Work/Anna's/c.md", "Work/Anna's/d.md");
+  his.endpoint.look(["Work/Anna's"]);
+  await his.endpoint.settled();
+  shares.setRole(anna.userId, SHARE, bert.userId, "editor");
+  await expect.poll(() => his.endpoint.isReadOnly).toBe(false);
+  await expect.poll(() => his.files, { timeout: 10_000 }).toEqual(shared);
+  expect(mine.files).toEqual(shared);
+  expect(his.fs.texts()).toMatchObject({
+    "Work/Anna's (not shared)/a.md": "one, for my eyes only",
+    "Work/Anna's (not shared)/In/mine.md": "dear diary",
+  });
+
+  // From now on they write for everybody.
+  his.put("a.md", "one more");
+  await expect.poll(() => mine.files["a.md"]).toBe("one more");
+});
+
 it("says nothing of files whose folder isn't there", async () => {
   const fs = new MemoryVaultFs({ "Projects/a.md": "one" });
   const { fs: inside } = new MountedVault(new PlainVault(fs), () => "Projects");

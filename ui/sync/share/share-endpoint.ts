@@ -51,6 +51,7 @@ import { type PresentFile, SharePresence } from "./share-presence";
 import { NUMBERS_IN_ROW, ShareQuestions } from "./share-questions";
 import { type CarriedFile, type SeenRevision, ShareRemote, type ShareRemoteOptions } from "./share-remote";
 import { ShareTrash } from "./share-trash";
+import { takeOut } from "./take-out";
 
 /** A shared folder as it lies in this vault. */
 export interface MountedRoot {
@@ -83,6 +84,8 @@ export interface ShareEndpointOptions
   admit(path: string, bytes: Uint8Array): Promise<void>;
   /** Whether a file of the others that lies beside a note, such as a canvas, may come into the vault. */
   takesIn(path: string, bytes: Uint8Array): Promise<boolean>;
+  /** A file of the folder isn't for the others, and lies beside the folder from now on. */
+  onTakenOut?(from: string, to: string): void;
   /** Another member begins to write in a file, or no longer does. */
   onPresence?(): void;
   /** How things stand with the key, and what this member may do. */
@@ -537,6 +540,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       ...options,
       rootScopeId,
       isReadOnly: () => this.isReadOnly,
+      isForNobody: () => this.role === "viewer",
       admit: async ({ file, path, bytes }: ContentOfFile) => {
         if (ofVault.before?.isIgnored(path)) throw new WithheldError("kept-here");
         const noteId = noteIdIn(path, bytes);
@@ -554,8 +558,20 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       fetchAll: () => this.fetchAll(),
     };
     const remotes: ShareRemote[] = [];
+    const isOwnVault = options.role === "owner";
+    const takeOutOfFolder = async (path: string) => {
+      const place = await takeOut({ vault: options.vault, folder: vault, path, isOwnVault });
+      if (place !== null) options.onTakenOut?.(vault.outside(path), place);
+      return place !== null;
+    };
     const engine: FileSyncEngine = new FileSyncEngine(
-      { ...options, ...ofVault, vaultId: `${options.stateScope}:${rootScopeId}`, vault },
+      {
+        ...options,
+        ...ofVault,
+        vaultId: `${options.stateScope}:${rootScopeId}`,
+        vault,
+        takeOut: takeOutOfFolder,
+      },
       (manifest) => {
         remotes.push(new ShareRemote(ports, manifest));
         return remotes[0]!;

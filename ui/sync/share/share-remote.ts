@@ -73,6 +73,7 @@ export interface ShareRemoteOptions {
   /** Replaces the server's limit, above which sealed content goes beside the line. */
   readonly maxInlineContentLength?: number;
   isReadOnly(): boolean;
+  isForNobody(): boolean;
   /** Fails with a `WithheldError` for content that may not leave this device. */
   admit(content: ContentOfFile): Promise<void>;
   /** Whether a file of the others that lies beside a note may come in. */
@@ -132,6 +133,10 @@ export class ShareRemote implements SyncRemote {
 
   get isReadOnly(): boolean {
     return this.options.isReadOnly();
+  }
+
+  get isForNobody(): boolean {
+    return this.options.isForNobody();
   }
 
   refusalOf(path: string): SuppressionReason | null {

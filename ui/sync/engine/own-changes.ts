@@ -1,0 +1,40 @@
+import type { ManifestEntry } from "../../records/sync/manifest";
+import { bringBack } from "./bring-back";
+import type { EngineInternals } from "./internals";
+import { moveHere } from "./step-aside";
+import type { Work } from "./work";
+
+/** Sees to the files that were changed here for nobody else: what the others have comes back in their place. */
+export function nextOwnChange(engine: EngineInternals): Work | null {
+  const { worklist, manifest, missing, resting, incoming } = engine;
+  if (worklist.own.size === 0) return null;
+  const files = [...worklist.own].filter((file) => {
+    const { path, serverPath } = manifest.get(file)!;
+    const isComing = incoming.concerns(path, file) || incoming.concerns(serverPath, file);
+    return !isComing && !missing.has(file) && !resting.has(file) && !manifest.outgoing(file);
+  });
+  return files.length === 0 ? null : () => giveBack(engine, files);
+}
+
+async function giveBack(engine: EngineInternals, files: readonly string[]): Promise<void> {
+  const wanted: string[] = [];
+  for (const file of files) {
+    const entry = engine.manifest.get(file);
+    if (entry && (await engine.guard(file, () => isOut(engine, entry)))) wanted.push(file);
+  }
+  if (wanted.length > 0) await bringBack(engine, wanted);
+}
+
+/** Whether nothing is in the way of what the others have: this device's own version lies elsewhere by then. */
+async function isOut(engine: EngineInternals, entry: ManifestEntry): Promise<boolean> {
+  const { path, serverPath, serverRevId, contentHash, baseHash } = entry;
+  if (path === null) return true;
+  const isOnlyMoved = serverRevId !== null && serverPath !== null && contentHash === baseHash;
+  if (isOnlyMoved && (await moveHere(engine, path, serverPath))) {
+    engine.lookNow([path, serverPath]);
+    return false;
+  }
+  if (await engine.options.takeOut!(path)) return true;
+  engine.lookNow([path]);
+  return false;
+}
