@@ -33,6 +33,12 @@ const PRIVATE_WEIGHTS: typeof WEIGHTS = [
   ["jot", 14],
 ];
 
+/** Besides, where some members may only read for a while. */
+const READER_WEIGHTS: typeof WEIGHTS = [
+  ["bar", 8],
+  ["admit", 6],
+];
+
 export interface ModelCase {
   readonly setup: RunSetup;
   readonly steps: readonly Step[];
@@ -43,14 +49,21 @@ export interface Failure extends ModelCase {
   readonly result: RunResult;
 }
 
+/** What people do besides writing together. */
+export interface Habits {
+  readonly hasPrivateNotes?: boolean;
+  readonly hasReaders?: boolean;
+}
+
 /** What happens in the run of a seed. */
-export function drawCase(seed: number, length: number, hasPrivateNotes = false): ModelCase {
+export function drawCase(seed: number, length: number, { hasPrivateNotes, hasReaders }: Habits = {}): ModelCase {
   const random = createRandom(seed);
   const below = (limit: number) => Math.floor(random() * limit);
   const devices = 2 + below(2);
   const some = (share: number) => Array.from({ length: devices }, (_, index) => index).filter(() => random() < share);
-  const setup = { devices, folding: some(0.2), late: some(0.2) };
-  const weights = hasPrivateNotes ? [...WEIGHTS, ...PRIVATE_WEIGHTS] : WEIGHTS;
+  // What a reader tidies out may make room for a file of which only the server has room for both.
+  const setup = { devices, folding: some(hasReaders ? 0 : 0.2), late: some(0.2) };
+  const weights = [...WEIGHTS, ...(hasPrivateNotes ? PRIVATE_WEIGHTS : []), ...(hasReaders ? READER_WEIGHTS : [])];
   const actions = weights.flatMap(([action, weight]) => Array.from({ length: weight }, () => action));
   const steps = Array.from({ length }, (): Step => [below(devices), actions[below(actions.length)]!, below(2 ** 31)]);
   // Drawn last, so that everything else stays as it was.
@@ -61,9 +74,9 @@ export async function playSeed(
   sync: ModelSync,
   seed: number,
   length: number,
-  hasPrivateNotes = false,
+  habits: Habits = {},
 ): Promise<Failure | null> {
-  const { setup, steps } = drawCase(seed, length, hasPrivateNotes);
+  const { setup, steps } = drawCase(seed, length, habits);
   const result = await play(sync, setup, steps);
   return result.problem === null ? null : { seed, setup, steps, result };
 }

@@ -1,4 +1,5 @@
 import { ROOT } from "../../server/test-shares";
+import type { ShareRole } from "../../shared/account/share-records";
 import type { ShareRouteState } from "../../ui/records/sync/share-routes";
 import { createVaultEngine, type FileSyncEngine } from "../../ui/sync/engine/file-sync-engine";
 import type { EngineOptions } from "../../ui/sync/engine/internals";
@@ -23,6 +24,8 @@ interface SharePorts
     Pick<ShareEndpointOptions, "livesElsewhere"> {
   /** The shared folder. */
   readonly folder?: string;
+  readonly role?: ShareRole;
+  onStatus?(status: { readonly role: ShareRole }): void;
   /** Once that is known. */
   readonly ready?: () => Promise<void>;
 }
@@ -72,13 +75,13 @@ export class ModelShareEngine implements ModelEngine {
     const codec = await createShareFileCodec(SHARE_KEY, { randomBytes: ports.randomBytes });
     this.endpoint = new ShareEndpoint({
       ...ports,
-      ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration: 1, stateScope: "share", role: "editor" },
+      ...{ handwriting, codec, shareSpaceId: SHARE, keyGeneration: 1, stateScope: "share" },
+      role: ports.role ?? "editor",
       roots: [{ rootScopeId: ROOT, folder: () => ports.folder ?? "" }],
       admit: async (path, bytes) => {
         const admission = path.endsWith(".md") ? checkNoteAdmission(bytes) : { ok: true as const };
         if (!admission.ok) throw new WithheldError(admission.code);
       },
-      reconnect() {},
       takesIn: async () => true,
       refusalOfContent: () => null,
       maxInlineContentLength: MAX_INLINE_CONTENT_LENGTH,
@@ -91,6 +94,26 @@ export class ModelShareEngine implements ModelEngine {
 export const shareSync: ModelSync = {
   createServer: () => new ShareServer(["anna", "bert", "cleo"]),
   createEngine: (ports) => new ModelShareEngine(ports),
+};
+
+/** What each member may do, as their device was told last. */
+const roles = new Map<string, ShareRole>();
+
+/** The same, where some may only read for a while. */
+export const readersSync: ModelSync = {
+  createServer: () => {
+    roles.clear();
+    return new ShareServer(["anna", "bert", "cleo"]);
+  },
+  createEngine(ports) {
+    const role = roles.get(ports.deviceId) ?? "editor";
+    const engine = new ModelShareEngine({
+      ...ports,
+      role,
+      onStatus: (status) => void roles.set(ports.deviceId, status.role),
+    });
+    return Object.defineProperty(engine, "isReader", { get: () => roles.get(ports.deviceId) === "viewer" });
+  },
 };
 
 /** What each device of the owner has in its vault about the share. It reads that when it starts. */

@@ -65,6 +65,7 @@ export class ModelDevice {
   private hadFault = false;
   private faultIn = Number.POSITIVE_INFINITY;
   private trouble: StorageTrouble | null = null;
+  private wasReader = false;
 
   constructor(readonly options: DeviceOptions) {
     const { foldsCase, scheduler } = options;
@@ -96,6 +97,11 @@ export class ModelDevice {
     return !this.process || this.hadFault;
   }
 
+  /** Whether whoever works there may only read, and knows it. */
+  get isReader(): boolean {
+    return this.process?.engine.isReader ?? this.wasReader;
+  }
+
   get isConnected(): boolean {
     return this.line !== null;
   }
@@ -124,6 +130,11 @@ export class ModelDevice {
       vault: application ?? new PlainVault(fs),
       state: withSteps(this.state, step, () => scheduler.turnOf(life)),
       send: async (message) => this.line?.send(message),
+      reconnect: () => {
+        if (!this.line) return;
+        this.disconnect();
+        scheduler.add(life, () => this.connect());
+      },
       transfer: {
         upload: (address, bytes) => this.transfer(life, () => server.takeBlob(address, bytes)),
         download: (address) => this.transfer(life, () => server.giveBlob(address)),
@@ -143,6 +154,7 @@ export class ModelDevice {
   /** The application ends in the middle of whatever it does. */
   kill(): void {
     this.disconnect();
+    this.wasReader = this.isReader;
     if (this.process) this.process.life.isOver = true;
     this.process = null;
   }

@@ -17,6 +17,8 @@ export interface EnginePorts {
     download(address: string): Promise<Uint8Array>;
   };
   send(message: object | Uint8Array): Promise<void>;
+  /** Begins the line anew, if there is one. */
+  reconnect(): void;
   now(): number;
   setTimer(work: () => void, ms: number): unknown;
   clearTimer(timer: unknown): void;
@@ -37,6 +39,8 @@ export interface ModelEngine {
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
   /** The person shares the vault from now on. */
   beginSharing?(): void;
+  /** Whether nothing that is changed here may ever leave, as the person was told last. */
+  readonly isReader?: boolean;
   setConnected(isConnected: boolean): void;
   handleServerMessage(frame: ServerFrame): void | Promise<void>;
 }
@@ -50,6 +54,8 @@ export interface ModelServer {
   readonly credential: string;
   readonly vaultId: string;
   ownerOf(device: string): string;
+  /** Lets somebody write in a shared folder, or only read. */
+  setReader?(device: string, isReader: boolean): void;
   /** Whether there is room for more than moves and deletions. */
   setFull(isFull: boolean): void;
   takeBlob(address: string, bytes: Uint8Array): Promise<void>;

@@ -1,7 +1,7 @@
 import { parseArgs } from "node:util";
 import { type Failure, kindOf, playSeed, printCase, shrink } from "./campaign";
 import { vaultSync } from "./create-engine";
-import { folderSync, ownerSync, shareSync, stoppingSync } from "./create-share-engine";
+import { folderSync, ownerSync, readersSync, shareSync, stoppingSync } from "./create-share-engine";
 import { play } from "./run";
 
 /** `npm run sync-model -- 1000 --seed 1`: so many runs, each with a seed of its own. */
@@ -20,6 +20,8 @@ export async function main(args: readonly string[]): Promise<number> {
       folder: { type: "boolean", default: false },
       /** And of one that they share no longer some day. */
       stop: { type: "boolean", default: false },
+      /** Of a shared folder in which some may only read for a while. */
+      readers: { type: "boolean", default: false },
       /** People have notes in it that nobody else may see. */
       private: { type: "boolean", default: false },
       /** Tells every frame of the shortest failure. */
@@ -30,9 +32,10 @@ export async function main(args: readonly string[]): Promise<number> {
   });
   const [times, first, length] = [Number(positionals[0] ?? 1000), Number(values.seed), Number(values.steps)];
   const sync = syncFor(values);
+  const habits = { hasPrivateNotes: values.private, hasReaders: values.readers };
   const found = new Map<string, Failure[]>();
   for (let seed = first; seed < first + times; seed += 1) {
-    const failure = await playSeed(sync, seed, length, values.private);
+    const failure = await playSeed(sync, seed, length, habits);
     if (!failure) continue;
     const kind = kindOf(failure.result);
     console.log(`${seed}: ${failure.result.problem?.slice(0, 200)}`);
@@ -54,7 +57,10 @@ export async function main(args: readonly string[]): Promise<number> {
   return failed > 0 ? 1 : 0;
 }
 
-function syncFor({ stop, folder, owner, share }: Readonly<Record<"stop" | "folder" | "owner" | "share", boolean>>) {
+type Mode = "readers" | "stop" | "folder" | "owner" | "share";
+
+function syncFor({ readers, stop, folder, owner, share }: Readonly<Record<Mode, boolean>>) {
+  if (readers) return readersSync;
   if (stop) return stoppingSync;
   return folder ? folderSync : owner ? ownerSync : share ? shareSync : vaultSync;
 }

@@ -40,6 +40,7 @@ export class People {
   }
 
   hasPrivateNotes = false;
+  hadReaders = false;
   /** The ids of notes that their owners published after all, while another of their devices may not know yet. */
   private readonly published = new Set<string>();
   /** Those of which all devices of their owners know that they are private. */
@@ -50,10 +51,61 @@ export class People {
   /** Since all came to rest, somebody has typed. */
   private isTyped = false;
 
+  /** What each device has written since all came to rest. */
+  private readonly news = new Map<ModelDevice, string[]>();
+  /** Some may not know yet that they can only read. */
+  private readonly barred = new Set<ModelDevice>();
+  /** What was written into copies of what others share, with no right to change it there. */
+  private readonly scribbles = new Map<string, ModelDevice>();
+
+  /** Somebody may write no more. What they have just done, the others may get or not. */
+  bar(device: ModelDevice): void {
+    this.hadReaders = true;
+    this.barred.add(device);
+    this.words.loosen(this.news.get(device) ?? []);
+  }
+
+  /** Whoever may only read has other programs all the same. What these do concerns nobody else. */
+  async scribble(device: ModelDevice): Promise<void> {
+    const path = this.pick(visibleFiles(device));
+    const free = this.pick(this.freeNames(device));
+    const chance = this.scheduler.random();
+    if (path && chance < 0.3) {
+      this.tell(device, `tidies out ${path}`);
+      for (const word of wordsIn(device.disk.texts()[path]!)) this.scribbles.delete(word);
+      await device.disk.delete(path);
+      return removeEmptyFolder(device, path);
+    }
+    if (path && free && chance < 0.4) {
+      if (endingOf(path) !== endingOf(free)) return;
+      this.tell(device, `has ${path} at ${free}`);
+      await device.disk.rename(path, free);
+      return removeEmptyFolder(device, path);
+    }
+    const to = chance < 0.6 ? free : path;
+    if (!to) return;
+    const word = this.words.next();
+    this.tell(device, `scribbles ${word} into ${to}`);
+    this.words.keep(word, device.owner);
+    this.scribbles.set(word, device);
+    const text = device.disk.texts()[to] ?? firstText(to, "", chance < 0.5);
+    device.disk.put(to, this.withWord(to, text, word));
+  }
+
+  /** Those that are nowhere on the device any more where they were written. */
+  lostScribbles(): string[] {
+    return [...this.scribbles].flatMap(([word, { disk }]) => {
+      const isThere = Object.values(disk.texts()).some((text) => wordsInFile(text).includes(word));
+      return isThere || this.words.mayBeGone(word) ? [] : [word];
+    });
+  }
+
   /** Everybody knows of all that was done. */
   rested(devices: readonly ModelDevice[]): void {
     this.removedFrom.clear();
     this.moves.clear();
+    this.news.clear();
+    this.barred.clear();
     this.isTyped = false;
     this.hidden.clear();
     for (const { disk, owner } of devices) {
@@ -81,7 +133,7 @@ export class People {
       this.tell(device, `creates ${path}: ${word}`);
       device.disk.put(path, firstText(path, word, this.scheduler.random() < 0.7));
       this.takePlace(device, path);
-      this.words.write(word);
+      this.write(device, word);
     },
     edit: async (device: ModelDevice) => {
       const path = this.pick(visibleFiles(device));
@@ -90,7 +142,7 @@ export class People {
       this.tell(device, `adds ${word} to ${path}`);
       if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, word);
       device.disk.put(path, this.withWord(path, text, word));
-      this.words.write(word);
+      this.write(device, word);
       if (this.copiedIds.has(idIn(text))) this.words.copy([word]);
     },
     type: async (device: ModelDevice) => {
@@ -102,7 +154,7 @@ export class People {
       this.isTyped = true;
       this.words.copy([...this.removedFrom.values()].flat());
       device.type(path, `${word}\n`).then(
-        (isSaved) => isSaved && this.words.write(word),
+        (isSaved) => isSaved && this.write(device, word),
         () => {},
       );
     },
@@ -215,7 +267,7 @@ export class People {
       this.tell(device, `goes on with ${path}: ${word}`);
       this.keep(device, path, texts[path] ?? "", word);
       device.disk.put(path, `${texts[path] ?? ""}${word}\n`);
-      this.words.write(word);
+      this.write(device, word);
     },
     choose: async ({ name, engine, disk }: ModelDevice) => {
       const conflict = this.pick(engine?.conflicts() ?? []);
@@ -228,10 +280,18 @@ export class People {
       const words = wordsInFile((texts[path] ?? "") + (texts[conflict.createdPath!] ?? ""));
       this.words.loosen(words);
       this.words.copy(words);
+      // Whoever keeps what they had scribbled gives it to the others.
+      if (resolution === "keep-local") this.words.release(words);
       const reviewToken = reviewTokenOf(texts[path] === undefined ? null : sha256Hex(texts[path]));
       void engine.resolveConflict({ path, conflictId, resolution, reviewToken });
     },
   } as const;
+
+  private write(device: ModelDevice, word: string): void {
+    this.words.write(word);
+    this.news.set(device, [...(this.news.get(device) ?? []), word]);
+    if (this.barred.has(device)) this.words.loosen([word]);
+  }
 
   /** Whoever gives files other names has seen to their programs. */
   private endDiary(device: ModelDevice): void {
@@ -241,6 +301,8 @@ export class People {
   /** A file without an id that is changed right after its move is another one for everybody else. */
   private moveWords(device: ModelDevice, path: string, to: string): void {
     const text = device.disk.texts()[path]!;
+    // Somebody who may write again puts it there for the others.
+    this.words.release(wordsIn(text).filter((word) => this.scribbles.has(word)));
     const id = idIn(text);
     this.words.moveFile(text);
     if (!id) this.words.copy(wordsIn(text));

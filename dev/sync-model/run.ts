@@ -18,6 +18,8 @@ export const MACHINE_ACTIONS = [
   "trouble",
   "full",
   "rest",
+  "bar",
+  "admit",
 ] as const;
 
 /** What happens, on which device, and the seed of all chance from then on. Any of them can be left out. */
@@ -145,6 +147,15 @@ class Run {
       case "rest":
         await this.rest();
         break;
+      case "bar":
+        this.log.push(`${device.name} may only read`);
+        this.people.bar(device);
+        this.server.setReader?.(device.name, true);
+        break;
+      case "admit":
+        this.log.push(`${device.name} may write`);
+        this.server.setReader?.(device.name, false);
+        break;
       case "connect":
       case "disconnect":
       case "start":
@@ -154,9 +165,11 @@ class Run {
         break;
       default:
         // Their system refuses some names at that moment.
-        await this.people.actions[action](device).catch((error: unknown) => {
-          if (!(error instanceof PathIdentityError)) throw error;
-        });
+        await (device.isReader ? this.people.scribble(device) : this.people.actions[action](device)).catch(
+          (error: unknown) => {
+            if (!(error instanceof PathIdentityError)) throw error;
+          },
+        );
     }
     const turns = Math.floor(this.scheduler.random() * TURNS);
     for (let turn = 0; turn < turns; turn += 1) await this.turn();
@@ -173,6 +186,7 @@ class Run {
     this.log.push("-- all come to rest");
     this.server.setFull(false);
     for (const device of this.devices) {
+      this.server.setReader?.(device.name, false);
       device.setTrouble(null);
       device.start();
       device.connect();
@@ -197,7 +211,7 @@ class Run {
   checkWords(): void {
     const { devices } = this;
     const present = new Set(devices.flatMap((device) => Object.values(device.files()).flatMap(wordsInFile)));
-    const missing = this.words.missing(present);
+    const missing = [...this.words.missing(present), ...this.people.lostScribbles()];
     if (missing.length === 0) return;
     const kept = new Set(devices.flatMap(({ disk }) => Object.values(disk.texts()).flatMap(wordsInFile)));
     const isKept = missing.every((word) => kept.has(word));
@@ -258,7 +272,7 @@ class Run {
     });
     const returned = this.words.returned(all.filter((path) => !isOdd(path)).map((path) => first![path]!));
     // Without the version that both began with, nobody can tell what was removed from what was added.
-    const isForgotten = devices.some(({ options }) => options.isForgetful);
+    const isForgotten = devices.some(({ options }) => options.isForgetful) || this.people.hadReaders;
     if (returned.length > 0 && !isForgotten) throw new Problem(`removed words are back: ${returned.join(", ")}`);
     // Nobody writes one a second time.
     for (const path of all) {

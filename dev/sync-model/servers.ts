@@ -133,6 +133,14 @@ export class ShareServer extends CoreServer implements ModelServer {
     return this.names[Number(device.slice(-1))]!;
   }
 
+  setReader(device: string, isReader: boolean): void {
+    const [owner] = this.people;
+    const person = this.people.find(({ name }) => name === this.ownerOf(device))!;
+    if (person !== owner) {
+      this.core.shares.setRole(owner!.userId, SHARE, person.userId, isReader ? "viewer" : "editor");
+    }
+  }
+
   private tokenOf(deviceId: string): string {
     const owner = this.ownerOf(deviceId);
     return this.people.find(({ name }) => name === owner)!.sessionToken;

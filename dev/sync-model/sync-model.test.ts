@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { playSeed, printCase, shrink } from "./campaign";
 import { vaultSync } from "./create-engine";
-import { folderSync, ownerSync, shareSync, stoppingSync } from "./create-share-engine";
+import { folderSync, ownerSync, readersSync, shareSync, stoppingSync } from "./create-share-engine";
 import type { ModelSync } from "./engine";
 import { LastOneWins } from "./last-one-wins";
 import { play, type RunSetup, type Step } from "./run";
@@ -19,13 +19,14 @@ it("says which words an engine loses in which the last one wins, and how little 
 });
 
 it.each([
-  ["of one person", vaultSync, 12, false],
-  ["of several people who share a folder", shareSync, 6, false],
-  ["of several people who share a folder with private notes", shareSync, 6, true],
-  ["of somebody who begins to share a vault", ownerSync, 6, false],
-])("loses nothing, whatever happens on the devices %s at once", async (_, sync, seeds, hasPrivateNotes) => {
+  ["of one person", vaultSync, 12, {}],
+  ["of several people who share a folder", shareSync, 6, {}],
+  ["of several people who share a folder with private notes", shareSync, 6, { hasPrivateNotes: true }],
+  ["of people who may only read a shared folder for a while", readersSync, 6, { hasReaders: true }],
+  ["of somebody who begins to share a vault", ownerSync, 6, {}],
+])("loses nothing, whatever happens on the devices %s at once", async (_, sync, seeds, habits) => {
   for (let seed = 1; seed <= seeds; seed += 1) {
-    const failure = await playSeed(sync, seed, 40, hasPrivateNotes);
+    const failure = await playSeed(sync, seed, 40, habits);
     if (failure) expect.fail(printCase(await shrink(sync, failure)));
   }
 });

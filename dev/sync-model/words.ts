@@ -84,6 +84,11 @@ export class Words {
     return texts.flatMap(wordsInFile).filter((word) => (this.kept.get(word) ?? owner) !== owner);
   }
 
+  /** Whether somebody may have wanted it gone. */
+  mayBeGone(word: string): boolean {
+    return this.removed.has(word) || this.loose.has(word);
+  }
+
   missing(present: ReadonlySet<string>): string[] {
     return [...this.written].filter((word) => !this.removed.has(word) && !this.loose.has(word) && !present.has(word));
   }

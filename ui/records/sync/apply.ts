@@ -58,6 +58,8 @@ export interface RemoteApplyContext {
   isShared?(path: string): boolean;
   /** Whether nothing leaves this device for there. */
   isReadOnly?(): boolean;
+  /** Whether nobody else gets what was changed at a path here, also once this device may send again. */
+  isForNobody?(path: string): boolean;
   /** Whether a path belongs to this person alone, although its folder is shared. */
   isPersonal?(path: string): boolean;
   /** What the members of a shared folder have of a file that came back from there. */

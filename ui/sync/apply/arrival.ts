@@ -129,6 +129,8 @@ export class Arrival {
     if (choice?.reviewToken !== undefined && !isSeen(choice.reviewToken)) throw fileChangedError();
     if (choice || this.isSettled(local)) return { kind: "remote", unchanged: false };
     if (local && this.isSetBack()) return { kind: "local", bytes: local.bytes };
+    // Nobody else is to hear of it, least of all by a question.
+    if (!local && entry?.isOwn) return { kind: "remote", unchanged: false };
     // What the others had of it is no longer the same note.
     if (local && !incoming && isPrivateNote(context, path, local.bytes)) return { kind: "local", bytes: local.bytes };
     // Nobody goes through a film byte by byte.
@@ -325,6 +327,7 @@ export class Arrival {
         settles,
         mustSend: settles ? true : undefined,
         leftover: undefined,
+        isOwn: !this.choice && (entry?.isOwn || (isThere && context.isForNobody?.(path))) ? true : undefined,
         keptApart: isKept && isThere && this.choice?.version === "local" ? true : undefined,
       });
     }

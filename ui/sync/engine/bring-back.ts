@@ -18,7 +18,7 @@ export async function bringBack(
   for (const file of files) missing.delete(file);
   if (places.length === 0) return;
   // A share's next line begins after them, unless it is told that something is missing.
-  if (remote.fetchUnknown) return remote.fetchUnknown();
+  if (remote.fetchUnknown) return fetchUnknown(engine);
   const lanes = new Lanes(MAX_IN_FLIGHT);
   for (const [path, file] of places) {
     const fetched = lanes.run(async () => {
@@ -28,5 +28,17 @@ export async function bringBack(
     fetched.catch((error: unknown) => {
       if (!(error instanceof LineLostError)) options.onError(error);
     });
+  }
+}
+
+const RETRY_MS = 5000;
+
+/** This device forgets that it has to, so that nobody else would try again. */
+async function fetchUnknown(engine: EngineInternals): Promise<void> {
+  try {
+    await engine.remote.fetchUnknown!();
+  } catch (error) {
+    engine.options.onError(error);
+    engine.setTimer(() => void fetchUnknown(engine), RETRY_MS);
   }
 }

@@ -20,9 +20,10 @@ const BYTES_AT_ONCE = 8 * 1024 * 1024;
 
 /** What brings the next change of this device on its way. */
 export function nextOutgoing(engine: EngineInternals): Work | null {
-  const { forNobody } = engine;
-  if (forNobody.holds) return engine.longFiles.unseen > 0 ? null : () => forNobody.end();
-  const { manifest, worklist, incoming, resting, longFiles, olderCopy } = engine;
+  const { manifest, worklist, incoming, resting, longFiles, olderCopy, forNobody, missing } = engine;
+  if (forNobody.holds) {
+    return longFiles.unseen + missing.size > 0 ? null : () => forNobody.end(engine.unreadable.keys());
+  }
   const waiting = [...manifest.outbox()].filter((entry) => !isRefusedForGood(entry));
   const isFull = waiting.length >= MAX_SEALED;
   if (isFull && waiting.filter(({ blockedReason }) => !blockedReason).length >= MAX_SEALED) return null;

@@ -335,6 +335,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     loop.do(withdraw).catch(engine.options.onError);
   }
 
+  /** Whoever works here may only read from now on. */
+  beginReading(): void {
+    this.engine.forNobody.begin().catch(this.engine.options.onError);
+  }
+
   /** Whatever has changed is at rest: nobody needs to wait for more. */
   hurry(): void {
     this.lookAt(this.quiet.takeAll());
@@ -585,6 +590,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       lineageOf: (revision) => remote.lineageOf(revision),
       ...(options.isPersonal && { isPersonal: options.isPersonal }),
       isReadOnly: () => remote.isReadOnly,
+      isForNobody: (path) => this.engine.forNobody.holdsAt(path),
       sharedContent: (path) => remote.sharedContent(path),
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
       isShared: (path) => remote.refusalOf(path) === "moved-to-share",
@@ -601,7 +607,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         ...{ ...options, manifest, addressing: remote.addressing },
         do: (work) => this.loop.do(work),
       }),
-      forNobody: new ForNobody(state, vaultId, remote),
+      forNobody: new ForNobody({
+        ...{ state, scope: vaultId, remote },
+        lookAtAll: async () => this.loop.look(await scan(this.engine)),
+      }),
       longFiles: new LongFiles({
         ...options,
         remote,

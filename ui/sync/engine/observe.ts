@@ -269,17 +269,17 @@ class Observation {
     }
     const isSame = entry.path === path && entry.contentHash === contentHash;
     // Something in it may be older that isn't for others.
-    const isOwn = isSame && !isDirty(entry) ? false : forNobody.holds || (entry.isOwn === true && isDirty(entry));
-    const isKnown = isSame && entry.mtime === mtime && entry.lastSeenAt - mtime > COARSE_TIME_MS;
-    if (isKnown && isOwn === (entry.isOwn === true)) return;
+    const isOwn = forNobody.holdsAt(path) || (entry.isOwn === true && isDirty(entry));
+    forNobody.seen(path);
+    if (isSame && entry.mtime === mtime && entry.lastSeenAt - mtime > COARSE_TIME_MS) return;
     // Somebody has given it the server's place after all.
     const staysAt = path === entry.serverPath ? undefined : entry.staysAt;
     const seen = { path, staysAt, contentHash, size, mtime, noteId, lastSeenAt: readAt ?? now() };
-    this.files.set(entry.file, { ...entry, ...seen, isOwn: isOwn || undefined });
+    this.files.set(entry.file, { ...entry, ...seen, ...(!isSame && { isOwn: isOwn || undefined }) });
   }
 
   private async lose(entry: ManifestEntry, path: string): Promise<void> {
-    const { forNobody, missing, now, lookLater, longFiles, resting } = this.engine;
+    const { missing, now, lookLater, longFiles, resting } = this.engine;
     const since = missing.get(entry.file);
     const isReplaced = this.sights.get(path) !== null;
     // At the second look, since that goes through the whole folder: most files are only moved or written anew.
@@ -293,16 +293,11 @@ class Observation {
       return;
     }
     const mayTurnUp = longFiles.mayBeReading(entry);
-    if (since === undefined) {
-      missing.set(entry.file, now());
-      // By the time that it counts as deleted, this device may send again.
-      if (forNobody.holds && !entry.isOwn) this.files.set(entry.file, { ...entry, isOwn: true });
-    }
+    if (since === undefined) missing.set(entry.file, now());
     if (since === undefined || mayTurnUp) lookLater([path], MOVE_WINDOW_MS);
     const isGone = since !== undefined && now() - since >= MOVE_WINDOW_MS && !mayTurnUp;
     if (isGone) missing.delete(entry.file);
-    if (isGone || isReplaced)
-      this.files.set(entry.file, this.withoutPlace(this.files.get(entry.file) ?? entry, isGone));
+    if (isGone || isReplaced) this.files.set(entry.file, this.withoutPlace(entry, isGone));
   }
 
   /**
@@ -340,9 +335,12 @@ class Observation {
 
   /** The entry of a file that is nowhere. Nobody else knows of one that was never sent. */
   private withoutPlace(entry: ManifestEntry, isGone: boolean): ManifestEntry | null {
-    const outgoing = this.engine.manifest.outgoing(entry.file);
+    const { manifest, forNobody } = this.engine;
+    const outgoing = manifest.outgoing(entry.file);
     const isSecret = entry.serverRevId === null && !entry.conflict && (!outgoing || outgoing.blockedReason);
-    return isGone && isSecret ? null : { ...entry, path: null, contentHash: null, size: 0, mtime: 0 };
+    if (isGone && isSecret) return null;
+    const isOwn = forNobody.holds || undefined;
+    return { ...entry, path: null, contentHash: null, size: 0, mtime: 0, ...(isOwn && { isOwn }) };
   }
 }
 

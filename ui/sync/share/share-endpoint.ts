@@ -458,6 +458,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
         return this.delayed(frame.clientSeq, frame.retryAfterMs);
       case "share-file-sync-status":
         this.role = frame.role;
+        if (this.role === "viewer") for (const { engine } of this.roots) engine.beginReading();
         // What could not leave until now may.
         this.hurry();
         this.options.onStatus?.(frame);
@@ -559,11 +560,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     };
     const remotes: ShareRemote[] = [];
     const isOwnVault = options.role === "owner";
-    const takeOutOfFolder = async (path: string) => {
-      const place = await takeOut({ vault: options.vault, folder: vault, path, isOwnVault });
-      if (place !== null) options.onTakenOut?.(vault.outside(path), place);
-      return place !== null;
-    };
+    const takeOutOfFolder = (path: string) =>
+      takeOut({ vault: options.vault, folder: vault, path, isOwnVault }, (from, to) => options.onTakenOut?.(from, to));
     const engine: FileSyncEngine = new FileSyncEngine(
       {
         ...options,

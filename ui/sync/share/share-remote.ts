@@ -280,8 +280,9 @@ export class ShareRemote implements SyncRemote {
       if (bytes) await this.putCarried({ file: version, path, deletedAt: now, isEarlierVersion: true }, bytes);
     } catch (error) {
       if (error instanceof LineLostError) throw error;
-      // What is new must not wait for what is old.
-      if (!(error instanceof BlobRefusedError)) this.options.onError(error);
+      // What is new must not wait for what is old. Whoever may only read by now is told when that is to go.
+      const isRefused = error instanceof BlobRefusedError || (error instanceof OtherAnswerError && error.isForbidden);
+      if (!isRefused) this.options.onError(error);
     }
   }
 
@@ -607,8 +608,21 @@ async function bytesOf(content: SealedBytes): Promise<Uint8Array<ArrayBuffer>> {
   return content instanceof Blob ? new Uint8Array(await content.arrayBuffer()) : (content as Uint8Array<ArrayBuffer>);
 }
 
+class OtherAnswerError extends Error {
+  constructor(
+    private readonly answer: ShareServerFrame,
+    type: ShareServerFrame["type"],
+  ) {
+    super(`The server gave ${answer.type} for ${type}.`);
+  }
+
+  get isForbidden(): boolean {
+    return this.answer.type === "share-file-error" && this.answer.code === "forbidden";
+  }
+}
+
 function expected<Answer extends ShareServerFrame>(answer: ShareServerFrame, type: Answer["type"]): Answer {
-  if (answer.type !== type) throw new Error(`The server gave ${answer.type} for ${type}.`);
+  if (answer.type !== type) throw new OtherAnswerError(answer, type);
   return answer as Answer;
 }
 

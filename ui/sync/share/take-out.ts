@@ -1,6 +1,8 @@
-import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
+import { isErrorNamed, isFileChangedError, isMissingEntryError } from "../../../shared/fs/errors";
 import { folderOf, joinPath } from "../../../shared/fs/paths";
+import { hashOf } from "../../../shared/json/digest";
 import type { SyncedVault } from "../../records/sync/synced-vault";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { numberedPath } from "../apply/free-path";
 import { removeIfEmpty } from "../safety/empty-folders";
 import type { MountedVault } from "./mounted-vault";
@@ -20,9 +22,14 @@ export interface FileToTakeOut {
   readonly isOwnVault: boolean;
 }
 
-/** Puts a file beside its shared folder, and gives its path there. Null if it isn't there any more. */
-export async function takeOut({ vault, folder, path, isOwnVault }: FileToTakeOut): Promise<string | null> {
+/**
+ * Puts a file beside its shared folder, and tells its place. Where a whole vault is shared, there is only the trash. False
+ * if it isn't there any more.
+ */
+export async function takeOut(file: FileToTakeOut, onMoved: (from: string, to: string) => void): Promise<boolean> {
+  const { vault, folder, path, isOwnVault } = file;
   const from = folder.outside(path);
+  if (folder.outside("") === "") return throwAway(vault, path);
   for (let number = 1; ; number += 1) {
     const to = joinPath(unsharedFolder(folder.outside("")), numberedPath(path, number));
     const result = await vault.inTurn([from, to], async () => {
@@ -37,8 +44,26 @@ export async function takeOut({ vault, folder, path, isOwnVault }: FileToTakeOut
       return "moved";
     });
     if (result === "taken") continue;
-    if (result === "gone") return null;
+    if (result === "gone") return false;
     await removeIfEmpty(folder.fs, folderOf(path));
-    return to;
+    onMoved(from, to);
+    return true;
   }
+}
+
+function throwAway(vault: SyncedVault, path: string): Promise<boolean> {
+  return vault.inTurn([path], async () => {
+    const bytes = await readOrNull(vault.fs, path);
+    if (!bytes) return false;
+    const why = { source: "sync-delete", reason: "changed for nobody else" };
+    await vault.keep({ path, bytes, ...why, retention: "safety-trash" });
+    try {
+      await vault.fs.delete(path, { replaces: { size: bytes.length, sha256: await hashOf(bytes) } });
+    } catch (error) {
+      if (isFileChangedError(error)) return false;
+      throw error;
+    }
+    await vault.changed([{ kind: "delete", path }]);
+    return true;
+  });
 }
