@@ -38,6 +38,7 @@ import { derivePasswordKey } from "../vault/locked/password-key";
 import { registerAppLifecycleParticipant } from "../vault/startup/app-lifecycle";
 import { askForDeletions, askForLeftovers } from "./ask-for-deletions";
 import { watchSharedOffers } from "./share/offer-watch";
+import { tellTakenOut } from "./taken-out-notice";
 
 /** The account of this device, which every window and folder shares. */
 export interface DeviceAccount {
@@ -146,6 +147,7 @@ function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
     handwriting: handwritingMerger,
     askForDeletions,
     askForLeftovers,
+    tellTakenOut,
   };
 }
 

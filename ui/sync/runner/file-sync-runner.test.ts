@@ -156,6 +156,7 @@ function openFolder() {
         handwriting: {} as never,
         askForDeletions: async () => "later",
         askForLeftovers,
+        tellTakenOut() {},
       },
     );
     return {

@@ -14,7 +14,7 @@ import type { LineState } from "./server-line";
 import { openShareSource } from "./share-source";
 import type { CreateSyncEngine } from "./sync-engine";
 import type { RunnerWrites, SyncReview, SyncRunner, SyncRunnerOptions } from "./sync-runner";
-import type { RunningSync, SyncSource } from "./sync-source";
+import type { RunningSync, SourcePorts, SyncSource } from "./sync-source";
 import { createVaultLockManager, type VaultLockOptions } from "./vault-lock";
 import { VaultOwnership, type VaultRole } from "./vault-ownership";
 import { type CreateOwnedShares, openVaultSource } from "./vault-source";
@@ -35,6 +35,7 @@ export interface RunnerWindow {
   readonly handwriting: HandwritingMerger;
   readonly askForDeletions: AskForDeletions;
   readonly askForLeftovers: AskForLeftovers;
+  readonly tellTakenOut: SourcePorts["onTakenOut"];
 }
 
 const AT_REST = { kind: "idle", conflictCount: 0, conflicts: [] } as const satisfies SyncStatus;
@@ -260,6 +261,7 @@ export class FileSyncRunner implements SyncRunner {
       handwriting,
       askForDeletions: (...args) => this.askForDeletions(...args),
       askForLeftovers: (count) => this.askForLeftovers(count),
+      onTakenOut: (...place) => this.window.tellTakenOut(...place),
       onProgress: () => this.showProgressSoon(),
       onLine: () => this.showProgress(),
     });

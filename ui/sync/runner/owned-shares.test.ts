@@ -95,6 +95,7 @@ async function openOn(
           followMove: () => {},
         },
         livesElsewhere: () => false,
+        onTakenOut() {},
         onSettled() {},
         vaultSettled: async () => true,
       },
@@ -144,6 +145,7 @@ async function join(core: TestCore, person: TestAccount, shareSpaceId?: string) 
     ...{
       askForDeletions: async () => "delete" as const,
       askForLeftovers: async () => "later" as const,
+      onTakenOut: () => {},
       onProgress: () => {},
       onLine: () => {},
     },

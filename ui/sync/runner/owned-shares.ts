@@ -297,7 +297,7 @@ export class OwnedShares implements RunningShares {
 
   private connect(shareSpaceId: string, keyGeneration: number, keys: ShareKeys): Promise<ShareConnection> {
     const { vault, handwriting, records, baseKey, localStateId, onProgress, askForDeletions } = this.ports;
-    const { before, livesElsewhere } = this.ports;
+    const { before, livesElsewhere, onTakenOut } = this.ports;
     let wasBusy = false;
     const roots = Object.keys(ownValue(this.entries, shareSpaceId)?.roots ?? {});
     const folderOf = (rootScopeId: string) => ownValue(this.entries, shareSpaceId)!.roots[rootScopeId]!.sourcePath;
@@ -332,6 +332,7 @@ export class OwnedShares implements RunningShares {
         askForDeletions: async (count: number) => (this.gone.takeConsent(roots) ? "delete" : askForDeletions(count)),
         before,
         livesElsewhere,
+        onTakenOut,
         isPersonal: (path: string) => this.options.data.isPersonalInbox(path),
       },
       roots: roots.map((rootScopeId) => ({ rootScopeId, folder: () => folderOf(rootScopeId) })),

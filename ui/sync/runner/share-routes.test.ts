@@ -55,6 +55,7 @@ async function openVault(files: Readonly<Record<string, string>>) {
     handwriting: { check: () => null, merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }) },
     askForDeletions: async () => "later",
     askForLeftovers: async () => "later",
+    onTakenOut: () => {},
     onProgress() {},
     onLine() {},
   });

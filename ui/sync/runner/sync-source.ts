@@ -51,6 +51,8 @@ export interface SourcePorts {
   readonly handwriting: HandwritingMerger;
   readonly askForDeletions: AskForDeletions;
   readonly askForLeftovers: AskForLeftovers;
+  /** A file of a folder that others have, too, isn't for them. It lies in another one from now on. */
+  onTakenOut(path: string, folder: string): void;
   /** Called whenever there may be more or less to do than before. */
   onProgress(): void;
   onLine(state: LineState): void;
@@ -65,7 +67,7 @@ export interface SyncSource {
 
 export type OwnedSharesPorts = Pick<
   SourcePorts,
-  "localStateId" | "vault" | "handwriting" | "askForDeletions" | "onProgress"
+  "localStateId" | "vault" | "handwriting" | "askForDeletions" | "onProgress" | "onTakenOut"
 > & {
   /** For records of any scope. */
   readonly records: SyncStateStore;

@@ -84,8 +84,8 @@ export interface ShareEndpointOptions
   admit(path: string, bytes: Uint8Array): Promise<void>;
   /** Whether a file of the others that lies beside a note, such as a canvas, may come into the vault. */
   takesIn(path: string, bytes: Uint8Array): Promise<boolean>;
-  /** A file of the folder isn't for the others, and lies beside the folder from now on. */
-  onTakenOut?(from: string, to: string): void;
+  /** A file isn't for the others. It lies in another folder from now on. */
+  onTakenOut?(path: string, folder: string): void;
   /** Another member begins to write in a file, or no longer does. */
   onPresence?(): void;
   /** How things stand with the key, and what this member may do. */
@@ -561,7 +561,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     const remotes: ShareRemote[] = [];
     const isOwnVault = options.role === "owner";
     const takeOutOfFolder = (path: string) =>
-      takeOut({ vault: options.vault, folder: vault, path, isOwnVault }, (from, to) => options.onTakenOut?.(from, to));
+      takeOut({ vault: options.vault, folder: vault, path, isOwnVault }, (...place) => options.onTakenOut?.(...place));
     const engine: FileSyncEngine = new FileSyncEngine(
       {
         ...options,

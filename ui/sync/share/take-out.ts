@@ -26,12 +26,13 @@ export interface FileToTakeOut {
  * Puts a file beside its shared folder, and tells its place. Where a whole vault is shared, there is only the trash. False
  * if it isn't there any more.
  */
-export async function takeOut(file: FileToTakeOut, onMoved: (from: string, to: string) => void): Promise<boolean> {
+export async function takeOut(file: FileToTakeOut, onMoved: (path: string, folder: string) => void): Promise<boolean> {
   const { vault, folder, path, isOwnVault } = file;
   const from = folder.outside(path);
   if (folder.outside("") === "") return throwAway(vault, path);
+  const beside = unsharedFolder(folder.outside(""));
   for (let number = 1; ; number += 1) {
-    const to = joinPath(unsharedFolder(folder.outside("")), numberedPath(path, number));
+    const to = joinPath(beside, numberedPath(path, number));
     const result = await vault.inTurn([from, to], async () => {
       try {
         await vault.fs.rename(from, to, { isNew: true });
@@ -46,7 +47,7 @@ export async function takeOut(file: FileToTakeOut, onMoved: (from: string, to: s
     if (result === "taken") continue;
     if (result === "gone") return false;
     await removeIfEmpty(folder.fs, folderOf(path));
-    onMoved(from, to);
+    onMoved(to, beside);
     return true;
   }
 }
