@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import type { ImportRoutine } from "../../../ui/import/routines/routine";
 import type { CellConversion } from "../../../ui/import/tables/convert-cell";
+import type { PropertyType } from "../../../ui/note/properties/definition";
 import { validateNewPropertyKey } from "../../../ui/note/properties/property-keys";
 import { getPropertyDefinitionStore } from "../../../ui/note/properties/services";
 import {
@@ -34,7 +35,7 @@ const STEPS: readonly (readonly [step: number, keys: readonly DraftErrorKey[]])[
   [4, ["createFolder", "titleTemplate", "templateFile"]],
 ];
 
-const PROPERTY_TYPES: Readonly<Record<CellConversion, string>> = {
+const PROPERTY_TYPES: Readonly<Record<CellConversion, PropertyType>> = {
   text: "text",
   number: "number",
   date: "date",

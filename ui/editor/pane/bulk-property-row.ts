@@ -1,8 +1,9 @@
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { fieldKindOf } from "../../note/properties/field-kinds";
-import type { PropertyFieldSpec } from "../../note/properties/field-spec";
-import { copyPlain } from "../../note/properties/plain-data";
+import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
+import { PROPERTY_KINDS } from "../../note/properties/kinds";
+import { copyPlain, ownValue } from "../../note/properties/plain-data";
 import { foldText } from "../../search/fold-text";
 import type { PropertyEditorHost } from "../properties/contracts";
 import { editingFieldSpec } from "../properties/editing-schemas";
@@ -163,10 +164,12 @@ function fieldOf(descriptor: BulkPropertyDescriptor): PropertyFieldSpec {
   const label = descriptor.label ?? field?.label ?? key;
   if (field) return { ...field, label };
   const type = descriptor.type ?? descriptor.editorType ?? "text";
-  if (type === "tags" || type === "select" || type === "formatted-date") return { key, label, type, options };
+  const kind = ownValue(PROPERTY_KINDS, type);
+  // Rows of the application's own properties name their control.
+  if (!kind) return { key, label, type: type as PropertyFieldType, options };
   const definition = { type, label, options: options.filter(Boolean), ...(allowNewOptions && { allowNewOptions }) };
   const spec = editingFieldSpec(key, definition);
-  return spec.type === "list-select" && allowNewOptions && onAddOption ? { ...spec, onAddOption } : spec;
+  return kind.hasOptions && allowNewOptions && onAddOption ? { ...spec, onAddOption } : spec;
 }
 
 function commonValue({ key, getValue }: BulkPropertyDescriptor, items: readonly BulkItem[]) {

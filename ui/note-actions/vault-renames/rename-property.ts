@@ -1,6 +1,7 @@
 import { renamePropertyTokens } from "../../editor/properties/property-tokens";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import type { PropertyDefinitionStore } from "../../note/properties/definition-store";
+import { propertyKindOf } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
 import { validateNewPropertyKey } from "../../note/properties/property-keys";
 import type { SavedViewRecord } from "../../records/search/saved-views";
@@ -57,7 +58,7 @@ export function calculationsWithProperty(definitions: PropertyDefinitions, key: 
   const namesIn = ({ path = [], via, field }: Pick<PropertyDefinition, "path" | "via" | "field">) =>
     [path, via?.property, typeof field === "object" ? field?.key : field].flat();
   const reads = (definition: PropertyDefinition) => {
-    if (definition.type !== "calculated") return namesIn(definition).includes(key);
+    if (propertyKindOf(definition).source !== "formula") return namesIn(definition).includes(key);
     const { dependencies, relations } = compileFormula(definition.expression, { mode: "property" });
     return dependencies.includes(key) || relations.some((relation) => namesIn(relation).includes(key));
   };

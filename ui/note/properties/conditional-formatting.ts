@@ -38,17 +38,17 @@ export function evaluateConditionRule(
   const isEmpty = isEmptyValue(value);
   if (rule.operator === "is-empty") return isEmpty;
   if (rule.operator === "is-not-empty") return !isEmpty;
-  switch (family) {
-    case "checkbox":
-      return rule.operator === "checked" ? isChecked(value) : readYesNo(value) === false || isEmpty;
-    case "number":
-      return numberRuleHolds(numberOf(value), rule);
-    case "date":
-      return dateRuleHolds(dayOf(value), rule, today);
-    default:
-      return textRuleHolds(comparableText(value), rule);
-  }
+  return RULE_HOLDS[family](value, rule, today);
 }
+
+const RULE_HOLDS: Readonly<Record<ConditionalType, (value: unknown, rule: ConditionalRule, today: string) => boolean>> =
+  {
+    text: (value, rule) => textRuleHolds(comparableText(value), rule),
+    number: (value, rule) => numberRuleHolds(numberOf(value), rule),
+    date: (value, rule, today) => dateRuleHolds(dayOf(value), rule, today),
+    checkbox: (value, { operator }) =>
+      operator === "checked" ? isChecked(value) : readYesNo(value) === false || isEmptyValue(value),
+  };
 
 /** The usable rules of a stored list, in order. */
 export function normalizeConditionalRules(rules: unknown): ConditionalRule[] {

@@ -25,7 +25,10 @@ export interface FieldKind {
 const TEXT: FieldKind = { label: "Text", values: "text", empty: "", isText: true };
 const DATE: FieldKind = { label: "Date", values: "date", empty: "" };
 
-/** Every kind of control that a property can have. */
+/**
+ * Every kind of control that a property can have. The layers above have the control itself (`CONTROLS`), its words and
+ * checks (`FIELD_VALUES`), and the one that stands in a cell (`EDITORS`).
+ */
 export const FIELD_KINDS: Readonly<Record<PropertyFieldType, FieldKind>> = {
   text: TEXT,
   wikitext: TEXT,

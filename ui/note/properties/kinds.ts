@@ -43,7 +43,11 @@ export interface FieldRequest {
   readonly context: PropertyFieldContext;
 }
 
-/** Every kind of property, in the order of menus. */
+/**
+ * Every kind of property, in the order of menus. The layers above know more of each: how its values are found and ordered
+ * (`VALUE_KINDS`), what people can set up (`kindSettings` of the panel that defines properties) and how cells show them
+ * (`CELL_KINDS`).
+ */
 export const PROPERTY_KINDS: Readonly<Record<PropertyType, PropertyKind>> = {
   text: { label: "Text", isOffered: true, source: "notes", field: "wikitext", catalogType: "text" },
   number: {

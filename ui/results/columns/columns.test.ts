@@ -8,6 +8,7 @@ import type { ViewRow } from "../contract/columns";
 import { mergeFieldSets } from "../new-rows/defaults";
 import { withSavedColumn } from "../related/save-column";
 import { durationText, formatRepeatColumn } from "./builtin-columns";
+import { renderContent } from "./cell-content";
 import { groupKeyCandidates, sortKeyCandidates } from "./choices";
 import { derivedDependenciesOf, footerTotalsOf, formatFooterValue, presentView, totalOf } from "./presentation";
 import { resolveSearchColumn } from "./resolve-column";
@@ -18,6 +19,7 @@ const DEFS: PropertyDefinitions = {
   Client: { type: "reference" },
   Price: { type: "number", decimals: 1 },
   Paid: { type: "checkbox" },
+  Mood: { type: "list", options: [{ value: "good", icon: "emoji:☀" }] },
   City: { type: "lookup", path: ["Client", "Town"] },
   Orders: { type: "rollup", via: { property: "Client" }, calc: "sum", field: "Price" },
   Total: { type: "calculated", expression: "prop('Price') * prop('Rate')" },
@@ -72,6 +74,12 @@ it.each([
   ["derived:gone", {}, ""],
 ])("shows %s of %j as %j", (key, fields, text) => {
   expect(resolve(key).get(row(fields))).toBe(text);
+});
+
+it("shows the icon of a choice in a cell", () => {
+  const cell = document.createElement("td");
+  renderContent(cell, row({ custom: { Mood: "good" } }), resolve("Mood"), { data: data as never, drawTasks: () => {} });
+  expect(cell.textContent?.trim()).toBe("☀good");
 });
 
 it.each([

@@ -3,7 +3,7 @@ import { createTagInput } from "../../editor/kit/tag-input";
 import { parseTagListText } from "../../editor/kit/tag-list";
 import { buildElement } from "../../kit/build-element";
 import { createIconButton } from "../../kit/controls";
-import { isRangeOperator } from "../../search/filters/operators";
+import { type FilterForm, isRangeOperator } from "../../search/filters/operators";
 import { displayText } from "../../search/formulas/values";
 import { type ComparisonDraft, LEGACY_NUMBER_OPERATOR } from "./comparison";
 
@@ -18,119 +18,150 @@ export interface ComparisonValueEditor {
 
 type Change = Partial<Pick<ComparisonDraft, "value" | "value2">>;
 
+/** What the inputs of a comparison are built from, and where they go. */
+interface ValueRequest extends ComparisonDraft {
+  readonly element: HTMLElement;
+  readonly errorId: string;
+  readonly onChange: (change: Change) => void;
+}
+
+type ValueInputs = Partial<Omit<ComparisonValueEditor, "element">>;
+
 /** Builds the inputs that fit a field and its operator. Each change is reported with what it changed. */
 export function buildComparisonValueEditor(
-  { field, operator, value, value2 }: ComparisonDraft,
+  draft: ComparisonDraft,
   errorId: string,
   onChange: (change: Change) => void,
 ): ComparisonValueEditor {
   const element = buildElement("div", { class: "quimbel-search-dropdown-value" });
-  const isRange = isRangeOperator(operator);
-  const focus = () => element.querySelector<HTMLElement>("input")?.focus();
-  const destroy = () => {};
-  const input = (type: string, text: unknown, placeholder: string, take: (text: string) => Change, label: string) => {
-    const created = buildElement("input", {
-      type,
-      class: "kit-input quimbel-search-dropdown-input",
-      placeholder,
-      "aria-label": label,
-      "aria-describedby": errorId,
-      autocomplete: "off",
-      spellcheck: "false",
-      ...(type === "number" && { step: "any" }),
-      onInput: () => onChange(take(created.value)),
-    });
-    created.value = displayText(text);
-    return created;
+  const inputs = ADD_INPUTS[draft.field.type]({ ...draft, element, errorId, onChange });
+  return {
+    element,
+    focus: () => element.querySelector<HTMLElement>("input")?.focus(),
+    destroy: () => {},
+    ...inputs,
   };
-  const separator = () => buildElement("span", { class: "quimbel-search-dropdown-range-separator", text: "and" });
+}
 
-  switch (field.type) {
-    case "multi-select": {
-      const { options = [], optionLabels = {} } = field;
-      const chosen = new Set((Array.isArray(value) ? value : [value]).map(displayText));
-      element.setAttribute("role", "group");
-      element.setAttribute("aria-label", field.label);
-      element.append(
-        ...options.map((option) => {
-          const checkbox = buildElement("input", {
-            type: "checkbox",
-            "aria-describedby": errorId,
-            onChange: () => {
-              if (checkbox.checked) chosen.add(option);
-              else chosen.delete(option);
-              onChange({ value: options.filter((other) => chosen.has(other)) });
-            },
-          });
-          checkbox.checked = chosen.has(option);
-          return buildElement(
-            "label",
-            { class: "kit-check quimbel-search-dropdown-check" },
-            checkbox,
-            buildElement("span", { text: optionLabels[option] ?? option }),
-          );
-        }),
-      );
-      return { element, focus, destroy };
-    }
-    case "date":
-    case "occurs":
-      element.append(
-        withCalendar(
-          input("text", value, "today or YYYY-MM-DD", (text) => ({ value: text }), isRange ? "From" : field.label),
-        ),
-        ...(isRange
-          ? [
-              separator(),
-              withCalendar(input("text", value2, "today+1w or YYYY-MM-DD", (text) => ({ value2: text }), "To")),
-            ]
-          : []),
-        buildElement("p", {
-          class: "quimbel-search-dropdown-suggestions",
-          text: "Try today, yesterday+1w, or thisweek+1w.",
-        }),
-      );
-      return { element, focus, destroy };
-    case "number": {
-      const type = operator === LEGACY_NUMBER_OPERATOR ? "text" : "number";
-      element.append(
-        input(type, value, isRange ? "Lower value" : "Value", (text) => ({ value: text }), field.label),
-        ...(isRange
-          ? [separator(), input(type, value2, "Upper value", (text) => ({ value2: text }), `${field.label} at most`)]
-          : []),
-      );
-      return { element, focus, destroy };
-    }
-    case "tags": {
-      let known: readonly string[] = [];
-      const tags = createTagInput({
-        value: Array.isArray(value) ? value.map(displayText) : parseTagListText(value),
-        placeholder: "Type a tag name…",
-        suggestions: () => known,
-        onChange: (next) => onChange({ value: [...next] }),
-      });
-      void editorServices()
-        .tags?.()
-        ?.listTagsWithCounts()
-        .then(
-          (counts) => {
-            known = counts.map(({ tag }) => tag);
-          },
-          () => {},
-        );
-      element.classList.add("quimbel-search-dropdown-tags");
-      element.append(tags.el);
-      return {
-        element,
-        pendingValue: () => [...tags.getValue()],
-        focus: () => tags.focusRange(),
-        destroy: () => tags.destroy(),
-      };
-    }
-    default:
-      element.append(input("text", value, "Value...", (text) => ({ value: text }), field.label));
-      return { element, focus, destroy };
+const ADD_INPUTS: Readonly<Record<FilterForm["type"], (request: ValueRequest) => ValueInputs>> = {
+  text: addTextInput,
+  number: addNumberInputs,
+  date: addDateInputs,
+  occurs: addDateInputs,
+  tags: addTagInput,
+  "multi-select": addChoices,
+};
+
+function createInput(
+  { errorId, onChange }: ValueRequest,
+  part: "value" | "value2",
+  attributes: { readonly type: string; readonly placeholder: string; readonly label: string; readonly text: unknown },
+): HTMLInputElement {
+  const { type, placeholder, label, text } = attributes;
+  const input = buildElement("input", {
+    type,
+    class: "kit-input quimbel-search-dropdown-input",
+    placeholder,
+    "aria-label": label,
+    "aria-describedby": errorId,
+    autocomplete: "off",
+    spellcheck: "false",
+    ...(type === "number" && { step: "any" }),
+    onInput: () => onChange({ [part]: input.value }),
+  });
+  input.value = displayText(text);
+  return input;
+}
+
+function createSeparator(): HTMLElement {
+  return buildElement("span", { class: "quimbel-search-dropdown-range-separator", text: "and" });
+}
+
+function addTextInput(request: ValueRequest): ValueInputs {
+  const { element, field, value: text } = request;
+  element.append(createInput(request, "value", { type: "text", placeholder: "Value...", label: field.label, text }));
+  return {};
+}
+
+function addNumberInputs(request: ValueRequest): ValueInputs {
+  const { element, field, operator, value, value2 } = request;
+  const { label } = field;
+  const type = operator === LEGACY_NUMBER_OPERATOR ? "text" : "number";
+  const isRange = isRangeOperator(operator);
+  const placeholder = isRange ? "Lower value" : "Value";
+  element.append(createInput(request, "value", { type, placeholder, label, text: value }));
+  if (isRange) {
+    const upper = { type, placeholder: "Upper value", label: `${label} at most`, text: value2 };
+    element.append(createSeparator(), createInput(request, "value2", upper));
   }
+  return {};
+}
+
+function addDateInputs(request: ValueRequest): ValueInputs {
+  const { element, field, operator, value, value2 } = request;
+  const isRange = isRangeOperator(operator);
+  const label = isRange ? "From" : field.label;
+  const first = { type: "text", placeholder: "today or YYYY-MM-DD", label, text: value };
+  element.append(withCalendar(createInput(request, "value", first)));
+  if (isRange) {
+    const last = { type: "text", placeholder: "today+1w or YYYY-MM-DD", label: "To", text: value2 };
+    element.append(createSeparator(), withCalendar(createInput(request, "value2", last)));
+  }
+  element.append(
+    buildElement("p", {
+      class: "quimbel-search-dropdown-suggestions",
+      text: "Try today, yesterday+1w, or thisweek+1w.",
+    }),
+  );
+  return {};
+}
+
+function addTagInput({ element, value, onChange }: ValueRequest): ValueInputs {
+  let known: readonly string[] = [];
+  const tags = createTagInput({
+    value: Array.isArray(value) ? value.map(displayText) : parseTagListText(value),
+    placeholder: "Type a tag name…",
+    suggestions: () => known,
+    onChange: (next) => onChange({ value: [...next] }),
+  });
+  void editorServices()
+    .tags?.()
+    ?.listTagsWithCounts()
+    .then(
+      (counts) => {
+        known = counts.map(({ tag }) => tag);
+      },
+      () => {},
+    );
+  element.classList.add("quimbel-search-dropdown-tags");
+  element.append(tags.el);
+  return {
+    pendingValue: () => [...tags.getValue()],
+    focus: () => tags.focusRange(),
+    destroy: () => tags.destroy(),
+  };
+}
+
+function addChoices({ element, field, value, errorId, onChange }: ValueRequest): ValueInputs {
+  const { label, options = [], optionLabels = {} } = field;
+  const chosen = new Set((Array.isArray(value) ? value : [value]).map(displayText));
+  element.setAttribute("role", "group");
+  element.setAttribute("aria-label", label);
+  for (const option of options) {
+    const checkbox = buildElement("input", {
+      type: "checkbox",
+      "aria-describedby": errorId,
+      onChange: () => {
+        if (checkbox.checked) chosen.add(option);
+        else chosen.delete(option);
+        onChange({ value: options.filter((other) => chosen.has(other)) });
+      },
+    });
+    checkbox.checked = chosen.has(option);
+    const text = buildElement("span", { text: optionLabels[option] ?? option });
+    element.append(buildElement("label", { class: "kit-check quimbel-search-dropdown-check" }, checkbox, text));
+  }
+  return {};
 }
 
 /** A date that is typed in words, or picked from the system's calendar. */

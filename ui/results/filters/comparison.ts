@@ -1,7 +1,7 @@
 import type { SearchDateContext } from "../../records/search/date-groups";
 import type { FieldComparison } from "../../records/search/search-config";
 import type { FilterField } from "../../search/filters/fields";
-import { isRangeOperator, NO_VALUE_OPERATORS, OCCURS_PERIODS } from "../../search/filters/operators";
+import { type FilterForm, isRangeOperator, NO_VALUE_OPERATORS, OCCURS_PERIODS } from "../../search/filters/operators";
 import { validateFilterRule } from "../../search/filters/validate";
 import { displayText } from "../../search/formulas/values";
 
@@ -22,7 +22,7 @@ export function takesValue(operator: string): boolean {
 
 export function draftFor(field: FilterField): ComparisonDraft {
   const operator = field.operators[0] ?? "is";
-  return takesValue(operator) ? { field, operator, value: defaultValue(field) } : { field, operator };
+  return takesValue(operator) ? { field, operator, value: DEFAULT_VALUES[field.type] } : { field, operator };
 }
 
 export function draftOf(field: FilterField, { operator, value, value2 }: FieldComparison): ComparisonDraft {
@@ -33,7 +33,7 @@ export function draftOf(field: FilterField, { operator, value, value2 }: FieldCo
 export function withOperator(draft: ComparisonDraft, operator: string): ComparisonDraft {
   const { field, operator: before } = draft;
   if (!takesValue(operator)) return { field, operator };
-  const value = takesValue(before) ? draft.value : defaultValue(field);
+  const value = takesValue(before) ? draft.value : DEFAULT_VALUES[field.type];
   if (!isRangeOperator(operator)) return { field, operator, value };
   return { field, operator, value, value2: isRangeOperator(before) ? draft.value2 : "" };
 }
@@ -65,10 +65,14 @@ function isBlank(value: unknown): boolean {
   return Array.isArray(value) ? value.length === 0 : displayText(value).trim() === "";
 }
 
-function defaultValue({ type }: FilterField): unknown {
-  if (type === "multi-select" || type === "tags") return [];
-  return type === "date" || type === "occurs" ? "today" : "";
-}
+const DEFAULT_VALUES: Readonly<Record<FilterForm["type"], unknown>> = {
+  text: "",
+  number: "",
+  date: "today",
+  occurs: "today",
+  tags: [],
+  "multi-select": [],
+};
 
 /** A comparison as a person reads it: "Status is To do, Done". */
 export function describeComparison(

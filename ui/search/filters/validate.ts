@@ -6,6 +6,7 @@ import { resolveDateInterval, resolveSearchDateOverlapRange } from "../dates/res
 import type { FilterField } from "./fields";
 import {
   DATE_OPERATORS,
+  type FilterForm,
   isRangeOperator,
   NO_VALUE_OPERATORS,
   NUMBER_OPERATORS,
@@ -32,12 +33,20 @@ export function validateFilterRule(
 
 function problemOf(rule: FieldComparison, { type }: Pick<FilterField, "type">, context?: SearchDateContext): string {
   const { operator, property } = rule;
-  if (type === "occurs") return occursProblem(rule, context);
-  if (NO_VALUE_OPERATORS.has(operator)) return "";
-  if (operator === "is overdue") return property === "due" ? "" : "Choose a valid date operator.";
-  if (type === "number") return operator === "contains" ? "" : numberProblem(rule);
-  return type === "date" ? dateProblem(rule, context) : "";
+  if (type !== "occurs" && NO_VALUE_OPERATORS.has(operator)) return "";
+  if (type !== "occurs" && operator === "is overdue") return property === "due" ? "" : "Choose a valid date operator.";
+  return PROBLEMS[type](rule, context);
 }
+
+const NO_PROBLEM = () => "";
+const PROBLEMS: Readonly<Record<FilterForm["type"], (rule: FieldComparison, context?: SearchDateContext) => string>> = {
+  text: NO_PROBLEM,
+  tags: NO_PROBLEM,
+  "multi-select": NO_PROBLEM,
+  number: (rule) => (rule.operator === "contains" ? "" : numberProblem(rule)),
+  date: dateProblem,
+  occurs: occursProblem,
+};
 
 function occursProblem({ operator, value, value2 }: FieldComparison, context?: SearchDateContext): string {
   if (!OCCURS_OPERATORS.includes(operator)) return "Choose a valid occurrence period.";
