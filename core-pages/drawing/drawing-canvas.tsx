@@ -3,7 +3,11 @@ import type { ExcalidrawElement, NonDeletedExcalidrawElement } from "@excalidraw
 import type { ExcalidrawImperativeAPI } from "@excalidraw/excalidraw/types";
 import { createRoot } from "react-dom/client";
 import { afterNextFrame } from "../../ui/kit/next-frame";
-import { readDrawingCardElement, relinkCopiedDrawingCards } from "../../ui/records/drawing/card-elements";
+import {
+  type RenewElement,
+  readDrawingCardElement,
+  relinkCopiedDrawingCards,
+} from "../../ui/records/drawing/card-elements";
 import { DRAWING_CARD_LINK_PREFIX } from "../../ui/records/drawing/constants";
 import type { DrawingScene } from "../../ui/records/drawing/scene";
 import type { StoredItemCard } from "../../ui/records/item-card/item-card";
@@ -12,6 +16,7 @@ import { ComponentSurface, sceneForDrawingComponent } from "./component-surface"
 import { DrawingCard, type DrawingCardPorts } from "./drawing-cards";
 import { DrawingMainMenu } from "./main-menu";
 import { keepShapeLibrary, readShapeLibrary } from "./shape-library";
+import { TargetMoves } from "./target-moves";
 import { isDrawingCardNearViewport } from "./viewport";
 import "@excalidraw/excalidraw/index.css";
 
@@ -31,6 +36,7 @@ export interface DrawingCanvas {
   readonly api: ExcalidrawImperativeAPI;
   readonly component: typeof component;
   readonly surface: ComponentSurface;
+  readonly moves: TargetMoves;
 }
 
 const DOUBLE_CLICK_MS = 500;
@@ -49,7 +55,7 @@ export function mountDrawingCanvas(
   let isDrawn = false;
 
   const start = (api: ExcalidrawImperativeAPI) => {
-    canvas = { api, component, surface: new ComponentSurface(component, api, scene) };
+    canvas = { api, component, surface: new ComponentSurface(component, api, scene), moves: new TargetMoves() };
     api.onPointerUp((tool, state) => {
       const card = detectCardClick(tool, state);
       const now = performance.now();
@@ -75,14 +81,14 @@ export function mountDrawingCanvas(
         }
         if (!canvas) return;
         const hasChanged = canvas.surface.hasChanged(elements, appState, files);
-        // Only copies add elements with a card.
-        if (hasChanged && elements.length > before.length) {
-          const relinked = relinkCopiedDrawingCards(elements, before, (element, changes) =>
-            component.newElementWith(element as unknown as ExcalidrawElement, changes),
-          );
-          if (relinked !== elements) {
-            canvas.api.updateScene({ elements: relinked, captureUpdate: component.CaptureUpdateAction.EVENTUALLY });
-          }
+        if (hasChanged) {
+          // Only copies add elements with a card.
+          const isLonger = elements.length > before.length;
+          const relinked = isLonger ? relinkCopiedDrawingCards(elements, before, renew) : elements;
+          const followed = canvas.moves.follow(component, relinked);
+          // Undo takes back the copy, and needs no press for its link.
+          const captureUpdate = component.CaptureUpdateAction.NEVER;
+          if (followed !== elements) canvas.api.updateScene({ elements: followed, captureUpdate });
         }
         before = elements;
         if (!hasChanged) return;
@@ -122,6 +128,9 @@ export function mountDrawingCanvas(
     },
   };
 }
+
+const renew: RenewElement = (element, changes) =>
+  component.newElementWith(element as unknown as ExcalidrawElement, changes);
 
 function currentTheme(): "light" | "dark" {
   return document.documentElement.dataset["theme"] === "light" ? "light" : "dark";

@@ -1,5 +1,3 @@
-import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types";
-import { readDrawingCardElement } from "../../ui/records/drawing/card-elements";
 import { DRAWING_CARD_SIZE } from "../../ui/records/drawing/constants";
 import type { StoredItemCard } from "../../ui/records/item-card/item-card";
 import type { ItemTarget } from "../../ui/records/item-card/targets";
@@ -13,13 +11,14 @@ const CARD_OFFSET = 32;
 
 /** Puts cards into a drawing around a point of the window, and selects them. Pictures show themselves. */
 export function addCards(
-  { api, component }: DrawingCanvas,
+  { api, component, moves }: DrawingCanvas,
   targets: readonly ItemTarget[],
   point: Point,
   isPicture: (target: ItemTarget) => boolean,
 ): void {
   const { x, y } = component.viewportCoordsToSceneCoords({ clientX: point.x, clientY: point.y }, api.getAppState());
   const { width, height } = DRAWING_CARD_SIZE;
+  for (const target of targets) moves.forget(target);
   const cards = targets.map((target, index) =>
     createDrawingCardElement(component, {
       target,
@@ -36,32 +35,27 @@ export function addCards(
 }
 
 /** Changes the settings of one card. */
-export function changeCard(canvas: DrawingCanvas, elementId: string, changes: Partial<StoredItemCard>): void {
-  replaceElements(canvas, (element) =>
-    element.id === elementId ? changeDrawingCard(canvas.component, element, changes) : element,
-  );
+export function changeCard(
+  { api, component, moves }: DrawingCanvas,
+  elementId: string,
+  changes: Partial<StoredItemCard>,
+): void {
+  if (changes.target) moves.forget(changes.target);
+  const elements = api
+    .getSceneElementsIncludingDeleted()
+    .map((element) => (element.id === elementId ? changeDrawingCard(component, element, changes) : element));
+  api.updateScene({ elements, captureUpdate: component.CaptureUpdateAction.IMMEDIATELY });
 }
 
 /** Lets cards follow their files to other places, and their notes into others. False when none of them is here. */
 export function moveCardTargets(canvas: DrawingCanvas, edits: readonly ReferenceRepairEdit[]): boolean {
-  const moved = new Map(edits.filter(({ kind }) => kind === "drawing-card").map((edit) => [edit.locator, edit]));
-  return replaceElements(canvas, (element) => {
-    const edit = moved.get(element.id);
-    const target = edit && readDrawingCardElement(element)?.target;
-    if (!target || (target.kind === "asset" ? target.path : target.id) !== edit.before) return element;
-    const next = target.kind === "asset" ? { ...target, path: edit.after } : { ...target, id: edit.after };
-    return changeDrawingCard(canvas.component, element, { target: next });
-  });
-}
-
-function replaceElements(
-  { api, component }: DrawingCanvas,
-  replace: (element: ExcalidrawElement) => ExcalidrawElement,
-): boolean {
-  const before = api.getSceneElementsIncludingDeleted();
-  const elements = before.map(replace);
-  if (elements.every((element, index) => element === before[index])) return false;
-  api.updateScene({ elements, captureUpdate: component.CaptureUpdateAction.IMMEDIATELY });
+  const moved = edits.filter(({ kind }) => kind === "drawing-card");
+  for (const { before, after } of moved) canvas.moves.add(before, after);
+  const elements = canvas.api.getSceneElementsIncludingDeleted();
+  const followed = canvas.moves.follow(canvas.component, elements);
+  if (followed === elements) return false;
+  // Nobody drew it, so undo has nothing to take back.
+  canvas.api.updateScene({ elements: followed, captureUpdate: canvas.component.CaptureUpdateAction.NEVER });
   return true;
 }
 
