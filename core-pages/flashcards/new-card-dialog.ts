@@ -7,7 +7,7 @@ import { keepTyping } from "../../ui/kit/keep-typing";
 import { createModalShell } from "../../ui/kit/modal-shell";
 import { languageOptions, normalizeLanguageCode } from "../../ui/note/locale/languages";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
-import { getSettings, updateSettings } from "../../ui/vault/settings/settings";
+import { updateSettings } from "../../ui/vault/settings/settings";
 import { deckLabel } from "./decks";
 
 export interface CreatedCard {
@@ -23,7 +23,7 @@ export function showNewFlashcardDialog(
   return new Promise((resolve) => {
     const shell = createModalShell({ testIdPrefix: "new-flashcard", onCancel: () => resolve(null) });
     shell.titleEl.textContent = "New flashcard";
-    let folder = getSettings().general.flashcardFolder || data.getSubdirForType("flashcard");
+    let folder = data.getSubdirForType("flashcard");
     let isCreating = false;
     const front = buildElement("textarea", { class: "kit-input", rows: 2 });
     const back = buildElement("textarea", { class: "kit-input", rows: 2 });
@@ -61,7 +61,7 @@ export function showNewFlashcardDialog(
     async function pickFolder(): Promise<void> {
       const picked = await editorServices().pickFolder?.({ heading: "Folder for flashcards", confirmText: "Choose" });
       if (picked === null || picked === undefined) return;
-      folder = picked;
+      folder = data.getSubdirForType("flashcard", picked);
       folderButton.querySelector("span")!.textContent = deckLabel(folder);
     }
 

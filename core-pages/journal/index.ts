@@ -1,6 +1,9 @@
+import { createButton, createEmptyState } from "../../ui/kit/controls";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
+import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { offerVault } from "../../ui/shell/vault-page";
 import { openVaultData } from "../../ui/shell/workspace-vault";
+import { getWorkspaceContext } from "../../ui/vault/data-layer/workspace-scope";
 import { JournalPage } from "./journal-page";
 import "./journal.css";
 
@@ -15,6 +18,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
       destroy: () => container.replaceChildren(),
     };
   }
+  if (getWorkspaceContext().kind === "shared-workspace") return showWhereJournalIs(container);
   const page = new JournalPage(container, ctx, data);
   const stopListening = ctx.onNavigate((params) => page.receive(params));
   void page.start(ctx.initialParams ?? {});
@@ -25,4 +29,16 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
       page.destroy();
     },
   };
+}
+
+function showWhereJournalIs(container: HTMLElement): PageInstance {
+  const leave = createButton({ label: "Switch vault", kind: "primary", onClick: () => shellActions.switchVault?.() });
+  const state = createEmptyState({
+    icon: "journal",
+    title: "Your journal is in your own vault",
+    text: "This folder is shared, and a journal is nobody’s but yours.",
+    actions: [leave],
+  });
+  container.replaceChildren(state);
+  return { focus: () => leave.focus(), destroy: () => container.replaceChildren() };
 }

@@ -13,7 +13,6 @@ import { withDefinitions } from "../note/links/carried-definitions";
 import { scanFencesAndHeadings } from "../note/text/headings";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../records/editor/block-anchors";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import { folderForNew } from "../vault/data-layer/workspace/workspace-policies";
 import { isWithheld } from "../vault/index/withheld";
 import { liveBodyText } from "../vault/live/file-bytes";
 import { createRequestedNote } from "./create-note";
@@ -236,7 +235,7 @@ export async function performExtraction(
   }
 
   function newNoteOf({ createOptions }: Extract<ExtractionDestination, { readonly kind: "new" }>) {
-    const subdir = folderForNew(data.workspacePolicy, data.getSubdirForType("note"));
+    const subdir = data.getSubdirForType("note");
     return createOptions ?? { type: "note", subdir, templateId: null, insertLink: false };
   }
 }

@@ -2,7 +2,6 @@ import { openWhenLoaded } from "../kit/keep-typing";
 import { CREATABLE_NOTE_TYPES } from "../note/types/builtins";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import { folderForNew } from "../vault/data-layer/workspace/workspace-policies";
 import { getSettings } from "../vault/settings/settings";
 import type { QuickNoteOptions } from "./dialogs/new-note-request";
 import type { NoteTemplates } from "./templates";
@@ -17,14 +16,17 @@ export function newNoteDialogOptions(
   hasPage: (pageId: string) => boolean,
 ): QuickNoteOptions {
   const overrides = getNoteTypeRegistry().getBuiltinOverrides();
-  const folderOf = (type: string) =>
-    folderForNew(data.workspacePolicy, overrides[type]?.folder ?? data.getSubdirForType(type));
+  const folderOf = (type: string) => data.getSubdirForType(type, overrides[type]?.folder);
   const { recipeTemplate } = getSettings().mealPlanning;
   return {
     ...(recipeTemplate && { defaultTemplates: { recipe: recipeTemplate } }),
     subdirDefaults: Object.fromEntries(CREATABLE_NOTE_TYPES.map((type) => [type, folderOf(type)])),
-    generalNoteFolder: folderForNew(data.workspacePolicy, data.getSubdirForType("note")),
-    excludeTypes: Object.keys(PAGE_OF_TYPE).filter((type) => !hasPage(PAGE_OF_TYPE[type]!)),
+    generalNoteFolder: data.getSubdirForType("note"),
+    excludeTypes: [
+      ...Object.keys(PAGE_OF_TYPE).filter((type) => !hasPage(PAGE_OF_TYPE[type]!)),
+      // A journal is nobody's but one's own.
+      ...(data.workspacePolicy.kind === "shared-workspace" ? ["journal"] : []),
+    ],
     getFolderTree: () => data.listFolderTree(),
     async editHabitSchedule({ schedule, target, title, saveLabel }) {
       const options = { schedule, target, title, saveText: saveLabel, allowArchive: false };

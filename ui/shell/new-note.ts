@@ -13,7 +13,6 @@ import { createTemplates } from "../note-actions/templates";
 import { tabGroupsOf } from "../records/workspace/layout-tree";
 import type { NewFileDialogOptions } from "../records/workspace/page-context";
 import { hasPage, workspaceState } from "../records/workspace/workspace-state";
-import { folderForNew } from "../vault/data-layer/workspace/workspace-policies";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import { makeNote } from "./make-note";
 import type { TypedNote } from "./new-note-ahead/new-note-ahead";
@@ -41,7 +40,7 @@ export async function createNoteFromShell(
     return showQuickNoteDialog({
       ...newNoteDialogOptions(data, templates, hasPage),
       ...given,
-      ...(subdir !== undefined && { defaultSubdir: folderForNew(data.workspacePolicy, subdir) }),
+      ...(subdir !== undefined && { defaultSubdir: data.getSubdirForType("note", subdir) }),
       showInsertLinkOption: linkPlace !== null,
     });
   });
@@ -117,7 +116,7 @@ export async function writeNoteFromStart({ id: newId, title, text, caret }: Type
   let hasCaret = false;
   try {
     await getNoteTypeRegistry().ensureLoaded();
-    const subdir = folderForNew(data.workspacePolicy, data.getSubdirForType("note"));
+    const subdir = data.getSubdirForType("note");
     const request: QuickNoteResult = { title, type: "note", subdir, templateId: null, insertLink: false };
     const { id } = await createRequestedNote(data, createTemplates(data), request, { id: newId, body: text });
     markRecentlyCreatedNote(id, Date.now(), caret);

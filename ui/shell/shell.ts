@@ -330,6 +330,7 @@ async function openDrawer(): Promise<void> {
       panels.favourites.closeTemporary();
       panels.recent.closeTemporary();
     },
+    switchVault: () => panel.switchVault(),
     navigationLayoutApi: sidebar.layoutApi,
     captureFileBrowserSessionState: () => panel.captureSessionState(),
     restoreFileBrowserSessionState: (state) => panel.restoreSessionState(state),

@@ -27,6 +27,8 @@ export const vaultSettings = new VaultSettingsSync({
 /** To be called for each vault that is opened. Settings that can't be read or written stop nothing. */
 export async function followVaultSettings(data: VaultDataLayer): Promise<void> {
   vault = data;
+  // Whoever is in a folder of somebody else goes on with their own settings: its vault is its owner's to set up.
+  if (data.workspacePolicy.kind === "shared-workspace") return;
   const files = [
     { path: GENERAL_SETTINGS_PATH, follow: () => vaultSettings.initVaultGeneralSync() },
     { path: STYLE_SETTINGS_PATH, follow: () => vaultSettings.initVaultStyleSync() },

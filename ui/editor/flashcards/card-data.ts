@@ -11,6 +11,7 @@ export type FlashcardData = Pick<
   | "create"
   | "delete_"
   | "ensureBlockAnchor"
+  | "getSubdirForType"
   | "subscribeWithHints"
 >;
 

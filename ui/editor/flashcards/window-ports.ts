@@ -12,11 +12,15 @@ const FOLDER_KEY = "quimbel-flashcard-folder:";
 /** The open vault and this window, as the making of cards uses them. */
 export function flashcardPorts(): FlashcardPorts {
   const key = FOLDER_KEY + getWorkspaceScope().workspaceKey;
+  const data = openFlashcardData();
   return {
-    data: openFlashcardData(),
+    data,
     showToast,
     // Without a choice of its own, a card goes where the settings put flashcards.
-    readFolder: () => readDeviceKey(localStorage, key) ?? (getSettings().general.flashcardFolder || null),
+    readFolder() {
+      const chosen = readDeviceKey(localStorage, key) ?? (getSettings().general.flashcardFolder || null);
+      return chosen === null ? null : data.getSubdirForType("flashcard", chosen);
+    },
     rememberFolder: (folder) => writeDeviceKey(localStorage, key, folder),
     pickFolder: async () =>
       (await editorServices().pickFolder?.({ heading: "Folder for flashcards", confirmText: "Choose" })) ?? null,

@@ -72,6 +72,8 @@ export async function ensureJournalEntry(data: VaultDataLayer, date: string): Pr
 }
 
 async function createEntry(data: VaultDataLayer, date: string): Promise<JournalEntry> {
+  // What somebody writes of their day is never to land with everybody who has the folder.
+  if (data.workspacePolicy.kind === "shared-workspace") throw new Error("Your journal is in your own vault.");
   // After a crash, the index of a start may not know yet what the day before has made.
   await data.reconcileStartupSources().catch(() => {});
   const found = listJournalEntries(data).find((entry) => entry.date === date);

@@ -48,6 +48,8 @@ export interface ShellActions {
   isVoiceCaptureAvailable?(): Promise<boolean>;
   startVoiceCapture?(): void;
   initVaultData?(): Promise<void>;
+  /** Lists the vaults of this device, to go on with another one. */
+  switchVault?(): void;
   handleGlobalKeydown?(event: KeyboardEvent): void;
   /** The shortcut registry; its module has the type. */
   shortcutRegistry?: unknown;

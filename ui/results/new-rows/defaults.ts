@@ -92,12 +92,14 @@ export function resolveNewRowFolder(view: SearchView, type: string, query: Creat
   const hasOwnFolder =
     resolvedType.custom &&
     ((definition !== undefined && "folder" in definition) || typeof resolvedType.folder === "string");
-  return resolveNewNoteFolder({
+  const meant = resolveNewNoteFolder({
     ...(newRowSubdir !== undefined && { viewNewRowSubdir: newRowSubdir }),
     ...(newRowSubdir === undefined && !hasOwnFolder && query.subdir !== undefined && { dialogFolder: query.subdir }),
     resolvedType,
     generalNoteFolder: view.data.getSubdirForType(type),
   });
+  const folder = view.data.getSubdirForType(type, meant.folder);
+  return { ...meant, folder, subdir: folder };
 }
 
 /**

@@ -242,6 +242,10 @@ export class FilePanel {
     this.update();
   }
 
+  switchVault(): void {
+    void this.header.choose();
+  }
+
   get isOpen(): boolean {
     return this.element.classList.contains("open");
   }

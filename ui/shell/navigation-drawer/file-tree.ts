@@ -1,7 +1,6 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { buildElement, shownText } from "../../kit/build-element";
 import type { PlacementParent } from "../../records/navigation/placements";
-import { folderForNew } from "../../vault/data-layer/workspace/workspace-policies";
 import type { DeviceStore } from "../../vault/startup/device-keys";
 import { CanvasOutlines } from "./canvas-outline/canvas-outlines";
 import { FileMarks } from "./file-marks";
@@ -187,7 +186,7 @@ export class FileTree {
     const { root } = this;
     if (root?.kind === "collection" && root.collection) return { kind: "collection", id: root.collection.id };
     const path = root?.kind === "folder" ? root.path : "";
-    return { kind: "folder", path: this.vault ? folderForNew(this.vault.workspacePolicy, path) : path };
+    return { kind: "folder", path: this.vault?.getSubdirForType("note", path) ?? path };
   }
 
   render(): void {

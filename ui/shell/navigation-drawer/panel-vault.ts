@@ -13,6 +13,7 @@ export type PanelVault = Pick<
   | "onVaultFileChange"
   | "getCanvas"
   | "getFile"
+  | "getSubdirForType"
   | "workspacePolicy"
   | "getOutgoingLinkTargets"
   | "rename"

@@ -57,6 +57,7 @@ export class TestPanelVault {
 
   readonly port = {
     workspacePolicy: PERSONAL_POLICY,
+    getSubdirForType: (_type: string, wanted?: string | null) => wanted ?? "",
     listFiles: () => this.notes,
     listAssets: async () => [],
     listUnreadable: () => this.unreadable,

@@ -149,5 +149,5 @@ export function createVaultHeader(ports: VaultHeaderPorts) {
     }
   }
 
-  return { element, open };
+  return { element, open, choose };
 }

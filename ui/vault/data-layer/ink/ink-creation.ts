@@ -111,7 +111,8 @@ async function place(
   if (data.index.getNoteMeta(noteId) || data.index.isDuplicateNoteId(noteId)) {
     throw new InkFileOperationError("collision");
   }
-  await data._withFreeFilename(knownFolder(data, folder), noteFilenameForTitle(title), {}, async ({ path }) => {
+  const subdir = knownFolder(data, data.getSubdirForType("ink", folder));
+  await data._withFreeFilename(subdir, noteFilenameForTitle(title), {}, async ({ path }) => {
     const pair = inkSidecarPaths({ type: "ink", subdir: "", filename: path });
     if (!pair) throw new InkFileOperationError("invalid-input");
     data.workspace.policy.assertCanMutate(pair.wrapperPath, "create");

@@ -24,6 +24,7 @@ import { namesOfNewNote } from "../links/link-followups";
 import { inLinkTurn, inSharedLinkTurn, isLinkTurnFree } from "../links/link-turns";
 import type { CreateNoteOptions, NewNoteFile, NoteFields, NoteOperations } from "../operations/notes";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { folderForNew } from "../workspace/workspace-policies";
 import { ifStill, untilReplaced } from "../writing/replacing";
 import { readNoteFile, writeNoteBytesVerified } from "./note-files";
 import { knownFolder } from "./note-names";
@@ -60,7 +61,7 @@ export async function createNote(
     throw new Error("Ink creation must use the ink pair lifecycle.");
   }
   const type = canonicalNoteType(givenType) ?? givenType;
-  const subdir = knownFolder(data, givenSubdir ?? data.getSubdirForType(type));
+  const subdir = knownFolder(data, data.getSubdirForType(type, givenSubdir));
   const title = titleOf(fields);
   const plannedPath = joinPath(subdir, options.filename ?? noteFilenameForTitle(title));
   data.workspace.policy.assertCanMutate(plannedPath, "create");
@@ -107,7 +108,11 @@ const FOLDER_SETTINGS: Readonly<Record<string, string>> = {
 /** The settings that name the folders of new notes. */
 export const NEW_NOTE_FOLDER_SETTINGS: readonly string[] = [INBOX_SETTING, ...Object.values(FOLDER_SETTINGS)];
 
-export function subdirForType(data: DataLayerInternals, type: string): string {
+export function subdirForType(data: DataLayerInternals, type: string, wanted?: string | null): string {
+  return folderForNew(data.workspace.policy, wanted ?? usualFolder(data, type));
+}
+
+function usualFolder(data: DataLayerInternals, type: string): string {
   const { deps, workspace } = data;
   if (deps.getSubdirForType) return deps.getSubdirForType(type);
   if ((type === "note" || type === "drawing") && workspace.context.kind === "personal") {

@@ -47,7 +47,7 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     _versionRetentionDays: () => versionRetentionDays(data),
     create: (...args) => createNoteInTurn(data, ...args),
     _createNote: (...args) => createNote(data, ...args),
-    getSubdirForType: (type) => subdirForType(data, type),
+    getSubdirForType: (...args) => subdirForType(data, ...args),
     _writeNewNote: (...args) => writeNewNote(data, ...args),
     _adoptBareFile: (...args) => adoptBareFile(data, ...args),
     _registerMarkdownPathPropertyDefinitions: (path) => registerPathDefinitions(data, path),

@@ -233,7 +233,11 @@ export interface NoteOperations {
   ): Promise<string>;
   /** The same for a caller that has the turn of links. */
   _createNote: NoteOperations["create"];
-  getSubdirForType(type: string): string;
+  /**
+   * Where a new note goes: into the folder that somebody wants for it, or the usual one of its type. What members make
+   * always lies in the shared folder that they have open, since nothing else here is anybody's.
+   */
+  getSubdirForType(type: string, wanted?: string | null): string;
   /** Writes a new note's file. The caller has the turn of the new id and puts the note into the index. */
   _writeNewNote(
     type: string,

@@ -5,7 +5,7 @@ import type { VaultDataLayer } from "../internals";
 import { noteText, openTestVault, preparedBindings } from "../test-vault";
 import { SHARE_LINK_BINDINGS_PATH } from "../vault-files";
 import type { ManagedRoot } from "./workspace-context";
-import { createSharedWorkspacePolicy, folderForNew } from "./workspace-policies";
+import { createSharedWorkspacePolicy } from "./workspace-policies";
 
 const ROOTS = ["Team"];
 const latin1 = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0));
@@ -139,7 +139,6 @@ it.each([
   ["Ours/Trips", "Ours/Trips"],
 ])("finds a place among what is shared for a member's new note that was meant for '%s'", async (meant, expected) => {
   const { data } = await openShared({ "Ours/Plan.md": OWNED["Team/Plan.md"] });
-  const folder = folderForNew(data.workspacePolicy, meant);
-  expect(folder).toBe(expected);
-  expect(await data.create("note", { title: "New" }, "", folder)).toBeTruthy();
+  expect(data.getSubdirForType("note", meant)).toBe(expected);
+  expect(data.getFile(await data.create("recipe", { title: "New" }, "", meant))?.subdir).toBe(expected);
 });
