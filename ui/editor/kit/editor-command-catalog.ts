@@ -1,3 +1,4 @@
+import type { BlockFence } from "../../note/structure/block-fences";
 import type { SlashCommand, SlashCommandAction, SlashCommandValue } from "./contracts/slash-commands";
 import { CALLOUT_TYPES } from "./markdown/callouts";
 
@@ -14,11 +15,18 @@ const FORMATS: readonly (readonly [string, string, string, SlashCommandValue])[]
   ["paragraph", "Paragraph", "/paragraph", "paragraph"],
 ];
 
-const ACTIONS: readonly (readonly [string, string, string, SlashCommandAction, Partial<SlashCommand>?])[] = [
-  ["search-node", "Search Node", "/search", "insert-search"],
-  ["aggregate-card", "Aggregate Card", "/aggregate", "insert-aggregate"],
-  ["region", "Region", "/region", "insert-region"],
-  ["plugin-block", "Plugin block", "/plugin", "insert-plugin-block"],
+type ActionRow = readonly [string, string, string, SlashCommandAction, Partial<SlashCommand>?];
+
+/** What adds a live block, for each kind. */
+const BLOCK_COMMANDS: Readonly<Record<BlockFence, ActionRow>> = {
+  "quimbel-search": ["search-node", "Search Node", "/search", "insert-search"],
+  "quimbel-aggregate": ["aggregate-card", "Aggregate Card", "/aggregate", "insert-aggregate"],
+  "quimbel-region": ["region", "Region", "/region", "insert-region"],
+  "quimbel-plugin": ["plugin-block", "Plugin block", "/plugin", "insert-plugin-block"],
+};
+
+const ACTIONS: readonly ActionRow[] = [
+  ...Object.values(BLOCK_COMMANDS),
   ["columns", "Columns", "/columns", "insert-columns"],
   ["table", "Table", "/table", "insert-table"],
   ["add-property", "Add property", "/property", "add-property"],

@@ -1,6 +1,7 @@
 import { type SyntaxNode, type Tree, TreeFragment } from "@lezer/common";
 import { type InlineParser, parser } from "@lezer/markdown";
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { ANCHOR_FENCES, isBlockFence } from "../structure/block-fences";
 import { sealingHtml } from "../text/html-blocks";
 import { firstIndex, type TextSpan, touchesSpan } from "../text/inline-code";
 import { singleReplacementChange } from "../text/single-replacement";
@@ -8,14 +9,18 @@ import { definitionKey } from "./link-definitions";
 import type { LinkDestination, LinkDestinationKind, LinkDestinationList, WikilinkSpan } from "./records";
 import { findWikilinks, parseWikilinkTarget } from "./wikilinks";
 
-/** Code that stands for a region of another kind; its text says which. */
-const REGION_INFO = "quimbel-region";
+/** Code of these kinds has to say which block it stands for. */
+const CHECKED_FENCES = Object.keys(ANCHOR_FENCES).filter(mayLeadToFiles);
+
+function mayLeadToFiles(info: string): boolean {
+  return isBlockFence(info) && ANCHOR_FENCES[info].mayLeadToFiles;
+}
 
 /** What every Markdown link needs, or the definition it refers to. Most notes have none, and need no parser. */
 function mayHoldLinks(body: string): boolean {
   // Plain searches take a small part of the time that one expression for all of them takes.
   if (body.includes("](") || body.includes("]:")) return true;
-  if ((body.includes("```") || body.includes("~~~")) && body.includes(REGION_INFO)) return true;
+  if ((body.includes("```") || body.includes("~~~")) && CHECKED_FENCES.some((info) => body.includes(info))) return true;
   return body.includes("<") && /<(?:[^\s<>]+[:@]|a\s|img\s)/i.test(body);
 }
 
@@ -186,7 +191,7 @@ function scanTree(body: string, tree: Tree, wikilinks: readonly WikilinkSpan[]):
       if (name === "HTMLBlock" || name === "HTMLTag") links.push(...htmlLinks(body, from, to));
       if (HIDDEN_NODES.has(name)) {
         hidden.push({ from, to });
-        if (name === "FencedCode" && !isKnownRegion(body, ref.node)) unsupported = true;
+        if (name === "FencedCode" && !namesItsBlock(body, ref.node)) unsupported = true;
         return false;
       }
       if (name === "LinkReference") {
@@ -282,10 +287,10 @@ function linkLabel(body: string, node: SyntaxNode): string {
   return definitionKey(body.slice(textStart, body.indexOf("]", textStart)));
 }
 
-/** Fenced code is as it should be unless it claims to be a region and doesn't say which. */
-function isKnownRegion(body: string, node: SyntaxNode): boolean {
+/** Fenced code is as it should be unless it claims to be a block that may lead to files, and doesn't say which. */
+function namesItsBlock(body: string, node: SyntaxNode): boolean {
   const info = node.getChild("CodeInfo");
-  if (!info || body.slice(info.from, info.to).trim() !== REGION_INFO) return true;
+  if (!info || !mayLeadToFiles(body.slice(info.from, info.to).trim())) return true;
   const text = node.getChildren("CodeText").map(({ from, to }) => body.slice(from, to));
   if (text.length === 0) return true;
   try {

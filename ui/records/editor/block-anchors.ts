@@ -1,7 +1,9 @@
 import { readJsonText } from "../../../shared/json/bounds";
 import { asPlainObject, cloneJson } from "../../../shared/json/values";
+import { type BlockFence, isBlockFence } from "../../note/structure/block-fences";
 import { scanFencesAndHeadings } from "../../note/text/headings";
-import { ANCHOR_BODY_BOUNDS, ANCHOR_FENCES } from "./constants";
+import { BLOCK_KINDS } from "./block-kinds";
+import { ANCHOR_BODY_BOUNDS } from "./constants";
 import {
   blocksDeepEqual,
   type NoteBlock,
@@ -21,10 +23,9 @@ export function findBlockAnchors(text: string): BlockAnchor[] {
   const { lines, fences } = scanFencesAndHeadings(text);
   return fences.flatMap(({ lineStart, lineEnd, closed, fence }) => {
     const info = lines[lineStart]!.trim().slice(fence.length).trim();
-    const type = closed ? ANCHOR_FENCES.get(info) : undefined;
-    if (type === undefined) return [];
+    if (!closed || !isBlockFence(info)) return [];
     const body = readBlockAnchorBody(lines.slice(lineStart + 1, lineEnd - 1).join("\n"));
-    return body ? [{ id: body.id, type }] : [];
+    return body ? [{ id: body.id, type: BLOCK_KINDS[info].type }] : [];
   });
 }
 
@@ -33,6 +34,11 @@ export function readBlockAnchorBody(body: string): { readonly id: string } | nul
   const json = readJsonText(body, ANCHOR_BODY_BOUNDS);
   const { id } = json.ok ? asPlainObject(json.value) : {};
   return typeof id === "string" && id !== "" ? { id } : null;
+}
+
+/** The lines by which a text names a block. */
+export function writeBlockAnchor(fence: BlockFence, id: string): string {
+  return `\`\`\`${fence}\n${JSON.stringify({ id })}\n\`\`\`\n`;
 }
 
 /**

@@ -1,5 +1,4 @@
-// The blocks file of a note, and the fences by which the note's text names its blocks. Both stand in people's
-// vaults: no text here ever changes.
+// The blocks file of a note. It stands in people's vaults: no text here ever changes.
 
 export const NOTE_BLOCKS_VERSION = 1;
 
@@ -7,25 +6,11 @@ export const REGION_BLOCK = "region";
 export const SEARCH_BLOCK = "search-widget";
 export const AGGREGATE_BLOCK = "aggregate-widget";
 
-/** The info strings of anchor fences, with the type of block that each names. A plug-in's blocks have their own types. */
-export const ANCHOR_FENCES: ReadonlyMap<string, string | null> = new Map([
-  ["quimbel-region", REGION_BLOCK],
-  ["quimbel-search", SEARCH_BLOCK],
-  ["quimbel-aggregate", AGGREGATE_BLOCK],
-  ["quimbel-plugin", null],
-]);
-
-const SEARCH_WIDGET = "search";
+export const IMAGE_WIDGET = "asset-image";
 export const AGGREGATE_WIDGET = "aggregate";
-/** What a slot of a region can show. References to files find images by this type. */
-export const REGION_WIDGET_TYPES = [
-  "asset-image",
-  "drawing",
-  "video",
-  "link",
-  SEARCH_WIDGET,
-  AGGREGATE_WIDGET,
-] as const;
+/** What a slot of a region can show. */
+export const REGION_WIDGET_TYPES = [IMAGE_WIDGET, "drawing", "video", "link", "search", AGGREGATE_WIDGET] as const;
+export type RegionWidgetType = (typeof REGION_WIDGET_TYPES)[number];
 
 export const MAX_REGION_COLUMNS = 4;
 export const DEFAULT_REGION_COLUMNS = 2;

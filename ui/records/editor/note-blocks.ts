@@ -1,9 +1,7 @@
 import { asPlainObject, cloneJson, isPlainObject, jsonEqual, type PlainObject } from "../../../shared/json/values";
-import { normalizeAggregateWidget } from "../canvas/aggregate-widget";
-import { normalizeSearchConfig } from "../search/search-config";
-import { AGGREGATE_BLOCK, NOTE_BLOCKS_VERSION, REGION_BLOCK, SEARCH_BLOCK } from "./constants";
+import { blockKindOf } from "./block-kinds";
+import { NOTE_BLOCKS_VERSION } from "./constants";
 import { freshBlockId } from "./ids";
-import { normalizeRegionProps } from "./regions";
 
 /** A rich block of a note. The text names it by its id; its configuration stands in the note's blocks file. */
 export interface NoteBlock {
@@ -50,17 +48,8 @@ export function normalizeNoteBlock(value: unknown, key = ""): NoteBlock | null {
   const { id: storedId, type, props } = asPlainObject(value);
   const id = (typeof storedId === "string" && storedId) || key || freshBlockId("block");
   if (typeof type !== "string") return null;
-  if (isPluginBlockType(type)) return { id, type, props: cloneJson(asPlainObject(props)) };
-  switch (type) {
-    case REGION_BLOCK:
-      return { id, type, props: { ...normalizeRegionProps(props) } };
-    case SEARCH_BLOCK:
-      return { id, type, props: { ...normalizeSearchConfig(props), ...unavailability(props) } };
-    case AGGREGATE_BLOCK:
-      return { id, type, props: { ...normalizeAggregateWidget(props), ...unavailability(props) } };
-    default:
-      return null;
-  }
+  const kind = blockKindOf(type);
+  return kind ? { id, type, props: kind.readProps(asPlainObject(props)) } : null;
 }
 
 /** A new block of a plug-in, with the defaults that its configuration declares. */
@@ -76,16 +65,6 @@ export function createPluginBlock(globalId: string, schema?: unknown): NoteBlock
   return { id: freshBlockId("plugin"), type: globalId, props };
 }
 
-/** Whether a type is the global id of a plug-in's contribution, as in "reading-list:shelf". */
-function isPluginBlockType(type: string): boolean {
-  return /^[a-z][a-z0-9]*(?:-[a-z0-9]+)*:[^\s:]+$/.test(type);
-}
-
 export function blocksDeepEqual(a: unknown, b: unknown): boolean {
   return jsonEqual(a, b, Object.is);
-}
-
-/** In a shared workspace a live view is marked as one that can't run there. */
-function unavailability(props: unknown): { readonly unavailable?: true } {
-  return asPlainObject(props)["unavailable"] === true ? { unavailable: true } : {};
 }

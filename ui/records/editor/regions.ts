@@ -10,6 +10,7 @@ import { freshSearchViewId } from "../search/widget-config";
 import {
   AGGREGATE_WIDGET,
   DEFAULT_REGION_COLUMNS,
+  IMAGE_WIDGET,
   MAX_REGION_COLUMNS,
   MAX_REGION_HEIGHT,
   MAX_TITLE_FONT_SIZE,
@@ -113,6 +114,18 @@ export function normalizeRegionWidget(value: unknown, fallbackId?: string): Regi
   // A bare configuration counts too.
   const aggregate = normalizeAggregateWidget(Object.hasOwn(props, "aggregate") ? props["aggregate"] : props);
   return { id, type, props: { aggregate, ...(props["unavailable"] === true && { unavailable: true }) } };
+}
+
+/** The images of a stored region, as they stand in its file. Other blocks have none. */
+export function storedRegionImages(
+  block: unknown,
+): readonly { readonly slotId: unknown; readonly id: unknown; readonly props: PlainObject }[] {
+  const { slots } = asPlainObject(asPlainObject(block)["props"]);
+  return (Array.isArray(slots) ? slots : []).flatMap((slot) => {
+    const { id: slotId, widget } = asPlainObject(slot);
+    const { id, type, props } = asPlainObject(widget);
+    return type === IMAGE_WIDGET && isPlainObject(props) ? [{ slotId, id, props }] : [];
+  });
 }
 
 /** The copy of a widget that is pasted into another slot: nothing it stores has the identity of the original. */

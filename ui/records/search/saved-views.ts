@@ -5,6 +5,8 @@ import { asPlainObject, cloneJson, compareText, isPlainObject, type PlainObject 
 import { compareNames } from "../../../shared/name-order";
 import { deepFreeze } from "../../note/properties/plain-data";
 import { withRenamedOptions } from "../../note/properties/rename-option-values";
+import { writeBlockAnchor } from "../editor/block-anchors";
+import { NOTE_BLOCKS_VERSION, SEARCH_BLOCK } from "../editor/constants";
 import {
   MAX_COLLECTION_ID_LENGTH,
   MAX_SAVED_VIEW_CONFIG_BYTES,
@@ -246,8 +248,8 @@ export function createSearchWidgetBlock(config: unknown, activeView: string) {
     cloneJson(config),
   );
   return {
-    markdown: `\`\`\`quimbel-search\n${JSON.stringify({ id })}\n\`\`\`\n`,
-    blocks: { version: 1, blocks: { [id]: { id, type: "search-widget", props } } },
+    markdown: writeBlockAnchor("quimbel-search", id),
+    blocks: { version: NOTE_BLOCKS_VERSION, blocks: { [id]: { id, type: SEARCH_BLOCK, props } } },
   } as const;
 }
 

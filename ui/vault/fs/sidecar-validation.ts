@@ -4,6 +4,7 @@ import { compareText, isPlainObject, type PlainObject } from "../../../shared/js
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { isCardLink } from "../../records/drawing/card-elements";
 import { DRAWING_CARD_LINK_PREFIX } from "../../records/drawing/constants";
+import { IMAGE_WIDGET } from "../../records/editor/constants";
 import { INK_LIMITS } from "../../records/ink/constants";
 import { inkEncodedSize, parseInkDocument } from "../../records/ink/ink-document";
 import { inkSheetId, isInkSidecarPath } from "../../records/ink/note-paths";
@@ -201,7 +202,7 @@ class SidecarSearch {
       if (kind === "asset" && isText(path) && !this.admitsAsset(path)) return "unsafe-asset";
       if (kind === "url" && !(isText(url) && safeSharedUrl(url))) return "unsafe-url";
     }
-    const isPicture = type === "asset-image" && isPlainObject(props);
+    const isPicture = type === IMAGE_WIDGET && isPlainObject(props);
     return isPicture && !this.admitsAsset(props["path"]) ? "unsafe-asset" : null;
   }
 

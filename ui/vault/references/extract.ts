@@ -6,6 +6,7 @@ import { extractWikilinks } from "../../note/links/wikilinks";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { blocksOfLines } from "../../note/text/line-blocks";
 import { readDrawingCardElement } from "../../records/drawing/card-elements";
+import { storedRegionImages } from "../../records/editor/regions";
 import { isLockedNoteHeader } from "../../records/locked-notes/locked-note-file";
 import { withOwnTexts } from "../index/own-texts";
 import { canvasCardDescriptor } from "./canvas-card";
@@ -219,13 +220,8 @@ function drawingCard(element: Readonly<Record<string, unknown>>): ReferenceSpeci
 }
 
 function blockImages(blockId: string, block: unknown): ReferenceSpecification[] {
-  const { slots } = asPlainObject(asPlainObject(block)["props"]);
-  if (!Array.isArray(slots)) return [];
-  return slots.flatMap((slot): ReferenceSpecification[] => {
-    const { id: slotId, widget } = asPlainObject(slot);
-    const { id, type, props } = asPlainObject(widget);
-    const { path } = asPlainObject(props);
-    if (type !== "asset-image" || typeof path !== "string" || path === "") return [];
+  return storedRegionImages(block).flatMap(({ slotId, id, props: { path } }): ReferenceSpecification[] => {
+    if (typeof path !== "string" || path === "") return [];
     return [{ raw: path, kind: "block-image", locator: JSON.stringify([blockId, slotId, id]), count: 1 }];
   });
 }

@@ -1,6 +1,7 @@
 import { asPlainObject, cloneJson, hasOwn, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { extractLinkDestinations } from "../../note/links/link-destinations";
 import { DRAWING_CARD_KEY } from "../../records/drawing/constants";
+import { storedRegionImages } from "../../records/editor/regions";
 import { type PathMove, rewriteParamPaths } from "../../records/workspace/navigation-paths";
 import type { ReferenceRepairEdit } from "./ports";
 import { bodyLinkKind } from "./resolve-target";
@@ -77,10 +78,9 @@ class StructuredEditor {
         return;
       case "block-image": {
         const [blockId, slotId, widgetId] = JSON.parse(locator) as unknown[];
-        const { slots } = asPlainObject(asPlainObject(ownMember(this.document["blocks"], String(blockId)))["props"]);
-        const slot = Array.isArray(slots) ? slots.find((item) => asPlainObject(item)["id"] === slotId) : null;
-        const { id, type, props } = asPlainObject(asPlainObject(slot)["widget"]);
-        if (id === widgetId && type === "asset-image" && isPlainObject(props)) replace(props, "path", before, after);
+        const images = storedRegionImages(ownMember(this.document["blocks"], String(blockId)));
+        const image = images.find(({ slotId: slot, id }) => slot === slotId && id === widgetId);
+        if (image) replace(image.props, "path", before, after);
         return;
       }
       case "import-source": {

@@ -1,6 +1,7 @@
 import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../kit/build-element";
 import { copyTextToClipboard } from "../../../kit/copy-text";
+import type { BlockFence } from "../../../note/structure/block-fences";
 import { HABIT_LOG_INFO } from "../../../records/routines/constants";
 import { habitLogLabel } from "../../../records/routines/habit-log-items";
 import { renderMermaidBlock } from "../diagrams/mermaid-block";
@@ -52,7 +53,7 @@ export interface CalloutContent {
 }
 
 /** The language of a fence that stands for a block of a plug-in. */
-const PLUGIN_BLOCK_LANGUAGE = "quimbel-plugin";
+const PLUGIN_BLOCK_LANGUAGE: BlockFence = "quimbel-plugin";
 /** Quotes within quotes are taken apart down to here; each costs another look at the text. */
 const MAX_QUOTE_DEPTH = 16;
 const SOURCE_LINE = "data-markdown-source-line";

@@ -1,4 +1,5 @@
 import { classifyMediaUrl } from "../../../note/links/media-url";
+import { AGGREGATE_WIDGET, IMAGE_WIDGET, type RegionWidgetType } from "../../../records/editor/constants";
 import { freshBlockId } from "../../../records/editor/ids";
 import type { RegionWidget } from "../../../records/editor/regions";
 import { openEditorData } from "../../kit/open-vault-data";
@@ -6,14 +7,14 @@ import { showImageNameDialog } from "../../kit/paste/image-name-dialog";
 import { attachmentPath, saveNewFile } from "../../kit/paste/insert-images";
 import { getExtensionFromMime } from "../../kit/paste/transfers";
 
-function newWidget(type: string, props: RegionWidget["props"]): RegionWidget {
+function newWidget(type: RegionWidgetType, props: RegionWidget["props"]): RegionWidget {
   return { id: freshBlockId("widget"), type, props };
 }
 
-export const imageWidget = (path: string) => newWidget("asset-image", { path });
+export const imageWidget = (path: string) => newWidget(IMAGE_WIDGET, { path });
 export const drawingWidget = (noteId: string) => newWidget("drawing", { noteId });
 export const searchWidget = (search: object) => newWidget("search", { search });
-export const aggregateWidget = (aggregate: object) => newWidget("aggregate", { aggregate });
+export const aggregateWidget = (aggregate: object) => newWidget(AGGREGATE_WIDGET, { aggregate });
 
 /** What shows an address best: a video, a post, or a link. */
 export function widgetFromUrl(url: string): RegionWidget {

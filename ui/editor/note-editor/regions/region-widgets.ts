@@ -4,6 +4,8 @@ import { isWebScheme, readOpeningScheme } from "../../../../shared/links/link-sc
 import { buildElement, shownText } from "../../../kit/build-element";
 import { createIcon } from "../../../kit/icons";
 import { filterUntrustedAddress } from "../../../note/links/link-addresses";
+import { ownValue } from "../../../note/properties/plain-data";
+import type { RegionWidgetType } from "../../../records/editor/constants";
 import type { RegionWidget } from "../../../records/editor/regions";
 import { getWorkspaceContext } from "../../../vault/data-layer/workspace-scope";
 import { openExternalLink } from "../../kit/external-links";
@@ -19,28 +21,26 @@ import { loadLiveSearch } from "../search-blocks/live-search";
 import type { RegionSlotContext } from "./contracts";
 
 /** Draws a widget. `own` gets what ends it when it goes. */
-export function renderRegionWidget(
+type RenderWidget = (
   context: RegionSlotContext,
   widget: RegionWidget,
   own: (ending: () => void) => void,
-): HTMLElement {
-  switch (widget.type) {
-    case "asset-image":
-      return renderImage(textOf(widget, "path"));
-    case "drawing":
-      return renderDrawing(context, textOf(widget, "noteId"), own);
-    case "video":
-      return renderVideo(context, widget);
-    case "link":
-      return renderLink(context, widget);
-    case "search":
-      return renderSearch(context, widget, own);
-    case "aggregate":
-      return renderAggregate(context, widget, own);
-    default:
-      return buildElement("div", { class: "cm-quimbel-region-unknown", text: `Unsupported widget: ${widget.type}` });
-  }
-}
+) => HTMLElement;
+
+const RENDERERS: Readonly<Record<RegionWidgetType, RenderWidget>> = {
+  "asset-image": (_, widget) => renderImage(textOf(widget, "path")),
+  drawing: (context, widget, own) => renderDrawing(context, textOf(widget, "noteId"), own),
+  video: renderVideo,
+  link: renderLink,
+  search: renderSearch,
+  aggregate: renderAggregate,
+};
+
+export const renderRegionWidget: RenderWidget = (context, widget, own) => {
+  const render = ownValue(RENDERERS, widget.type);
+  if (render) return render(context, widget, own);
+  return buildElement("div", { class: "cm-quimbel-region-unknown", text: `Unsupported widget: ${widget.type}` });
+};
 
 function textOf({ props }: RegionWidget, name: string): string {
   const value = props[name];

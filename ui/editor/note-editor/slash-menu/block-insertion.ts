@@ -1,6 +1,8 @@
 import type { EditorView } from "@codemirror/view";
 import { showConfirmDialog } from "../../../kit/dialogs";
+import type { BlockFence } from "../../../note/structure/block-fences";
 import { createAggregateWidgetConfig } from "../../../records/canvas/aggregate-widget";
+import { writeBlockAnchor } from "../../../records/editor/block-anchors";
 import { AGGREGATE_BLOCK, SEARCH_BLOCK } from "../../../records/editor/constants";
 import { freshBlockId } from "../../../records/editor/ids";
 import { createPluginBlock, type NoteBlock } from "../../../records/editor/note-blocks";
@@ -50,14 +52,14 @@ export async function insertPluginBlock(view: EditorView): Promise<void> {
 }
 
 /** Stores a block, and only then names it in the text: a name without its block would be an error for the reader. */
-async function insertBlock(view: EditorView, info: string, block: NoteBlock): Promise<void> {
+async function insertBlock(view: EditorView, fence: BlockFence, block: NoteBlock): Promise<void> {
   const noteId = view.state.facet(editorSourceNoteId);
   if (!noteId) return;
   await changeStoredBlock(noteId, block.id, () => block);
-  insertBlockAnchor(view, info, block.id);
+  insertBlockAnchor(view, fence, block.id);
 }
 
 /** Names a block in the text, at the caret. */
-export function insertBlockAnchor(view: EditorView, info: string, blockId: string): void {
-  insertAtCaret(view, `\n\`\`\`${info}\n${JSON.stringify({ id: blockId })}\n\`\`\`\n`);
+export function insertBlockAnchor(view: EditorView, fence: BlockFence, blockId: string): void {
+  insertAtCaret(view, `\n${writeBlockAnchor(fence, blockId)}`);
 }

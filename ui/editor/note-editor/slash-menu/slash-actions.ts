@@ -27,7 +27,8 @@ interface SlashAction {
 /** Notes of these types are made on a page of the same name, which the build may lack. */
 const PAGE_TYPES: ReadonlySet<string> = new Set(["drawing", "ink"]);
 
-const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
+/** Null for what the application does alone, by `slashActions`. */
+const ACTIONS: Readonly<Record<SlashCommandAction, SlashAction | null>> = {
   "insert-search": { isOffered: takesBlocks, run: (view) => insertSearchBlock(view) },
   "insert-aggregate": { isOffered: takesBlocks, run: (view) => insertAggregateBlock(view) },
   "insert-region": {
@@ -64,6 +65,7 @@ const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
     isOffered: (view) => view.dom.closest("[data-takes-banner]") !== null && !view.state.readOnly,
     run: (view) => view.dom.dispatchEvent(new CustomEvent("quimbel:addBannerCommand", { bubbles: true })),
   },
+  "lock-note": null,
   "insert-date": { isOffered: () => true, run: (view) => insertAtSelection(view, formatWrittenDate(new Date())) },
   "go-to-today": {
     isOffered: () => hasPage("journal"),

@@ -1,6 +1,7 @@
 import { buildElement } from "../../../kit/build-element";
+import type { BlockFence } from "../../../note/structure/block-fences";
 import { readBlockAnchorBody } from "../../../records/editor/block-anchors";
-import { AGGREGATE_BLOCK, SEARCH_BLOCK } from "../../../records/editor/constants";
+import { BLOCK_KINDS } from "../../../records/editor/block-kinds";
 import { type NoteBlock, normalizeNoteBlocks } from "../../../records/editor/note-blocks";
 import { serializeSearchConfig } from "../../../records/search/search-config";
 import { openEditorData } from "../../kit/open-vault-data";
@@ -15,13 +16,19 @@ export interface WidgetPreviewOptions {
   readonly onCleanup: (cleanup: () => void) => void;
 }
 
-/** Shows the live searches and figures of a note, which its text names by their ids. */
-export function createWidgetPreviewRenderers(
-  options: WidgetPreviewOptions,
-): Readonly<Record<string, CodeBlockRenderer>> {
-  const { sourceNoteId } = options;
-  return {
-    "quimbel-search": previewRenderer(options, SEARCH_BLOCK, "Search", async () => {
+interface BlockPreview {
+  /** Names the block in messages. */
+  readonly name: string;
+  /** Loads what shows it. */
+  readonly load: (sourceNoteId: string) => Promise<Mount>;
+}
+
+/** What a preview shows of each kind of block. Null leaves it to the renderer: the plug-ins' host, or the code as it stands. */
+const BLOCK_PREVIEWS: Readonly<Record<BlockFence, BlockPreview | null>> = {
+  "quimbel-region": null,
+  "quimbel-search": {
+    name: "Search",
+    async load(sourceNoteId) {
       const { mountSearchView } = await loaded(previewServices().loadSearchView);
       return (element, { id, props }) => {
         const settings = { ...(sourceNoteId && { noteId: sourceNoteId }), includePrivate: true, readOnly: true };
@@ -29,28 +36,43 @@ export function createWidgetPreviewRenderers(
         element.dataset.widgetId = id;
         return mounted;
       };
-    }),
-    "quimbel-aggregate": previewRenderer(options, AGGREGATE_BLOCK, "Aggregate", async () => {
+    },
+  },
+  "quimbel-aggregate": {
+    name: "Aggregate",
+    async load(sourceNoteId) {
       const { mountAggregateWidget } = await loaded(previewServices().loadAggregateView);
       const [noteId, hostKind] = [sourceNoteId || null, "canvas-preview"] as const;
       return (element, { id, props }) =>
         mountAggregateWidget(element, { config: props, noteId, widgetId: id, hostKind });
-    }),
-  };
+    },
+  },
+  "quimbel-plugin": null,
+};
+
+/** Shows the live searches and figures of a note, which its text names by their ids. */
+export function createWidgetPreviewRenderers(
+  options: WidgetPreviewOptions,
+): Readonly<Record<string, CodeBlockRenderer>> {
+  const renderers = (Object.keys(BLOCK_PREVIEWS) as BlockFence[]).flatMap((fence) => {
+    const preview = BLOCK_PREVIEWS[fence];
+    return preview ? [[fence, previewRenderer(options, BLOCK_KINDS[fence].type, preview)] as const] : [];
+  });
+  return Object.fromEntries(renderers);
 }
 
 /** The block that a fence names, from the note's blocks file. Both are null for a fence that names none. */
 export async function resolveWidgetBlock(
   sourceNoteId: string,
   body: string,
-  type: string,
+  type: string | null,
 ): Promise<{ readonly anchor: { readonly id: string } | null; readonly block: NoteBlock | null }> {
   const anchor = readBlockAnchorBody(body);
   if (!anchor) return { anchor: null, block: null };
   if (!sourceNoteId) throw new Error("The source note is unavailable");
   const { blocks } = normalizeNoteBlocks(await openEditorData()?.getNoteBlocks?.(sourceNoteId));
   const block = Object.hasOwn(blocks, anchor.id) ? blocks[anchor.id] : undefined;
-  if (block?.type !== type) throw new Error(`Widget "${anchor.id}" was not found`);
+  if (!block || block.type !== type) throw new Error(`Widget "${anchor.id}" was not found`);
   return { anchor, block };
 }
 
@@ -58,13 +80,12 @@ type Mount = (element: HTMLElement, block: NoteBlock) => MountedBlock | null;
 
 function previewRenderer(
   { sourceNoteId, signal, onCleanup }: WidgetPreviewOptions,
-  type: string,
-  name: "Search" | "Aggregate",
-  load: () => Promise<Mount>,
+  type: string | null,
+  { name, load }: BlockPreview,
 ): CodeBlockRenderer {
   const isWanted = (element: HTMLElement) => !signal.aborted && element.isConnected;
   const show = async (element: HTMLElement, body: string) => {
-    const [{ block }, mount] = await Promise.all([resolveWidgetBlock(sourceNoteId, body, type), load()]);
+    const [{ block }, mount] = await Promise.all([resolveWidgetBlock(sourceNoteId, body, type), load(sourceNoteId)]);
     if (!isWanted(element)) return;
     if (!block) throw new Error(`${name} widget anchor is invalid`);
     const mounted = mount(element, block);
