@@ -174,51 +174,77 @@ export function parseBulletedHeading(line: string): { level: number; text: strin
 }
 
 /**
- * Finds headings by what links call them: by their text, by their names in Markdown links, and written more freely, as
- * "our goals". "Aims#First year" is the heading "First year" below "Aims". The answer has a heading for each part.
+ * Finds headings by what links call them. The answer is the first heading that the name fits, behind those above it
+ * that the name tells, too.
  */
 export function headingFinder(body: string): (name: string) => readonly HeadingOutlineNode[] {
-  const outline = parseHeadingOutline(body);
-  const byText = new Map<string, HeadingOutlineNode>();
-  const byLooseName = new Map<string, HeadingOutlineNode>();
-  const byLinkName = new Map<string, HeadingOutlineNode>();
-  for (const { node, linkName } of namedHeadings(outline)) {
-    const places = [
-      [byText, node.text],
-      [byLinkName, linkName],
-      [byLooseName, looseName(node.text)],
-    ] as const;
-    // The first one counts.
-    for (const [map, name] of places) if (!map.has(name)) map.set(name, node);
-  }
+  const find = headingsByName([...eachHeading(parseHeadingOutline(body))]);
+  return (name) => find(name)[0] ?? [];
+}
+
+/** A heading without the anchors that stand in its text. */
+interface CleanHeading {
+  readonly level: number;
+  readonly text: string;
+}
+
+/**
+ * The rule for all that names headings: by their text, by their names in Markdown links, and written more freely, as
+ * "our goals". "Aims#First year" is the heading "First year" below "Aims". Whatever fits a name is found, in the order
+ * of the text, each with a heading for every part of the name.
+ */
+export function headingsByName<Heading extends CleanHeading>(
+  headings: readonly Heading[],
+): (name: string) => readonly (readonly Heading[])[] {
+  let maps: readonly HeadingMap<Heading>[] | null = null;
   return (name) => {
-    const node =
-      byText.get(name.trim()) ?? byLinkName.get(name.trim().toLowerCase()) ?? byLooseName.get(looseName(name));
-    if (node) return [node];
-    return name.includes("#") ? (findBelow(outline, name.split("#").map(looseName)) ?? []) : [];
+    maps ??= mapHeadings(headings);
+    const [byText, byLinkName, byLooseName] = maps;
+    const found =
+      byText!.get(name.trim()) ?? byLinkName!.get(name.trim().toLowerCase()) ?? byLooseName!.get(looseName(name));
+    if (found) return found.map((heading) => [heading]);
+    return name.includes("#") ? findBelow(headings, name.split("#").map(looseName)) : [];
   };
 }
 
-function findBelow(nodes: readonly HeadingOutlineNode[], names: readonly string[]): HeadingOutlineNode[] | null {
-  const [name, ...rest] = names;
-  for (const node of nodes) {
-    const text = cleanHeadingText(node.text);
-    const isNamed = looseName(text) === name;
-    if (isNamed && rest.length === 0) return [{ ...node, text }];
-    const below = isNamed && findBelow(node.children, rest);
-    if (below) return [{ ...node, text }, ...below];
-    const deeper = findBelow(node.children, names);
-    if (deeper) return deeper;
+type HeadingMap<Heading> = ReadonlyMap<string, readonly Heading[]>;
+
+function mapHeadings<Heading extends CleanHeading>(headings: readonly Heading[]): readonly HeadingMap<Heading>[] {
+  const maps = [new Map<string, Heading[]>(), new Map<string, Heading[]>(), new Map<string, Heading[]>()];
+  for (const { heading, linkName } of withLinkNames(headings)) {
+    for (const [at, name] of [heading.text, linkName, looseName(heading.text)].entries()) {
+      const known = maps[at]!.get(name);
+      if (known) known.push(heading);
+      else maps[at]!.set(name, [heading]);
+    }
   }
-  return null;
+  return maps;
 }
 
-/** Letter case, blanks, formats and signs that no link can hold make no difference. */
+function findBelow<Heading extends CleanHeading>(
+  headings: readonly Heading[],
+  names: readonly string[],
+): (readonly Heading[])[] {
+  const parents: number[] = [];
+  return headings.flatMap((heading, place) => {
+    let parent = place - 1;
+    while (parent >= 0 && headings[parent]!.level >= heading.level) parent = parents[parent]!;
+    parents.push(parent);
+    if (looseName(heading.text) !== names.at(-1)) return [];
+    const path = [heading];
+    for (let at = parent; at >= 0 && path.length < names.length; at = parents[at]!) {
+      if (looseName(headings[at]!.text) === names.at(-1 - path.length)) path.unshift(headings[at]!);
+    }
+    return path.length === names.length ? [path] : [];
+  });
+}
+
+/** Letter case, blanks, formats and signs that a link can't hold, or that other programs leave out, make no difference. */
 function looseName(heading: string): string {
   return heading
     .toLowerCase()
     .replace(/[*_`~]/g, "")
-    .replace(/[\s|^#[\]\\]+/g, " ")
+    .replace(/(?:[\s|^#[\]\\:]|%%)+/g, " ")
     .trim();
 }
 
@@ -232,19 +258,20 @@ export function linkableHeading(heading: string): string {
 
 /** The headings in their order, each with its name in Markdown links. */
 export function listHeadingNames(body: string): { readonly text: string; readonly linkName: string }[] {
-  return [...namedHeadings(parseHeadingOutline(body))].map(({ node, linkName }) => ({ text: node.text, linkName }));
+  const headings = [...eachHeading(parseHeadingOutline(body))];
+  return withLinkNames(headings).map(({ heading, linkName }) => ({ text: heading.text, linkName }));
 }
 
-function* namedHeadings(
-  outline: readonly HeadingOutlineNode[],
-): Iterable<{ readonly node: HeadingOutlineNode; readonly linkName: string }> {
+function withLinkNames<Heading extends CleanHeading>(
+  headings: readonly Heading[],
+): { readonly heading: Heading; readonly linkName: string }[] {
   const counts = new Map<string, number>();
-  for (const node of eachHeading(outline)) {
-    const own = headingLinkName(node.text);
+  return headings.map((heading) => {
+    const own = headingLinkName(heading.text);
     const count = counts.get(own) ?? 0;
     counts.set(own, count + 1);
-    yield { node, linkName: count === 0 ? own : `${own}-${count}` };
-  }
+    return { heading, linkName: count === 0 ? own : `${own}-${count}` };
+  });
 }
 
 function* eachHeading(nodes: readonly HeadingOutlineNode[]): Iterable<HeadingOutlineNode> {

@@ -1,9 +1,13 @@
-import { type AtxHeading, cleanHeadingText } from "../../../note/text/headings";
+import { type AtxHeading, cleanHeadingText, headingsByName } from "../../../note/text/headings";
 import type { ProjectionHeading } from "./contracts";
 
-/** Two headings with the same key are one to a link. */
-export function headingIdentity(text: string): string {
-  return text.trim();
+const finders = new WeakMap<readonly ProjectionHeading[], ReturnType<typeof headingsByName<ProjectionHeading>>>();
+
+/** The headings that a link of this name may mean. */
+export function findHeadings(headings: readonly ProjectionHeading[], name: string): readonly ProjectionHeading[] {
+  const find = finders.get(headings) ?? headingsByName(headings);
+  finders.set(headings, find);
+  return find(name).map((path) => path.at(-1)!);
 }
 
 export function projectionHeading({ level, text }: AtxHeading, lineStart: number): ProjectionHeading {

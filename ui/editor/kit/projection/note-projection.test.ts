@@ -22,6 +22,8 @@ it.each([
   ["the last section to the end", "# A\na\n", { kind: "heading", heading: "A" }, "# A\na\n"],
   ["twins", "## A\n## A", { kind: "heading", heading: "A" }, "ambiguous: duplicate-heading"],
   ["a heading with an anchor", `## A ${anchor}`, { kind: "heading", heading: "A" }, `## A ${anchor}`],
+  ["a heading with a colon", "# A\n## B: c\n# D", { kind: "heading", heading: "B c" }, "## B: c"],
+  ["a heading below another", "# A\n## C\na\n# B\n## C\nb", { kind: "heading", heading: "B#C" }, "## C\nb"],
   ["no such heading", "A", { kind: "heading", heading: "A" }, "lost: missing-heading"],
   ["a block", `one\ntwo ${anchor}\n\nthree`, block, "one\ntwo "],
   ["an anchored section", `# A ${anchor}\na\n# B`, section, "# A \na"],

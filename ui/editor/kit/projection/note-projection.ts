@@ -11,7 +11,7 @@ import type {
   ReplacementRules,
   UnresolvedProjection,
 } from "./contracts";
-import { headingIdentity, headingPlaceAt } from "./headings";
+import { findHeadings, headingPlaceAt } from "./headings";
 import { buildProjectionIndex } from "./projection-index";
 
 const MAX_HEADING_LENGTH = 512;
@@ -117,8 +117,7 @@ function resolveHeading(
   index: ProjectionIndex,
   descriptor: NoteProjectionDescriptor & { kind: "heading" },
 ): ProjectionResolution {
-  const wanted = headingIdentity(descriptor.heading);
-  const found = index.headings.filter(({ text }) => headingIdentity(text) === wanted);
+  const found = findHeadings(index.headings, descriptor.heading);
   const evidence = {
     kind: "heading" as const,
     requestedHeading: descriptor.heading,
