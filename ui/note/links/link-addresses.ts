@@ -6,6 +6,9 @@ import {
 } from "../../../shared/links/link-schemes";
 import { findWebAddressesAndDomains } from "../locale/web-addresses";
 
+/** "localhost:8080" and "example.com:8080/page" have a port, not a scheme. "tel:112" has no port. */
+const HOST_WITH_PORT = /^(?!(?:tel|sms|fax|callto):)[^/]*:\d{1,5}(?:[/?#]|$)/i;
+
 /**
  * The address that a link opens outside the application, or null when it leads into the vault or nowhere. A domain
  * name gets the scheme it lacks.
@@ -14,8 +17,7 @@ export function normalizeLinkAddress(destination: unknown): string | null {
   const text = String(destination ?? "").trim();
   if (text === "" || hasControlCharacter(text)) return null;
   const scheme = readOpeningScheme(text);
-  // "localhost:8080" and "example.com:8080/page" have a port, not a scheme.
-  if (scheme && !/^[^/]*:\d+(?:[/?#]|$)/.test(text)) return isPermanentlyBlockedScheme(scheme) ? null : text;
+  if (scheme && !HOST_WITH_PORT.test(text)) return isPermanentlyBlockedScheme(scheme) ? null : text;
   const address = text.startsWith("//") ? `https:${text}` : isDomain(text) ? `https://${text}` : "";
   return URL.canParse(address) ? address : null;
 }
