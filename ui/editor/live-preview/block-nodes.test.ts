@@ -16,6 +16,13 @@ goes on
 
 More words here
 
+The *loss* is
+$$a
++ b$$ and $c$
+
+- [ ] solve $a +
+  b$
+
 \`\`\`
 code
 \`\`\`

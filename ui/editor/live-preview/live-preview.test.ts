@@ -181,12 +181,23 @@ it("finds the items above an item, and what folds below its children", () => {
 });
 
 it("reads formulas in text, blocks, quotes and code", () => {
-  const view = open("$a$ and $$b$$\n\n$$\nc\n$$\n\n> $$\n> d\n> $$\n> $e$\n\n```math\nf\n```\n\n- $$g$$");
+  const quoted = "> $$\n> d\n> $$\n> $e$";
+  const view = open(
+    `$a$ and $$b$$\n\n$$\nc\n$$\n\n${quoted}\n\n\`\`\`math\nf\n\`\`\`\n\n- $$g$$\n\nThe sum\n$$h\n$$\nof $$i\n$$, too`,
+  );
   const { state } = view;
   const summary = ({ source, display, block }: { source: string; display: boolean; block: boolean }) =>
     `${source}${display ? " display" : ""}${block ? " block" : ""}`;
-  expect(collectInlineMath(view).map(summary)).toEqual(["a", "b display"]);
-  const blocks = ["c display block", "d display block", "e", "f display block", "g display"];
+  expect(collectInlineMath(view).map(summary).slice(0, 2)).toEqual(["a", "b display"]);
+  const blocks = [
+    "c display block",
+    "d display block",
+    "e",
+    "f display block",
+    "g display",
+    "h display block",
+    "i display",
+  ];
   expect(collectBlockMath(state).map(summary)).toEqual(blocks);
   expect(state.sliceDoc(mathEditPosition(state, state.doc.toString().indexOf("```math"))).startsWith("f")).toBe(true);
 });

@@ -90,7 +90,7 @@ export function collectInlineMath({ state, visibleRanges }: TextInView): MathRan
 /** What was read of blocks that are still the same. Their offsets count from the block's start. */
 const knownBlocks = new WeakMap<Tree, readonly MathRange[]>();
 
-/** The formulas that stand as blocks, and all of those in quotes. */
+/** The formulas that stand as blocks or go over several lines, and all of those in quotes. */
 export function collectBlockMath(state: EditorState): MathRange[] {
   const found: MathRange[] = [];
   for (const block of findBlockNodes(state)) {
@@ -117,8 +117,11 @@ function readBlock(state: EditorState, { name, from, to }: BlockNode): MathRange
       if (node.from < from || node.to > to) return true;
       if (node.name === "BlockMath") add(asWholeLines(state, mathRangeOf(state, node.node, true)));
       else if (node.name === "FencedCode") add(asWholeLines(state, mathFenceRange(state, node.node)));
-      else if (node.name === "InlineMath" && name === "Blockquote") add(mathRangeOf(state, node.node, false));
-      else return true;
+      else if (node.name === "InlineMath") {
+        const range = mathRangeOf(state, node.node, false);
+        if (isOverLines(state, node)) add(asOwnLines(state, range));
+        else if (name === "Blockquote") add(range);
+      } else return true;
       return false;
     },
   });
@@ -131,6 +134,17 @@ function asWholeLines(state: EditorState, range: MathRange | null): MathRange | 
   const line = state.doc.lineAt(range.from);
   if (/^[\s>]*$/.test(line.text.slice(0, range.from - line.from))) return { ...range, from: line.from };
   return state.sliceDoc(range.from, range.from + 1) === "$" ? { ...range, block: false } : null;
+}
+
+function isOverLines({ doc }: EditorState, { from, to }: { readonly from: number; readonly to: number }): boolean {
+  return to > doc.lineAt(from).to;
+}
+
+/** A formula within a text that has lines to itself is drawn like a block. */
+function asOwnLines(state: EditorState, range: MathRange | null): MathRange | null {
+  if (!range?.display || range.to < state.doc.lineAt(range.to).to) return range;
+  const whole = asWholeLines(state, { ...range, block: true });
+  return whole?.block ? whole : range;
 }
 
 function mathFenceRange(state: EditorState, node: SyntaxNode): MathRange | null {
@@ -287,7 +301,7 @@ const inlineMath = ViewPlugin.fromClass(
     private build(text: TextInView): DecorationSet {
       const { state } = text;
       // Only the state may replace line breaks.
-      const ranges = collectInlineMath(text).filter(({ from, to }) => to <= state.doc.lineAt(from).to);
+      const ranges = collectInlineMath(text).filter((range) => !isOverLines(state, range));
       if (ranges.length > 0 || state.field(blockMath).entries.length > 0) this.loadTypesetter();
       return buildMathDecorations(state, ranges);
     }

@@ -99,9 +99,14 @@ describe("inline tags and mentions", () => {
       "<!--quimbel:columns #marker -->",
       "[ref]: #anchor",
       "[^1]: #note",
+      "",
+      "so $$",
+      "x",
+      "$$",
+      "#below",
     ].join("\n");
     expect([...collectInlineTagsAndMentions(body)]).toEqual([
-      ..."one two größe/маленький 日本語 7b @anna nested after note".split(" "),
+      ..."one two größe/маленький 日本語 7b @anna nested after note below".split(" "),
     ]);
   });
 

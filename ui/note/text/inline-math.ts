@@ -39,6 +39,8 @@ export function findInlineMathRegions(text: string, from = 0, to = text.length):
 export interface InlineRegions {
   readonly math: MathRegion[];
   readonly code: TextSpan[];
+  /** A `$$` has found no other. */
+  readonly isOpen: boolean;
 }
 
 /** The math and the code spans between two offsets of a text. */
@@ -58,6 +60,20 @@ export function matchDisplayMathOpener(line: string, position = 0): DisplayMathO
     close: closing < 0 ? null : { from: closing, to: closing + 2 },
     interruptsParagraph: closing >= 0 || isBlankFrom(line, openTo),
   };
+}
+
+/** Longer ones are not read again for each line of theirs that begins with `$$`. */
+const MAX_READ_PARAGRAPH = 4000;
+
+/** Whether a block begins right below these lines of a paragraph. Else the opener's `$$` ends a formula of theirs. */
+export function endsParagraph({ close, interruptsParagraph }: DisplayMathOpener, paragraph: string): boolean {
+  if (close || paragraph.length > MAX_READ_PARAGRAPH) return interruptsParagraph;
+  return !leavesDisplayMathOpen(paragraph);
+}
+
+/** Whether a text holds a `$$` that lines below it may close. */
+export function leavesDisplayMathOpen(text: string): boolean {
+  return text.includes("$$") && scannerOf(text, text.length).scan(0).isOpen;
 }
 
 /** Looks at a line below an open `$$`. `indent` is how much deeper it stands than the block. */
@@ -100,6 +116,7 @@ class InlineScanner {
   scan(from: number): InlineRegions {
     const math: MathRegion[] = [];
     const code: TextSpan[] = [];
+    let isOpen = false;
     let depth = 0;
     let at = from;
     while (at < this.end) {
@@ -107,6 +124,7 @@ class InlineScanner {
       if (char === "$") {
         const found = this.readMath(at, depth > 0);
         if (found.math) math.push(found.math);
+        else if (found.next === at + 2) isOpen = true;
         at = found.next;
         continue;
       }
@@ -116,7 +134,7 @@ class InlineScanner {
       else if (char === "]" && depth > 0) depth -= 1;
       at = next;
     }
-    return { math, code };
+    return { math, code, isOpen };
   }
 
   readMath(position: number, inLinkLabel: boolean): { math: MathRegion | null; next: number } {

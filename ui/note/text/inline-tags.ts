@@ -1,7 +1,12 @@
 import { FencedCodeTracker } from "./code-blocks";
 import { indentOf } from "./header-lines";
 import { type TextSpan, touchesSpan } from "./inline-code";
-import { classifyDisplayMathLine, matchDisplayMathOpener, scanInlineRegions } from "./inline-math";
+import {
+  classifyDisplayMathLine,
+  leavesDisplayMathOpen,
+  matchDisplayMathOpener,
+  scanInlineRegions,
+} from "./inline-math";
 import { withoutReturn } from "./source-lines";
 
 /** What names of tags are made of, for a class of a pattern with the flag "u". */
@@ -66,6 +71,8 @@ function* linesWithTags(body: string): Generator<{ readonly text: string; readon
   if (!body.includes("#") && !body.includes("@")) return;
   const fences = new FencedCodeTracker();
   let inMath = false;
+  /** A formula has begun within the text above. */
+  let isMathOpen = false;
   let next = 0;
   for (const rawLine of body.split("\n")) {
     const from = next;
@@ -82,9 +89,11 @@ function* linesWithTags(body: string): Generator<{ readonly text: string; readon
     if ((first === "<" || first === "[") && MARKUP_LINE.test(line)) continue;
     const math = first === "$" && indent < 4 ? matchDisplayMathOpener(line, indent) : null;
     if (math) {
-      inMath = math.close === null;
+      inMath = math.close === null && !isMathOpen;
+      isMathOpen = false;
       continue;
     }
+    isMathOpen = first !== undefined && leavesDisplayMathOpen(isMathOpen ? `$$${line}` : line);
     if (line.includes("#") || line.includes("@")) yield { text: line, from };
   }
 }

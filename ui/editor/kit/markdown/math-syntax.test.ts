@@ -26,6 +26,12 @@ it.each([
   ["a block on one line", "$$x$$", ['BlockMath "$$x$$" MathMark:$$ MathMark:$$']],
   ["a block of four lines", "$$\na\nb\n$$\nafter", ['BlockMath "$$\\na\\nb\\n$$" MathMark:$$ MathMark:$$']],
   ["quoted", "> $$\n> a\n> $$", ['BlockMath "$$\\n> a\\n> $$" MathMark:$$ QuoteMark:> QuoteMark:> MathMark:$$']],
+  [
+    "right below text",
+    "a\n$$b\n$$\nc $$\nd\n$$ e",
+    ['BlockMath "$$b\\n$$" MathMark:$$ MathMark:$$', 'InlineMath "$$\\nd\\n$$" MathMark:$$ MathMark:$$'],
+  ],
+  ["begun within a line", "a $$\nb\n$$\nc", ['InlineMath "$$\\nb\\n$$" MathMark:$$ MathMark:$$']],
   ["never closed", "$$\na $x$\nb", ['InlineMath "$x$" MathMark:$ MathMark:$']],
   ["indented code", "    $$x$$", []],
   ["three signs", "a $$$ b $ c", []],

@@ -3,6 +3,7 @@ import type { BlockContext, Element, InlineContext, LeafBlock, Line, MarkdownCon
 import {
   classifyDisplayMathLine,
   type DisplayMathOpener,
+  endsParagraph,
   matchDisplayMathOpener,
   scanInlineMath,
 } from "../../../note/text/inline-math";
@@ -81,8 +82,9 @@ function openerOf(line: Line): DisplayMathOpener | null {
     : matchDisplayMathOpener(line.text, line.pos);
 }
 
-function interruptsParagraph(_context: BlockContext, line: Line): boolean {
-  return openerOf(line)?.interruptsParagraph ?? false;
+function interruptsParagraph(_context: BlockContext, line: Line, leaf: LeafBlock): boolean {
+  const opener = openerOf(line);
+  return opener !== null && endsParagraph(opener, leaf.content);
 }
 
 /** Whether the quotes and list items around the block go on. The parser keeps this number without publishing it. */

@@ -11,6 +11,8 @@ it.each([
   ["code on an item's own line ends with it", "- a\n- ```js\n  b\n  ```\n# c", ["list 0-1", "code 1-4", "heading 4-5"]],
   ["open code of an item ends with it, too", "- ```js\n  b\n\nc", ["code 0-3", "paragraph 3-4"]],
   ["a formula that never closes is text", "$$\na\n\nb", ["paragraph 0-2", "blank 2-3", "paragraph 3-4"]],
+  ["a formula right below text", "a\n$$b\n$$\nc", ["paragraph 0-1", "math 1-3", "paragraph 3-4"]],
+  ["a formula within text", "a $$\nb\n$$\nc", ["paragraph 0-4"]],
   ["a formula over lines", "$$\na\n$$\nb", ["math 0-3", "paragraph 3-4"]],
   ["signs together make a rule, apart a list", "---\n- - -", ["hr 0-1", "list 1-2"]],
   ["seven signs make no heading", "####### a\n#tag", ["paragraph 0-2"]],

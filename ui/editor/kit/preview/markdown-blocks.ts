@@ -1,7 +1,7 @@
 import { resemblesColumnMarker } from "../../../note/structure/column-format";
 import { type ColumnsRegion, parseColumnsDocument } from "../../../note/structure/columns-document";
 import { closesFence, isInFence, openFence, openItemFence } from "../../../note/text/fences";
-import { classifyDisplayMathLine, matchDisplayMathOpener } from "../../../note/text/inline-math";
+import { classifyDisplayMathLine, endsParagraph, matchDisplayMathOpener } from "../../../note/text/inline-math";
 import { endsTable, isDrawableTable, splitTableRow } from "../markdown/table-row";
 
 /** The lines of a block in the whole text, counted from 0; `lineEnd` is the line after its last. */
@@ -294,8 +294,14 @@ class BlockParser {
       LIST_ITEM.test(line) ||
       RULE.test(line) ||
       this.isTableStart(at) ||
-      (line.startsWith("$$") && matchDisplayMathOpener(line)?.interruptsParagraph === true)
+      this.isMathBelow(at)
     );
+  }
+
+  private isMathBelow(at: number): boolean {
+    const line = this.lines[at]!;
+    const opener = line.startsWith("$$") ? matchDisplayMathOpener(line) : null;
+    return opener !== null && endsParagraph(opener, this.lines.slice(this.at, at).join("\n"));
   }
 }
 
