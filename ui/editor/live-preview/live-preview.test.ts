@@ -191,7 +191,7 @@ it("reads formulas in text, blocks, quotes and code", () => {
   expect(collectInlineMath(view).map(summary).slice(0, 2)).toEqual(["a", "b display"]);
   const blocks = [
     "c display block",
-    "d display block",
+    "d display",
     "e",
     "f display block",
     "g display",

@@ -13,6 +13,7 @@ import { buildElement } from "../../kit/build-element";
 import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
 import { selectionTouches, showSourceAt } from "../kit/caret";
 import { DrawnLines } from "../kit/drawn-lines";
+import { continueNumbers, countEquationNumbers } from "../kit/math/equation-numbers";
 import { mathMacros } from "../kit/math/math-macros-store";
 import {
   loadedMathTypesetter,
@@ -35,6 +36,8 @@ export interface MathRange {
   readonly source: string;
   readonly display: boolean;
   readonly block: boolean;
+  /** How many numbers the formulas above have, if this one has some. */
+  readonly numbersAbove?: number;
 }
 
 export function mathSourceWithoutQuoteMarks(state: EditorState, from: number, to: number): string {
@@ -87,27 +90,40 @@ export function collectInlineMath({ state, visibleRanges }: TextInView): MathRan
   return found;
 }
 
-/** What was read of blocks that are still the same. Their offsets count from the block's start. */
-const knownBlocks = new WeakMap<Tree, readonly MathRange[]>();
+interface ReadFormula {
+  /** Its offsets count from the block's start. */
+  readonly range: MathRange;
+  readonly numbers: number;
+}
+
+/** What was read of blocks that are still the same. */
+const knownBlocks = new WeakMap<Tree, readonly ReadFormula[]>();
 
 /** The formulas that stand as blocks or go over several lines, and all of those in quotes. */
 export function collectBlockMath(state: EditorState): MathRange[] {
   const found: MathRange[] = [];
+  let numbersAbove = 0;
   for (const block of findBlockNodes(state)) {
-    let ranges = knownBlocks.get(block.tree);
-    if (!ranges) {
-      ranges = readBlock(state, block);
-      knownBlocks.set(block.tree, ranges);
+    let formulas = knownBlocks.get(block.tree);
+    if (!formulas) {
+      formulas = readBlock(state, block);
+      knownBlocks.set(block.tree, formulas);
     }
-    for (const range of ranges) found.push({ ...range, from: block.from + range.from, to: block.from + range.to });
+    for (const { range, numbers } of formulas) {
+      const place = { from: block.from + range.from, to: block.from + range.to };
+      found.push({ ...range, ...place, ...(numbers > 0 && { numbersAbove }) });
+      numbersAbove += numbers;
+    }
   }
   return found;
 }
 
-function readBlock(state: EditorState, { name, from, to }: BlockNode): MathRange[] {
-  const found: MathRange[] = [];
+function readBlock(state: EditorState, { name, from, to }: BlockNode): ReadFormula[] {
+  const found: ReadFormula[] = [];
   const add = (range: MathRange | null) => {
-    if (range) found.push({ ...range, from: range.from - from, to: range.to - from });
+    if (!range) return;
+    const numbers = range.display ? countEquationNumbers(range.source) : 0;
+    found.push({ range: { ...range, from: range.from - from, to: range.to - from }, numbers });
   };
   syntaxTree(state).iterate({
     from,
@@ -128,12 +144,17 @@ function readBlock(state: EditorState, { name, from, to }: BlockNode): MathRange
   return found;
 }
 
-/** A block takes the place of whole lines. Behind the sign of a list, `$$` stands in its line, and code stays code. */
+/**
+ * A block takes the place of whole lines. Behind the sign of a list or a quote, `$$` stands in its line, which goes on
+ * looking like one of them, and code stays code.
+ */
 function asWholeLines(state: EditorState, range: MathRange | null): MathRange | null {
   if (!range) return null;
   const line = state.doc.lineAt(range.from);
-  if (/^[\s>]*$/.test(line.text.slice(0, range.from - line.from))) return { ...range, from: line.from };
-  return state.sliceDoc(range.from, range.from + 1) === "$" ? { ...range, block: false } : null;
+  const isCode = state.sliceDoc(range.from, range.from + 1) !== "$";
+  const before = line.text.slice(0, range.from - line.from);
+  if ((isCode ? /^[\s>]*$/ : /^\s*$/).test(before)) return { ...range, from: line.from };
+  return isCode ? null : { ...range, block: false };
 }
 
 function isOverLines({ doc }: EditorState, { from, to }: { readonly from: number; readonly to: number }): boolean {
@@ -184,6 +205,7 @@ export class MathWidget extends WidgetType {
     readonly source: string,
     readonly display: boolean,
     readonly block: boolean,
+    readonly numbersAbove = 0,
   ) {
     super();
   }
@@ -193,7 +215,8 @@ export class MathWidget extends WidgetType {
   }
 
   override eq(other: MathWidget): boolean {
-    return this.key === other.key && this.hasTypesetter === other.hasTypesetter;
+    const isSameFormula = this.key === other.key && this.numbersAbove === other.numbersAbove;
+    return isSameFormula && this.hasTypesetter === other.hasTypesetter;
   }
 
   override get estimatedHeight(): number {
@@ -214,6 +237,7 @@ export class MathWidget extends WidgetType {
         showSourceAt(view, mathEditPosition(view.state, positionOf(view, element)));
       },
     });
+    continueNumbers(element, this.numbersAbove);
     const typesetter = loadedMathTypesetter();
     if (!typesetter) {
       element.classList.add("md-math-loading");
@@ -272,7 +296,7 @@ export function buildMathDecorations(state: EditorState, ranges: readonly MathRa
 const blockMath = blockReplacements<MathRange>({
   find: collectBlockMath,
   isRevealed: (state, { from, to }) => selectionTouches(state, from, to),
-  createWidget: (_, { source, display, block }) => new MathWidget(source, display, block),
+  createWidget: (_, { source, display, block, numbersAbove }) => new MathWidget(source, display, block, numbersAbove),
   sourceMark: mathSource,
   version: () => `${mathMacros.getSnapshot().generation} ${loadedMathTypesetter() !== null}`,
 });

@@ -1,4 +1,5 @@
 import { buildElement } from "../../../kit/build-element";
+import { continueNumbers, countEquationNumbers } from "./equation-numbers";
 import { mathMacros } from "./math-macros-store";
 import {
   loadedMathTypesetter,
@@ -10,12 +11,25 @@ import {
 } from "./math-typesetter";
 import "./math.css";
 
+/** The numbers of a text's formulas so far. */
+export interface EquationCount {
+  count: number;
+}
+
 /** A formula of a preview. Until the typesetter has loaded it shows its source. */
-export function createMathElement(source: string, display: boolean, block: boolean): HTMLElement {
+export function createMathElement(
+  source: string,
+  display: boolean,
+  block: boolean,
+  equations: EquationCount = { count: 0 },
+): HTMLElement {
   const place = block ? "md-math-block" : "md-math-inline";
   const element = buildElement(block ? "div" : "span", {
     class: `md-math ${place}${display ? " quimbel-math-display" : ""}`,
   });
+  const numbers = display ? countEquationNumbers(source) : 0;
+  if (numbers > 0) continueNumbers(element, equations.count);
+  equations.count += numbers;
   const show = (typesetter: MathTypesetter, macros: MathMacros) => {
     element.classList.remove("md-math-loading");
     showMathResult(element, typesetMath(typesetter, source, display, macros));

@@ -10,7 +10,7 @@ import type { TagRegistry } from "../../../note/tags/records";
 import { findInlineMathRegions } from "../../../note/text/inline-math";
 import { openExternalLink } from "../external-links";
 import { readHighlightColorMarker } from "../markdown/highlight-markup";
-import { createMathElement } from "../math/math-element";
+import { createMathElement, type EquationCount } from "../math/math-element";
 import { openLinkData, readPictureEmbed, relativeAssetLinkPath } from "./asset-links";
 import { type InlineMarkup, scanInlineMarkup } from "./inline-markup";
 import { findPropertyTokens, readPropertyFieldContext, renderPropertyField } from "./property-fields";
@@ -30,6 +30,7 @@ export interface InlineContext extends LinkContext {
   readonly sourceNoteContext?: unknown;
   /** What links such as `[words][name]` refer to. */
   readonly linkDefinitions?: LinkDefinitions;
+  readonly equations?: EquationCount;
 }
 
 // Blanks are looked at from their first one on: a long run of them must not cost quadratic time.
@@ -44,7 +45,7 @@ export function renderInlineText(element: HTMLElement, text: string, context: In
   for (const { from, to, display } of shown.includes("$") ? findInlineMathRegions(shown) : []) {
     const sign = display ? 2 : 1;
     if (from > at) renderInlineMarkup(element, shown.slice(at, from), context);
-    element.append(createMathElement(shown.slice(from + sign, to - sign), display, false));
+    element.append(createMathElement(shown.slice(from + sign, to - sign), display, false, context.equations));
     at = to;
   }
   if (at < shown.length) renderInlineMarkup(element, at === 0 ? shown : shown.slice(at), context);

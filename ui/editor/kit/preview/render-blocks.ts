@@ -90,7 +90,7 @@ function renderSpecialCode(parent: ParentNode, block: CodeBlock, context: Render
     return true;
   }
   if (lang.toLowerCase() === "math") {
-    const math = createMathElement(content.trim(), true, true);
+    const math = createMathElement(content.trim(), true, true, context.equations);
     math.setAttribute(SOURCE_LINE, String(block.lineStart));
     parent.append(math);
     return true;
@@ -150,7 +150,7 @@ function createBlockElement(block: MarkdownBlock, context: RenderContext, depth:
     case "code":
       return createCodeBlock(block);
     case "math":
-      return createMathElement(block.content, true, true);
+      return createMathElement(block.content, true, true, context.equations);
     case "heading":
       return withText(`h${block.level}`, block.content, context);
     case "hr":

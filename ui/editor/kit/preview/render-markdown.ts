@@ -74,7 +74,11 @@ export async function renderMarkdown(
   options: RenderMarkdownOptions = {},
 ): Promise<readonly HTMLElement[]> {
   const text = String(markdown ?? "");
-  const context = { ...startRendering(element, options), linkDefinitions: linkDefinitionsIn(text) };
+  const context = {
+    ...startRendering(element, options),
+    linkDefinitions: linkDefinitionsIn(text),
+    equations: { count: 0 },
+  };
   const blocks = readMarkdownBlocks(text, 0, LONGEST_LIST);
   const rest = appendBlocks(element, blocks, RENDERED_AT_ONCE, context);
   if (rest) await appendParts(element, blocks, rest, countLineFeeds(text) + 1, context);
