@@ -189,15 +189,7 @@ it("reads formulas in text, blocks, quotes and code", () => {
   const summary = ({ source, display, block }: { source: string; display: boolean; block: boolean }) =>
     `${source}${display ? " display" : ""}${block ? " block" : ""}`;
   expect(collectInlineMath(view).map(summary).slice(0, 2)).toEqual(["a", "b display"]);
-  const blocks = [
-    "c display block",
-    "d display",
-    "e",
-    "f display block",
-    "g display",
-    "h display block",
-    "i display",
-  ];
+  const blocks = ["c display block", "d display", "e", "f display block", "g display", "h display block", "i display"];
   expect(collectBlockMath(state).map(summary)).toEqual(blocks);
   expect(state.sliceDoc(mathEditPosition(state, state.doc.toString().indexOf("```math"))).startsWith("f")).toBe(true);
 });
