@@ -180,6 +180,10 @@ export class DrawingEditor {
       this.endings.push(
         () => mounted.destroy(),
         followOpenDocument(() => this.session.flush()),
+        // Also for cards that only undo can bring back.
+        data.onFilePathMoves((moves) => {
+          for (const { from, to } of moves) this.canvas?.moves.add(from, to);
+        }),
         ownReferences(data, noteId, "drawing", {
           revision: () => this.session.revision,
           read: () => referencesOf(this.session.take()),
