@@ -47,3 +47,37 @@ it("tells when a step is undone whose other half no editor holds, and can't redo
   manager.redo();
   expect(text.toString()).toContain("Two");
 });
+
+it("takes back what was done beside the text in its order, and nothing of it twice", () => {
+  const { text, manager } = openText("One");
+  const done: string[] = [];
+  const step = (name: string) => ({ undo: () => done.push(`-${name}`), redo: () => done.push(`+${name}`) });
+  text.insert(3, " Two");
+  manager.addBeside(step("a"));
+  manager.addBeside(step("b"));
+  text.insert(0, "New ");
+  const read = () => [text.toString(), ...done.splice(0)];
+  const press = (direction: "undo" | "redo") => {
+    manager[direction]();
+    return read();
+  };
+  expect([press("undo"), press("undo"), press("undo"), press("undo"), press("undo")]).toEqual([
+    ["One Two"],
+    ["One Two", "-b"],
+    ["One Two", "-a"],
+    ["One"],
+    ["One"],
+  ]);
+  expect([press("redo"), press("redo"), press("redo"), press("redo")]).toEqual([
+    ["One Two"],
+    ["One Two", "+a"],
+    ["One Two", "+b"],
+    ["New One Two"],
+  ]);
+  manager.undo();
+  manager.undo();
+  text.insert(0, "Now ");
+  read();
+  expect(press("redo")).toEqual(["Now One Two"]);
+  expect([press("undo"), press("undo")]).toEqual([["One Two"], ["One Two", "-a"]]);
+});

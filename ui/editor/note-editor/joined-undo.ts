@@ -9,6 +9,18 @@ interface Counterpart {
   readonly step: Step;
 }
 
+/** What was done beside the text, as in the settings of a block. */
+export interface StepBeside {
+  readonly undo: () => void;
+  readonly redo: () => void;
+}
+
+/** It comes right behind the step of the text that was the last one then. */
+interface PlacedStep {
+  readonly step: StepBeside;
+  readonly behind: Step | undefined;
+}
+
 const CANNOT_FOLLOW = "The block stays where it is, because the other note can't follow.";
 
 /**
@@ -18,8 +30,26 @@ const CANNOT_FOLLOW = "The block stays where it is, because the other note can't
 export class JoinedUndoManager extends UndoManager {
   private readonly counterparts = new WeakMap<Step, Counterpart>();
   private readonly followers = new WeakMap<Step, () => void>();
+  private readonly beside: Record<Direction, PlacedStep[]> = { undo: [], redo: [] };
   /** Whether the text may be changed from outside its editor. */
   canFollow: () => boolean = () => false;
+
+  constructor(...options: ConstructorParameters<typeof UndoManager>) {
+    super(...options);
+    // Who has gone on writing redoes nothing.
+    this.on("stack-item-added", () => {
+      if (!this.undoing && !this.redoing) this.beside.redo = [];
+    });
+  }
+
+  /** Lets undo take back what was done beside the text before the words that were typed until then. */
+  addBeside(step: StepBeside): void {
+    // Words that are typed next make a step of their own, and nothing can be redone any more.
+    this.stopCapturing();
+    this.clear(false, true);
+    this.beside.redo = [];
+    this.beside.undo.push({ step, behind: this.undoStack.at(-1) });
+  }
 
   /** Makes one step of all from a place on. */
   joinSteps(from: number): void {
@@ -61,6 +91,7 @@ export class JoinedUndoManager extends UndoManager {
 
   private move(direction: Direction): Step | null {
     const steps = this.steps(direction);
+    if (this.moveBeside(direction)) return null;
     const step = steps.at(-1);
     const counterpart = step && this.counterparts.get(step);
     if (!counterpart) return super[direction]();
@@ -75,6 +106,17 @@ export class JoinedUndoManager extends UndoManager {
     const moved = super[direction]();
     this.link(direction === "undo" ? "redo" : "undo", manager);
     return moved;
+  }
+
+  private moveBeside(direction: Direction): boolean {
+    const other = direction === "undo" ? "redo" : "undo";
+    const last = this.beside[direction].at(-1);
+    if (!last || last.behind !== this.steps(direction).at(-1)) return false;
+    this.beside[direction].pop();
+    this.beside[other].push({ step: last.step, behind: this.steps(other).at(-1) });
+    this.stopCapturing();
+    last.step[direction]();
+    return true;
   }
 
   private moveAlone(direction: Direction): void {

@@ -4,7 +4,7 @@ import { YRange, yCollab, ySync, ySyncAnnotation, ySyncFacet, yUndoManagerKeymap
 import type { Text as SharedText } from "yjs";
 import { followBroughtBackText } from "../../note-session/brought-back-text";
 import { programmaticChange } from "../kit/read-only";
-import { JoinedUndoManager } from "./joined-undo";
+import { JoinedUndoManager, type StepBeside } from "./joined-undo";
 import { sharedTextSync } from "./shared-text-sync";
 
 /** What is typed within this time is one step of undo. */
@@ -94,6 +94,11 @@ export function asOneUndoStep(view: EditorView, work: () => void): void {
 export function joinLastUndoSteps(one: EditorView, other: EditorView): void {
   const [first, second] = [one, other].map(undoManagerOf);
   if (first && second && first !== second) first.join(second);
+}
+
+/** Lets undo in a note take back what was just done beside its text. */
+export function addStepBeside(view: EditorView, step: StepBeside): void {
+  undoManagerOf(view)?.addBeside(step);
 }
 
 /** Calls `follow` when what was just done in a note is undone there. */

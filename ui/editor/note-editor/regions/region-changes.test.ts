@@ -1,6 +1,14 @@
 import { expect, it } from "vitest";
 import type { RegionProps } from "../../../records/editor/regions";
-import { moveRegionSlot, resizeSlotPair, slotShares, updateSlotWidget } from "./region-changes";
+import {
+  moveRegionSlot,
+  resizeSlotPair,
+  revertRegion,
+  setSlotTitle,
+  setSlotWidget,
+  slotShares,
+  updateSlotWidget,
+} from "./region-changes";
 
 const link = (id: string) => ({ id, type: "link", props: {} });
 const region: RegionProps = {
@@ -41,4 +49,12 @@ it("shares the width equally where the stored widths make no sense", () => {
 
 it("doesn't bring back a widget that was replaced while it was being set up", () => {
   expect(() => updateSlotWidget(region, "a", link("older"))).toThrow("something else");
+});
+
+it("takes a change back beside what others have changed since, and never instead of it", () => {
+  const removed = setSlotWidget(region, "a", null);
+  const title = { text: "T", fontSize: null, color: null };
+  expect(revertRegion(setSlotTitle(removed, "b", title), region, removed)).toEqual(setSlotTitle(region, "b", title));
+  const taken = setSlotWidget(removed, "a", link("newer"));
+  expect(() => revertRegion(taken, region, removed)).toThrow("has changed since");
 });

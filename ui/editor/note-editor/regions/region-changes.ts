@@ -1,4 +1,5 @@
 import { clamp } from "../../../../shared/clamp";
+import { jsonEqual } from "../../../../shared/json/values";
 import type { RegionLayout, RegionProps, RegionSlot, RegionWidget, SlotTitle } from "../../../records/editor/regions";
 
 // Changes of regions as plain values. Slots are named by their ids: what somebody else did meanwhile may have moved them.
@@ -72,6 +73,22 @@ export function updateSlotWidget(region: RegionProps, slotId: string, widget: Re
     if (slot.widget?.id !== widget.id) throw new Error("The slot shows something else by now.");
     return { ...slot, widget };
   });
+}
+
+/** Takes a change back. What others have changed since stays, unless it is what this would take away. */
+export function revertRegion(stored: RegionProps, before: RegionProps, after: RegionProps): RegionProps {
+  const [old, then, now] = [slotsOf(before), slotsOf(after), slotsOf(stored)];
+  const isChanged = (id: string) => !jsonEqual(old.get(id), then.get(id));
+  const isOvertaken = [...then, ...now].some(([id]) => isChanged(id) && !jsonEqual(then.get(id), now.get(id)));
+  if (isOvertaken) throw new Error("The region has changed since.");
+  return {
+    layout: jsonEqual(before.layout, after.layout) ? stored.layout : before.layout,
+    slots: before.slots.map((slot) => (isChanged(slot.id) ? slot : (now.get(slot.id) ?? slot))),
+  };
+}
+
+function slotsOf({ slots }: RegionProps): ReadonlyMap<string, RegionSlot> {
+  return new Map(slots.map((slot) => [slot.id, slot]));
 }
 
 function changeSlot(region: RegionProps, slotId: string, change: (slot: RegionSlot) => RegionSlot): RegionProps {

@@ -1,6 +1,8 @@
+import { messageOf } from "../../../../shared/error-message";
 import { jsonEqual } from "../../../../shared/json/values";
 import { buildElement } from "../../../kit/build-element";
 import { createButton, createIconButton } from "../../../kit/controls";
+import { showToast } from "../../../kit/toast";
 import { REGION_BLOCK } from "../../../records/editor/constants";
 import {
   normalizeRegionProps,
@@ -9,12 +11,14 @@ import {
   type RegionWidget,
   type SlotTitle,
 } from "../../../records/editor/regions";
+import type { StepBeside } from "../joined-undo";
+import { addStepBeside } from "../shared-text";
 import type { BlockHost } from "../stored-blocks/block-host";
 import { type BlockInteractionOptions, blockInteraction } from "../stored-blocks/interaction-options";
 import { changeStoredBlock } from "../stored-blocks/stored-block";
 import { addWidget } from "./add-widget";
 import type { RegionSlotContext, ShownRegion } from "./contracts";
-import { setSlotWidget, slotShares, updateSlotWidget } from "./region-changes";
+import { revertRegion, setSlotWidget, slotShares, updateSlotWidget } from "./region-changes";
 import { openRegionMenu } from "./region-menu";
 import { renderRegionWidget } from "./region-widgets";
 import { createResizeHandles, layOutGrid } from "./slot-resize";
@@ -63,19 +67,18 @@ export class RegionView implements ShownRegion {
     change: (region: RegionProps) => RegionProps,
     { rerender = true }: { readonly rerender?: boolean } = {},
   ): Promise<void> {
-    let props: RegionProps | null = null;
+    let changed: ChangedRegion | null;
     try {
-      await changeStoredBlock(this.noteId, this.blockId, (stored) => {
-        if (stored?.type !== REGION_BLOCK) throw new Error("The region is no longer in the note's blocks file.");
-        const before = normalizeRegionProps(stored.props);
-        props = change(before);
-        return props === before ? null : { ...stored, props: { ...props } };
-      });
+      changed = await changeRegion(this.noteId, this.blockId, change);
     } catch (error) {
       this.host.tellFailure(error);
       return;
     }
-    if (!props || !this.isShown) return;
+    if (!changed) return;
+    const { before, props } = changed;
+    // What a live view is set up to show belongs to the view.
+    if (rerender && props !== before) addStepBeside(this.host.view, stepOf(this, changed));
+    if (!this.isShown) return;
     if (rerender) this.show(props);
     else this.props = props;
   }
@@ -206,6 +209,41 @@ export class RegionView implements ShownRegion {
     for (const drawn of this.widgets.values()) drawn.end();
     this.widgets.clear();
   }
+}
+
+interface ChangedRegion {
+  readonly before: RegionProps;
+  readonly props: RegionProps;
+}
+
+/** Changes a region as it is stored at that moment. */
+async function changeRegion(
+  noteId: string,
+  blockId: string,
+  change: (region: RegionProps) => RegionProps,
+): Promise<ChangedRegion | null> {
+  let changed: ChangedRegion | null = null;
+  await changeStoredBlock(noteId, blockId, (stored) => {
+    if (stored?.type !== REGION_BLOCK) throw new Error("The region is no longer in the note's blocks file.");
+    const before = normalizeRegionProps(stored.props);
+    const props = change(before);
+    changed = { before, props };
+    return props === before ? null : { ...stored, props: { ...props } };
+  });
+  return changed;
+}
+
+/** The change for undo in the note. Whoever shows the region hears of it from the blocks file. */
+function stepOf(
+  { noteId, blockId }: Pick<RegionView, "noteId" | "blockId">,
+  { before, props }: ChangedRegion,
+): StepBeside {
+  const goTo = (wanted: RegionProps, present: RegionProps) => () => {
+    changeRegion(noteId, blockId, (stored) => revertRegion(stored, wanted, present)).catch((error: unknown) => {
+      showToast({ message: `The region stays as it is: ${messageOf(error)}` });
+    });
+  };
+  return { undo: goTo(before, props), redo: goTo(props, before) };
 }
 
 function createTitle({ text, fontSize, color }: SlotTitle): HTMLElement {

@@ -1,7 +1,8 @@
-import type { EditorView } from "@codemirror/view";
+import { type EditorView, runScopeHandlers } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
 import { jsonEqual } from "../../../../shared/json/values";
 import { buildElement } from "../../../kit/build-element";
+import { commandKey } from "../../../kit/command-key";
 import { focusableElements } from "../../../kit/focus";
 import { showToast } from "../../../kit/toast";
 import type { NoteBlock } from "../../../records/editor/note-blocks";
@@ -163,12 +164,26 @@ export class BlockHost {
 
   /** The block itself has the focus after an arrow key led to it. Enter goes on into it, Escape comes back. */
   private handleKey(event: KeyboardEvent): void {
-    if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return;
+    if (event.defaultPrevented || event.altKey) return;
+    if (event.ctrlKey || event.metaKey) {
+      this.undoInNote(event);
+      return;
+    }
     if (event.target === this.element ? this.runKey(event.key) : event.key === "Escape") {
       event.preventDefault();
       event.stopPropagation();
       if (event.target !== this.element) this.element.focus({ preventScroll: true });
     }
+  }
+
+  /** What was done to the block is undone with the note's text. Fields, and other notes that it shows, have their own. */
+  private undoInNote(event: KeyboardEvent): void {
+    const target = event.target as Element;
+    if (!/^[zy]$/.test(commandKey(event)) || target.closest("input, textarea, [data-other-notes]")) return;
+    if (target.closest('[contenteditable="true"]') !== this.view.contentDOM) return;
+    if (!runScopeHandlers(this.view, event, "editor")) return;
+    event.preventDefault();
+    event.stopPropagation();
   }
 
   private runKey(key: string): boolean {
