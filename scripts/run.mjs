@@ -3,10 +3,22 @@ import { spawn } from "node:child_process";
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import { checkNode, ensureBrowser, ensureFolderDialog, ensurePackages, hasDisplay, SetupError } from "./setup.mjs";
+import {
+  checkNode,
+  ensureBrowser,
+  ensureFolderDialog,
+  ensureLockDatabase,
+  ensurePackages,
+  hasDisplay,
+  SetupError,
+} from "./setup.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const [command, ...args] = process.argv.slice(2);
+
+/** Both settle when they are there. Who needs neither goes on meanwhile. */
+let packages;
+let lockDatabase;
 
 /** Runs a program and settles with its exit code; with `quiet` its output shows only when it fails. */
 function run(title, file, parameters, { quiet = false, env = {}, passesOn } = {}) {
@@ -33,13 +45,15 @@ function run(title, file, parameters, { quiet = false, env = {}, passesOn } = {}
 const bin = (name, file) => path.join(root, "node_modules", name, file);
 
 async function build() {
+  await packages;
   const { buildIfChanged } = await import("./build.mjs");
   return buildIfChanged();
 }
 
 async function start() {
   const browser = ensureBrowser();
-  if (await build()) console.log("Built.");
+  const [isNew] = await Promise.all([build(), lockDatabase]);
+  if (isNew) console.log("Built.");
   const env = { QUIMBEL_BROWSER: browser };
   if (!hasDisplay() && !process.env.QUIMBEL_HEADLESS) {
     console.log("There is no display here, so the window opens without one. Ctrl+C closes it.");
@@ -51,8 +65,9 @@ async function start() {
   return run("window", "build/host/main.mjs", args, { env, passesOn: "SIGTERM" });
 }
 
-/** Runs one project of the test suite and gives how many tests passed and failed. */
+/** Runs one project of the test suite and gives how many tests passed and failed, and how long its files took. */
 async function runTests(project, filters, env) {
+  await lockDatabase;
   const report = path.join(root, `.cache/tests-${project}.json`);
   rmSync(report, { force: true });
   const code = await run(
@@ -72,6 +87,10 @@ async function runTests(project, filters, env) {
   const counts = existsSync(report) ? JSON.parse(readFileSync(report, "utf8")) : {};
   return {
     code,
+    files: (counts.testResults ?? []).map(({ name, startTime, endTime }) => ({
+      name: path.relative(root, name),
+      seconds: (endTime - startTime) / 1000,
+    })),
     passed: counts.numPassedTests ?? 0,
     failed: (counts.numFailedTests ?? 0) + (counts.numFailedTestSuites && !counts.numFailedTests ? 1 : 0),
   };
@@ -80,6 +99,7 @@ async function runTests(project, filters, env) {
 async function test() {
   const browser = ensureBrowser();
   const env = { QUIMBEL_BROWSER: browser };
+  await packages;
   const checks = await Promise.all([
     run("lint", "node_modules/@biomejs/biome/bin/biome", ["check", ".", "--error-on-warnings"], { quiet: true }),
     run("import directions", "scripts/lint-layers.mjs", [], { quiet: true }),
@@ -93,13 +113,17 @@ async function test() {
     ),
   ]);
   const unit = await runTests("unit", args, env);
-  const window = checks[3] === 0 ? await runTests("e2e", args, env) : { code: 1, passed: 0, failed: 1 };
+  const window = checks[3] === 0 ? await runTests("e2e", args, env) : { code: 1, files: [], passed: 0, failed: 1 };
   const failedChecks = checks.filter((code) => code !== 0).length;
+  const slowest = [...unit.files, ...window.files].sort((a, b) => b.seconds - a.seconds).slice(0, 10);
+  console.log("The slowest files:");
+  for (const { name, seconds } of slowest) console.log(`${seconds.toFixed(0).padStart(5)} s  ${name}`);
   console.log(`${unit.passed + window.passed} passed, ${unit.failed + window.failed + failedChecks} failed`);
   return failedChecks + unit.code + window.code === 0 ? 0 : 1;
 }
 
 async function program(entry) {
+  await lockDatabase;
   const { runProgram } = await import("./build.mjs");
   const { main } = await runProgram(entry);
   return (await main(args, { runProgram })) ?? 0;
@@ -146,8 +170,12 @@ try {
   if (!Object.hasOwn(commands, command ?? ""))
     throw new SetupError(`Usage: run.mjs ${Object.keys(commands).join("|")}`);
   checkNode();
-  ensurePackages();
+  packages = ensurePackages();
+  lockDatabase = packages.then(ensureLockDatabase);
+  // Whoever waits for it hears of it, which may be later.
+  lockDatabase.catch(() => {});
   process.exitCode = await commands[command]();
+  await lockDatabase;
 } catch (error) {
   console.error(error instanceof SetupError ? error.message : error);
   process.exitCode = 1;

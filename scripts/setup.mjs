@@ -1,5 +1,5 @@
 // What the application needs on this machine, found or installed with nothing but Node's own modules.
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   accessSync,
@@ -53,17 +53,25 @@ function installFromDebian(packages, why) {
 
 const npm = process.platform === "win32" ? "npm.cmd" : "npm";
 
+/** Runs npm beside everything else. Its output is what it and the programs that it starts have said. */
 function runNpm(args, env = {}) {
-  return spawnSync(npm, args, {
-    cwd: root,
-    encoding: "utf8",
-    env: { ...process.env, ...env },
-    shell: process.platform === "win32",
+  return new Promise((resolve) => {
+    const child = spawn(npm, args, {
+      cwd: root,
+      env: { ...process.env, ...env },
+      shell: process.platform === "win32",
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+    let output = "";
+    for (const stream of [child.stdout, child.stderr])
+      stream.setEncoding("utf8").on("data", (text) => (output += text));
+    child.on("error", (error) => resolve({ ok: false, output: String(error) }));
+    child.on("close", (code) => resolve({ ok: code === 0, output }));
   });
 }
 
 /** Installs what the lock file names, when that differs from what is installed. */
-export function ensurePackages() {
+export async function ensurePackages() {
   const marker = path.join(root, "node_modules/.quimbel-installed");
   const wanted = createHash("sha256")
     .update(readFileSync(path.join(root, "package-lock.json")))
@@ -77,36 +85,72 @@ export function ensurePackages() {
   }
   console.log("Installing packages …");
   // Without their scripts first: a package that has to be compiled then fails alone, and with a reason.
-  const installed = runNpm(["ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error"]);
-  if (installed.status !== 0) {
-    const reason = (installed.stderr ?? "").split("\n").find((line) => /npm error (?!code)/.test(line)) ?? "";
+  const { ok, output } = await runNpm(["ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error"]);
+  if (!ok) {
+    const reason = output.split("\n").find((line) => /npm error (?!code)/.test(line)) ?? "";
     throw new SetupError(`The packages could not be installed: ${reason.replace("npm error ", "") || "npm failed"}`);
-  }
-  console.log("Setting up the vault's lock database; where it has to be compiled, this takes a minute or two …");
-  if (!buildSqlite()) {
-    const tools = ["python3", "make", "g++"].filter((tool) => !onPath(tool));
-    const repaired =
-      tools.length > 0 && installFromDebian(tools, "to compile the vault's lock database") && buildSqlite();
-    if (!repaired) {
-      throw new SetupError(
-        tools.length > 0
-          ? `Compiling the vault's lock database needs ${tools.join(", ")}: install them, on Debian with "apt install ${tools.join(" ")}", and start again.`
-          : 'The vault\'s lock database did not compile: "npm rebuild better-sqlite3" tells why.',
-      );
-    }
   }
   writeFileSync(marker, wanted);
 }
 
-function buildSqlite() {
-  const build = (env) => runNpm(["rebuild", "better-sqlite3", "--loglevel=error"], env).status === 0 && sqliteWorks();
-  if (build()) return true;
-  // Compiling downloads Node's headers, which a closed network refuses. Many installations bring them along.
-  const nodeFolder = path.resolve(process.execPath, "../..");
-  return existsSync(path.join(nodeFolder, "include/node/node.h")) && build({ npm_config_nodedir: nodeFolder });
+/** Brings the database whose locks keep a vault to one writer: made for this system already, or else compiled here. */
+export async function ensureLockDatabase() {
+  const marker = path.join(root, "node_modules/better-sqlite3/build/.quimbel-works");
+  if (existsSync(marker)) return;
+  if (!lockDatabaseWorks()) {
+    console.log("Setting up the vault's lock database; where it has to be compiled, this takes a minute …");
+    let failure = await installLockDatabase();
+    const tools = failure ? ["python3", "make", "g++"].filter((tool) => !onPath(tool)) : [];
+    if (tools.length > 0) {
+      if (!installFromDebian(tools, "to compile the vault's lock database")) {
+        throw new SetupError(
+          `Compiling the vault's lock database needs ${tools.join(", ")}: install them, on Debian with "apt install ${tools.join(" ")}", and start again.`,
+        );
+      }
+      failure = await installLockDatabase();
+    }
+    if (failure) {
+      throw new SetupError(
+        `The vault's lock database could not be set up: ${failure}. "npm rebuild better-sqlite3 --foreground-scripts" tells more.`,
+      );
+    }
+  }
+  writeFileSync(marker, "");
 }
 
-function sqliteWorks() {
+/** Gives why it didn't work, or `null`. */
+async function installLockDatabase() {
+  // Compiling would download Node's headers, which a closed network refuses. Many installations bring them along.
+  const nodeFolder = path.resolve(process.execPath, "../..");
+  const headers = existsSync(path.join(nodeFolder, "include/node/node.h")) ? { npm_config_nodedir: nodeFolder } : {};
+  // Its makers' settings take the compiler twice as long, to win a sixth in speed.
+  const env = { ...headers, CFLAGS: "-O1", CXXFLAGS: "-O1" };
+  const install = (more) => runNpm(["rebuild", "better-sqlite3", "--foreground-scripts"], { ...env, ...more });
+  let { ok, output } = await install();
+  if (ok && lockDatabaseWorks()) return null;
+  // What is downloaded may need a newer system than this one.
+  if (ok) ({ ok, output } = await install({ npm_config_build_from_source: "true" }));
+  if (!ok) return failureIn(output);
+  return lockDatabaseWorks() ? null : "what was compiled doesn't run here";
+}
+
+/** What went wrong, of all that a compiler and those who called it have said. */
+export function failureIn(output) {
+  const lines = output.split("\n").map((line) => line.trim());
+  const signs = [
+    /(.*No space left on device)/,
+    /\berror: (?!`make` failed)(.+)/i,
+    /^make: (?!\w+ing directory|\*\*\*)(.+)/,
+    /\b(?:stack|npm) error:? (.+)/i,
+  ];
+  for (const sign of signs) {
+    const found = lines.map((line) => sign.exec(line)?.[1]).find(Boolean);
+    if (found) return found;
+  }
+  return lines.findLast(Boolean) ?? "npm failed";
+}
+
+function lockDatabaseWorks() {
   const probe = `new (require("better-sqlite3"))(":memory:").close()`;
   return spawnSync(process.execPath, ["-e", probe], { cwd: root, stdio: "ignore" }).status === 0;
 }
