@@ -1,5 +1,12 @@
 import { createHash, timingSafeEqual } from "node:crypto";
-import type { NewVault, NewWrapping, PairedVault, VaultKeyWrapping, VaultSummary } from "../../shared/account/calls";
+import type {
+  NewVault,
+  NewWrapping,
+  PairedVault,
+  VaultKeyWrapping,
+  VaultPathsPage,
+  VaultSummary,
+} from "../../shared/account/calls";
 import { vaultKeyHash } from "../../shared/account/credentials";
 import { LIFETIMES, PAIRING_CODE_USES } from "../../shared/account/limits";
 import { CallError } from "../call-error";
@@ -17,6 +24,9 @@ const MAX_UNCONFIRMED_VAULTS = 5;
 const CODE_ALPHABET = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
 /** Of five random bits each. */
 const CODE_LENGTH = 16;
+
+/** Of the longest paths, a few megabytes. */
+const PATHS_AT_ONCE = 2000;
 
 export interface VaultsOptions {
   readonly records: VaultRecords;
@@ -116,6 +126,12 @@ export class Vaults {
   replaceWrapping(userId: string, vaultId: string, wrapping: NewWrapping): void {
     this.open(userId, vaultId, wrapping.vaultKey);
     this.records.setWrapping(vaultId, toStored(wrapping));
+  }
+
+  /** The files of a vault after one of them, for whoever is about to connect a folder with it. */
+  paths(userId: string, vaultId: string, { vaultKey, after }: VaultPathsPage): readonly string[] {
+    const { streamId } = this.open(userId, vaultId, vaultKey);
+    return this.streams.livePaths(streamId, after, PATHS_AT_ONCE);
   }
 
   /** A code that brings the sealed key to another device. Its passphrase is asked for there. */

@@ -45,6 +45,7 @@ export function createCallHandlers(core: ServerCore): Handlers {
     },
     getVaultWrapping: ({ caller, ids }) => vaults.wrapping(caller().userId, ids.vaultId),
     replaceVaultWrapping: ({ caller, ids, body }) => vaults.replaceWrapping(caller().userId, ids.vaultId, body),
+    listVaultPaths: ({ caller, ids, body }) => ({ paths: vaults.paths(caller().userId, ids.vaultId, body) }),
     mintPairingCode: ({ caller, ids }) => ({ code: vaults.mintPairingCode(caller().userId, ids.vaultId) }),
     adoptSnapshot: () => {
       throw new CallError("gone", "Files are sent one by one, and sealed.");

@@ -100,6 +100,11 @@ export class StreamRecords {
     return this.statements.countHeads.get(stream, afterClock) ?? 0;
   }
 
+  /** Addresses after `after` at which something lies, in their order. */
+  livePaths(stream: number, after: string, limit: number): readonly string[] {
+    return this.statements.livePaths.all(stream, after, limit);
+  }
+
   /**
    * Adds a revision, which becomes the head in place of `replaced`. Its id is made of its clock, which comes after all
    * others of the stream.
@@ -238,6 +243,13 @@ function prepareStatements(database: RecordsDatabase) {
       .pluck(),
     countHeads: database
       .prepare<[number, number], number>("SELECT count(*) FROM heads WHERE stream_id = ? AND clock > ?")
+      .pluck(),
+    livePaths: database
+      .prepare<[number, string, number], string>(
+        `SELECT heads.address FROM heads JOIN revisions USING (stream_id, clock)
+          WHERE stream_id = ? AND heads.address > ? AND (content_id IS NOT NULL OR blob_hash IS NOT NULL)
+          ORDER BY heads.address LIMIT ?`,
+      )
       .pluck(),
     nextClock: database
       .prepare<[number, number], number>(

@@ -1,8 +1,9 @@
 import { describe, expect, it } from "vitest";
+import { vaultCredential } from "../../shared/account/credentials";
 import { clockOfRevision } from "../../shared/account/revision-names";
 import { isVaultServerFrame, type VaultServerFrame } from "../../shared/account/vault-frames";
 import { openRecords } from "../records/database";
-import { createTestCore, createTestVault, TestDevice } from "../test-core";
+import { createTestCore, createTestVault, TEST_VAULT_KEY, TestDevice } from "../test-core";
 
 const textOf = (encoded: string | null) => (encoded === null ? null : Buffer.from(encoded, "base64").toString());
 
@@ -283,6 +284,18 @@ describe("blobs", () => {
     expect(device.send({ ...ask, blobRef: offer.blobRef }).map(brief)).toEqual(["staleHead"]);
     expect(device.send({ ...request, size: 300_000_000 }).map(brief)).toEqual(["blobTooLarge"]);
   });
+});
+
+it("names a vault's files to whoever is about to connect a folder with it, and to nobody without its key", () => {
+  const core = createTestCore();
+  const { userId, vaultId, connect } = createTestVault(core);
+  const device = connect("one");
+  for (const path of ["b.md", "A/c.md", "a.md"]) device.store(path, null, "text");
+  device.store("gone.md", device.store("gone.md", null, "text"), null);
+  const vaultKey = vaultCredential(TEST_VAULT_KEY);
+  expect(core.vaults.paths(userId, vaultId, { vaultKey, after: "" })).toEqual(["A/c.md", "a.md", "b.md"]);
+  expect(core.vaults.paths(userId, vaultId, { vaultKey, after: "a.md" })).toEqual(["b.md"]);
+  expect(() => core.vaults.paths(userId, vaultId, { vaultKey: "guessed", after: "" })).toThrow("vault's key");
 });
 
 it("keeps each account's vaults to itself", () => {

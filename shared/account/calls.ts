@@ -81,6 +81,13 @@ export interface NewWrapping extends VaultKeyWrapping {
   readonly vaultKey: string;
 }
 
+export interface VaultPathsPage {
+  /** Shows that whoever asks has the vault's key. */
+  readonly vaultKey: string;
+  /** Empty for the first page. */
+  readonly after: string;
+}
+
 export interface PairedVault extends VaultKeyWrapping {
   readonly vaultId: string;
 }
@@ -144,6 +151,11 @@ export const ACCOUNT_CALLS = {
   /** For a new passphrase. The key stays. */
   replaceVaultWrapping: call("PUT", "/vaults/:vaultId/key", {
     body: holding<NewWrapping>({ ...wrapping, vaultKey: isToken }),
+  }),
+  /** The paths of the files that a vault has, in order, with as many as fit after a given one. */
+  listVaultPaths: call("POST", "/vaults/:vaultId/paths", {
+    body: holding<VaultPathsPage>({ vaultKey: isToken, after: isText }),
+    answer: holding<{ paths: readonly string[] }>({ paths: listOf(isText) }),
   }),
   mintPairingCode: call("POST", "/vaults/:vaultId/pairing-codes", {
     answer: holding<{ code: string }>({ code: isText }),

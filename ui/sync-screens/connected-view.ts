@@ -130,6 +130,9 @@ async function openReconnect({ account, controller, flows }: SyncViewContext): P
   openPassphraseModal({
     mode: "connect",
     subtitle: `This folder is linked to the synced vault "${vault.name}". Enter that vault's passphrase to start syncing on this device.`,
-    onSubmit: (passphrase) => flows.connectVault(vault.vaultId, passphrase, vault.name),
+    onSubmit: async (passphrase) => {
+      await flows.connectVault(vault.vaultId, passphrase, vault.name);
+      return undefined;
+    },
   });
 }

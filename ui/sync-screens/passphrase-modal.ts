@@ -10,8 +10,11 @@ export interface PassphraseModalOptions {
   /** A new passphrase is typed twice. */
   readonly mode: "connect" | "create";
   readonly subtitle: string;
-  /** Does what the passphrase is for. What it throws is shown, and the dialog stays. */
-  readonly onSubmit: (passphrase: string) => Promise<void>;
+  /**
+   * Does what the passphrase is for. What it throws is shown, and the dialog stays. What it gives is done once the dialog
+   * is closed.
+   */
+  readonly onSubmit: (passphrase: string) => Promise<(() => void) | undefined>;
   readonly onCancel?: () => void;
 }
 
@@ -32,8 +35,9 @@ export function openPassphraseModal({ mode, subtitle, onSubmit, onCancel }: Pass
     content: [buildElement("p", { class: "sync-dialog-hint", text: subtitle }), passphrase.element, repeated?.element],
     onSubmit: async () => {
       if (passphrase.input.value === "") throw new Error("Enter the passphrase.");
-      await onSubmit(repeated ? readNewPassphrase(passphrase, repeated) : passphrase.input.value);
+      const next = await onSubmit(repeated ? readNewPassphrase(passphrase, repeated) : passphrase.input.value);
       shell.close();
+      next?.();
     },
   });
   shell.body.append(form.element);
@@ -96,7 +100,8 @@ export function openChangePassphraseModal({ onSubmit, onOutcome }: ChangePassphr
 }
 
 export interface JoinModalOptions {
-  readonly onSubmit: (pairingCode: string, passphrase: string) => Promise<void>;
+  /** As with a passphrase alone. */
+  readonly onSubmit: (pairingCode: string, passphrase: string) => Promise<(() => void) | undefined>;
 }
 
 /** Asks for the code that another device shows, and for the vault's passphrase. */
@@ -125,8 +130,9 @@ export function openJoinModal({ onSubmit }: JoinModalOptions): void {
     onSubmit: async () => {
       if (code.value.trim() === "") throw new Error("Enter the pairing code.");
       if (passphrase.input.value === "") throw new Error("Enter the passphrase.");
-      await onSubmit(code.value.trim(), passphrase.input.value);
+      const next = await onSubmit(code.value.trim(), passphrase.input.value);
       shell.close();
+      next?.();
     },
   });
   shell.body.append(form.element);

@@ -102,7 +102,12 @@ export async function openOwnedFolders() {
     shares,
     signer: (shareSpaceId: string) => keys.signer(shareSpaceId),
     preview: (folder: string) => data.previewOwnerShare([folder]),
-    create: (sourcePath: string, name: string) => share({ sourcePath, name }),
+    async create(sourcePath: string, name: string) {
+      // Until then nobody can tell what the folder had before, which goes to nobody else by itself.
+      if (await controller.isArriving())
+        throw new Error("This vault is still on its way to this device. Try again soon.");
+      return share({ sourcePath, name });
+    },
     stop: (shareSpaceId: string) => shares.stop(shareSpaceId),
     followStopping(folder: string, listener: (progress: StopProgress) => void) {
       const tell = () => listener({ isOffline: sync.status().kind === "offline", blockers: blockersIn(folder) });

@@ -37,6 +37,7 @@ import { chooseSecretStore } from "../vault/fs/device-secrets";
 import { derivePasswordKey } from "../vault/locked/password-key";
 import { registerAppLifecycleParticipant } from "../vault/startup/app-lifecycle";
 import { askForDeletions, askForLeftovers } from "./ask-for-deletions";
+import { askHowToJoin } from "./ask-how-to-join";
 import { watchSharedOffers } from "./share/offer-watch";
 import { tellTakenOut } from "./taken-out-notice";
 
@@ -160,7 +161,7 @@ export async function openSyncSettings() {
   return {
     account,
     controller,
-    flows: new VaultFlows(controller, derivePasswordKey),
+    flows: new VaultFlows(controller, derivePasswordKey, askHowToJoin),
     setUpSharingKey: (password: string) => sharingKey.setUp(password),
   };
 }

@@ -5,7 +5,7 @@ import type { SyncBindingErrorCode } from "../records/sync/sync-binding";
 import { chooseServer, getDefaultServerUrl, getGivenServer, type ServerChoice } from "../sync/account/server-choice";
 import { openJoinModal } from "./passphrase-modal";
 import { describeBindingError } from "./status-text";
-import { openVaultPicker } from "./vault-picker";
+import { openVaultPicker, type VaultPickerHandle } from "./vault-picker";
 import type { SyncViewContext } from "./view-context";
 import { accountRow, buttons, disconnectButton, hint, run, verificationRow } from "./view-parts";
 
@@ -134,7 +134,12 @@ export function noVaultView(context: SyncViewContext): HTMLElement {
   const join = createButton({
     label: "Use a pairing code",
     onClick: () =>
-      openJoinModal({ onSubmit: async (code, passphrase) => void (await flows.joinVault(code, passphrase)) }),
+      openJoinModal({
+        onSubmit: async (code, passphrase) => {
+          const answer = await flows.joinVault(code, passphrase);
+          return answer === "new-vault" ? () => chooseVault(context).createNew() : undefined;
+        },
+      }),
   });
   const section = createSettingsSection(
     "",
@@ -149,8 +154,8 @@ export function noVaultView(context: SyncViewContext): HTMLElement {
 }
 
 /** Lets the person choose what the folder syncs with. */
-export function chooseVault({ account, flows }: SyncViewContext): void {
-  openVaultPicker({
+export function chooseVault({ account, flows }: SyncViewContext): VaultPickerHandle {
+  return openVaultPicker({
     deps: {
       ...account,
       connectVault: ({ vaultId, passphrase, name }) => flows.connectVault(vaultId, passphrase, name),

@@ -7,6 +7,7 @@ import { createIcon } from "../kit/icons";
 import { openMenu } from "../kit/menu";
 import { createModalShell, type ModalShellHandle } from "../kit/modal-shell";
 import type { AuthSessionStore } from "../records/sync/auth-session";
+import type { HowToJoin } from "../records/sync/joining";
 import type { AccountApiClient } from "../sync/account/account-client";
 import { showConfirmModal } from "./confirm-modal";
 import { createDialogForm } from "./dialog-form";
@@ -25,7 +26,7 @@ interface VaultPickerDeps {
 
 /** Connects the open folder. The two checks say beforehand why it can't be done. */
 export interface VaultPickerFlows {
-  connectVault(vault: VaultToConnect & { readonly passphrase: string }): Promise<void>;
+  connectVault(vault: VaultToConnect & { readonly passphrase: string }): Promise<HowToJoin>;
   createVault(vault: { readonly name: string; readonly passphrase: string }): Promise<{ readonly vaultId: string }>;
   assertCanConnectVault(vault: VaultToConnect): Promise<void>;
   assertCanCreateVault(): Promise<void>;
@@ -46,15 +47,24 @@ export type VaultPickerOptions =
       readonly onCancel?: () => void;
     };
 
+export interface VaultPickerHandle {
+  close(): void;
+  /** As if somebody had pressed the button for it. */
+  createNew(): void;
+}
+
 /** Lists the vaults of the account: to connect the open folder with one, or to name and delete them. */
-export function openVaultPicker(options: VaultPickerOptions): { close(): void } {
+export function openVaultPicker(options: VaultPickerOptions): VaultPickerHandle {
   if (!options) throw new TypeError("openVaultPicker: options required");
   if (!options.deps?.client || !options.deps.session) {
     throw new TypeError("openVaultPicker: deps.client and deps.session required");
   }
   const picker = new VaultPicker(options);
   void picker.load();
-  return { close: () => picker.shell.cancel() };
+  return {
+    close: () => picker.shell.cancel(),
+    createNew: () => void (options.mode !== "manage" && picker.create(options)),
+  };
 }
 
 class VaultPicker {
@@ -210,9 +220,10 @@ class VaultPicker {
   }
 
   private async connect(
-    { deps, onVaultConnected }: Exclude<VaultPickerOptions, { readonly mode: "manage" }>,
+    options: Exclude<VaultPickerOptions, { readonly mode: "manage" }>,
     { vaultId, name }: VaultSummary,
   ): Promise<void> {
+    const { deps, onVaultConnected } = options;
     this.showError("");
     try {
       await deps.assertCanConnectVault({ vaultId, name });
@@ -223,14 +234,17 @@ class VaultPicker {
       mode: "connect",
       subtitle: `Enter the passphrase for "${name}".`,
       onSubmit: async (passphrase) => {
-        await deps.connectVault({ vaultId, name, passphrase });
+        const answer = await deps.connectVault({ vaultId, name, passphrase });
+        if (answer === "new-vault") return () => void this.create(options);
+        if (answer === "not-now") return undefined;
         this.shell.close();
         onVaultConnected?.(vaultId, name);
+        return undefined;
       },
     });
   }
 
-  private async create(options: Exclude<VaultPickerOptions, { readonly mode: "manage" }>): Promise<void> {
+  async create(options: Exclude<VaultPickerOptions, { readonly mode: "manage" }>): Promise<void> {
     const { deps, onVaultConnected } = options;
     this.showError("");
     try {
@@ -246,6 +260,7 @@ class VaultPicker {
           const { vaultId } = await deps.createVault({ name, passphrase });
           this.shell.close();
           onVaultConnected?.(vaultId, name);
+          return undefined;
         },
       }),
     );

@@ -58,8 +58,10 @@ export interface RemoteApplyContext {
   isShared?(path: string): boolean;
   /** Whether nothing leaves this device for there. */
   isReadOnly?(): boolean;
-  /** Whether nobody else gets what was changed at a path here, also once this device may send again. */
-  isForNobody?(path: string): boolean;
+  /** Whether nobody else gets what was changed in a file here, also once this device may send again. */
+  isForNobody?(path: string, entry: ManifestEntry | undefined): boolean;
+  /** Whether the folder may have files of its own that were never those of the same names on the server. */
+  isFirstMeeting?(): boolean;
   /** Whether a path belongs to this person alone, although its folder is shared. */
   isPersonal?(path: string): boolean;
   /** What the members of a shared folder have of a file that came back from there. */

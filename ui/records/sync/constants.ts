@@ -74,6 +74,8 @@ export const STATE_KEYS = Object.freeze({
   privatePlace: "private-place:",
   /** Until a device has compared what it has with the server for the first time. */
   joining: "joining",
+  /** Until all has come that the server had when somebody connected the folder. */
+  meeting: "meeting",
   /** Until a device has seen all that was changed while it couldn't send, and what lay there before it was connected. */
   forNobody: "for-nobody",
 });

@@ -137,6 +137,19 @@ export class AccountApiClient {
     });
   }
 
+  /** The paths of all files that a vault has. */
+  async listVaultPaths(token: string, vaultId: string, vaultKey: string): Promise<readonly string[]> {
+    const all = new Set<string>();
+    for (let after = ""; ; ) {
+      const { paths } = await this.call("listVaultPaths", { token, ids: { vaultId }, body: { vaultKey, after } });
+      if (paths.length === 0) return [...all];
+      // A server that says the same again and again must not keep anybody for ever.
+      if (paths.some((path) => all.has(path))) throw new AccountError("AccountAnswerError", "invalid_answer");
+      for (const path of paths) all.add(path);
+      after = paths.at(-1)!;
+    }
+  }
+
   mintPairingCode(token: string, vaultId: string): Promise<{ readonly code: string }> {
     return this.call("mintPairingCode", { token, ids: { vaultId } });
   }

@@ -4,7 +4,7 @@ import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../../reco
 import { isNewer } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
 import { freePathBeside } from "./free-path";
-import { isOtherNote, noteIdIn } from "./note-identity";
+import { isOtherFile, noteIdIn } from "./note-identity";
 import { hasPrivateNoteAt, keepsItsName } from "./private-note";
 
 /**
@@ -47,7 +47,7 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   const noteId = noteIdIn(path, bytes);
   // What somebody keeps private is another file, unless its owner has published it on another device.
   const isPrivate = async () => (noteId === null || unsent?.noteId !== noteId) && keepsItsName(context, unsent!);
-  const isOther = isUnknownThere && ((await isOtherNote(context, unsent, revision)) || (await isPrivate()));
+  const isOther = isUnknownThere && ((await isOtherFile(context, unsent, revision)) || (await isPrivate()));
   const isUnsent = known?.serverRevId === null && !known.conflict && !known.applying;
   // It is the very file that was synced before, and may have been moved here since.
   const place = isUnsent ? revision.agreedBefore?.place : undefined;
@@ -63,13 +63,20 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
     return applyByFile(context, revision);
   }
   const files = displacedBy(manifest, revision);
+  const given = isUnknownThere && !isOther ? withTheirs(revision, unsent) : revision;
   if (known) {
     const entry = place === undefined ? known : { ...known, serverPath: place };
-    return new Arrival(context, revision, entry, { files }).run();
+    return new Arrival(context, given, entry, { files }).run();
   }
   if (!isUnknownThere || isOther) return new Arrival(context, revision, undefined, { files }).run();
   const adopted = new Map(files).set(unsent.file, null);
-  return new Arrival(context, revision, { ...unsent, file }, { files: adopted }).run();
+  return new Arrival(context, given, { ...unsent, file }, { files: adopted }).run();
+}
+
+/** Of a note whose version here isn't for the others, theirs counts. This one goes into its History. */
+function withTheirs(revision: IncomingRevision, { isOwn, contentHash }: ManifestEntry): IncomingRevision {
+  if (!isOwn || contentHash === null || contentHash === revision.meta.contentHash) return revision;
+  return { ...revision, agreedBefore: { contentHash, bytes: null, theirs: "later" } };
 }
 
 /**

@@ -4,7 +4,7 @@ import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
 import { isNewer } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";
-import { isOtherNote } from "./note-identity";
+import { isOtherFile } from "./note-identity";
 import { publishHere } from "./private-note";
 
 /**
@@ -50,7 +50,7 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   const unsent = manifest.at(path);
   // One whose conflict is about a file of the server isn't another one besides.
   const isUnknownThere = unsent?.serverRevId === null && unsent.serverPath === null;
-  const isTheSame = isUnknownThere && !(await isOtherNote(context, unsent, revision));
+  const isTheSame = isUnknownThere && !(await isOtherFile(context, unsent, revision));
   if (!isTheSame) return new Arrival(context, revision, undefined, { files: leftBehind(displaced), heads }).run();
   // Both had the file before they met, and the server's number holds.
   const files = new Map(leftBehind(displaced)).set(unsent.file, null);

@@ -327,7 +327,7 @@ export class Arrival {
         settles,
         mustSend: settles ? true : undefined,
         leftover: undefined,
-        isOwn: !this.choice && (entry?.isOwn || (isThere && context.isForNobody?.(path))) ? true : undefined,
+        isOwn: !this.choice && (entry?.isOwn || (isThere && context.isForNobody?.(path, entry))) ? true : undefined,
         keptApart: isKept && isThere && this.choice?.version === "local" ? true : undefined,
       });
     }

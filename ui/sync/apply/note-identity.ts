@@ -1,9 +1,10 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
-import { isMarkdownPath } from "../../../shared/fs/paths";
+import { isHiddenVaultPath, isMarkdownPath } from "../../../shared/fs/paths";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import type { IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 
 /** The id in a note's header; null for files that are no notes, and for notes of other programs. */
 export function noteIdIn(path: string, bytes: Uint8Array): string | null {
@@ -17,8 +18,45 @@ export function areOtherNotes(one: string | null, other: string | null): boolean
   return one !== null && other !== null && one !== other;
 }
 
-/** Whether a file that was never sent is another note than the one that comes to its path. */
-export async function isOtherNote(
+/** Whether a file that was never sent is another one than the one that comes to its path. */
+export async function isOtherFile(
+  context: RemoteApplyContext,
+  entry: ManifestEntry,
+  revision: IncomingRevision,
+): Promise<boolean> {
+  if (await isOtherNote(context, entry, revision)) return true;
+  const { path, bytes, meta } = revision;
+  if (bytes === null || entry.contentHash === meta.contentHash) return false;
+  if (entry.noteId !== null && entry.noteId === noteIdIn(path, bytes)) return false;
+  // No word of what isn't for others may get among theirs.
+  if (entry.isOwn) return true;
+  if (!context.isFirstMeeting?.() || isHiddenVaultPath(path)) return false;
+  const before = await context.lineageOf(revision);
+  if (before.some(({ contentHash }) => contentHash === entry.contentHash)) return false;
+  const here = await readOrNull(context.vault.fs, entry.path!);
+  return here !== null && !isVersionOf(here, bytes);
+}
+
+/** Whether two texts are so much alike that one was made from the other. */
+function isVersionOf(one: Uint8Array, other: Uint8Array): boolean {
+  const [lines, others] = [linesIn(one), linesIn(other)];
+  if (lines === null || others === null) return false;
+  const [fewer, more] = lines.length < others.length ? [lines, others] : [others, lines];
+  const known = new Set(more);
+  return fewer.filter((line) => known.has(line)).length > fewer.length / 2;
+}
+
+/** Headings are the same in many notes. */
+export function linesIn(bytes: Uint8Array): readonly string[] | null {
+  const text = decodeUtf8(bytes)?.replace(/^\ufeff/, "");
+  if (text === undefined || text.includes("\0")) return null;
+  const lines = parseFrontmatter(text)
+    .content.split("\n")
+    .map((line) => line.trim());
+  return lines.filter((line) => line !== "" && !line.startsWith("#"));
+}
+
+async function isOtherNote(
   { vault }: Pick<RemoteApplyContext, "vault">,
   { noteId }: ManifestEntry,
   { path, bytes }: Pick<IncomingRevision, "path" | "bytes">,

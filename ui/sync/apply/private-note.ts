@@ -7,7 +7,7 @@ import type { ApplyResult, RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { isOutdated, LocalFiles } from "./local-files";
-import { noteIdIn } from "./note-identity";
+import { linesIn, noteIdIn } from "./note-identity";
 
 /** Whether its owner has said that nobody else may see it. */
 export function isHiddenNote(path: string, bytes: Uint8Array): boolean {
@@ -98,15 +98,8 @@ async function rewrite(
 export function isPublished(path: string, hidden: Uint8Array, shown: Uint8Array): boolean {
   const [noteId, otherId] = [noteIdIn(path, hidden), noteIdIn(path, shown)];
   if (noteId !== null) return noteId === otherId;
-  const [before, after] = [linesIn(hidden), new Set(linesIn(shown))];
+  const [before, after] = [linesIn(hidden) ?? [], new Set(linesIn(shown))];
   return before.filter((line) => after.has(line)).length > before.length / 2;
-}
-
-/** Headings are the same in many notes. */
-function linesIn(bytes: Uint8Array): readonly string[] {
-  const { content } = parseFrontmatter((decodeUtf8(bytes) ?? "").replace(/^\ufeff/, ""));
-  const lines = content.split("\n").map((line) => line.trim());
-  return lines.filter((line) => line !== "" && !line.startsWith("#"));
 }
 
 /** Another text for a private note, which stays as private as it was, or is so from the start. */

@@ -28,6 +28,7 @@ import { bringBack } from "./bring-back";
 import { DeletionQuestion } from "./deletion-question";
 import { mayDelete } from "./dispatch";
 import { Downloads } from "./downloads";
+import { FirstMeeting } from "./first-meeting";
 import { ForNobody } from "./for-nobody";
 import { filesHandedOver, isElsewhere } from "./handover";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
@@ -521,6 +522,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await engine.outbox.unblock("storage-full");
         await engine.olderCopy.load();
         await engine.forNobody.load();
+        await engine.firstMeeting.load();
         await engine.worklist.fill();
         await engine.ignoreRules.load(engine.vault.fs);
         engine.handedOver = await filesHandedOver(engine);
@@ -590,7 +592,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       lineageOf: (revision) => remote.lineageOf(revision),
       ...(options.isPersonal && { isPersonal: options.isPersonal }),
       isReadOnly: () => remote.isReadOnly,
-      isForNobody: (path) => this.engine.forNobody.holdsAt(path),
+      isForNobody: (path, entry) => this.engine.forNobody.covers(path, entry),
+      isFirstMeeting: () => this.engine.firstMeeting.isOpen,
       sharedContent: (path) => remote.sharedContent(path),
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
       isShared: (path) => remote.refusalOf(path) === "moved-to-share",
@@ -607,6 +610,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         ...{ ...options, manifest, addressing: remote.addressing },
         do: (work) => this.loop.do(work),
       }),
+      firstMeeting: new FirstMeeting(state, vaultId),
       forNobody: new ForNobody({
         ...{ state, scope: vaultId, remote },
         lookAtAll: async () => this.loop.look(await scan(this.engine)),

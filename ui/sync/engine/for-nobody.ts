@@ -1,4 +1,5 @@
 import { STATE_KEYS } from "../../records/sync/constants";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SyncRemote } from "./remote";
 
@@ -11,26 +12,34 @@ export interface ForNobodyPorts {
   lookAtAll(): Promise<void>;
 }
 
+/** Whatever changes, or only files that the others don't have, and what is gone. */
+type Extent = "all" | "new-files";
+
 /**
- * Whether what changes here is for nobody else: while this device may only read, and from then on until it has seen
+ * What is for nobody else that changes here: all of it while this device may only read, and from then on until it has seen
  * whatever was done before it was told, or while it wasn't running.
  */
 export class ForNobody {
   /** As this device remembers it. */
-  private isOpen = false;
+  private open: Extent | null = null;
   private isLookedAt = false;
   /** What this device's storage didn't give then. */
   private unread = new Set<string>();
 
   constructor(private readonly ports: ForNobodyPorts) {}
 
+  /** Whether there is anything like that now. */
   get holds(): boolean {
-    return this.isOpen || this.ports.remote.isForNobody;
+    return this.extent !== null;
   }
 
-  /** The same for what lies at a path. */
-  holdsAt(path: string): boolean {
-    return this.holds || this.unread.has(path);
+  private get extent(): Extent | null {
+    return this.ports.remote.isForNobody ? "all" : this.open;
+  }
+
+  /** Whether a change at a path is for nobody else. */
+  covers(path: string, entry: Pick<ManifestEntry, "serverRevId"> | undefined): boolean {
+    return this.extent === "all" || (this.holds && entry?.serverRevId == null) || this.unread.has(path);
   }
 
   /** What is done there from now on counts like everything else. */
@@ -40,17 +49,18 @@ export class ForNobody {
 
   async load(): Promise<void> {
     const { state, scope, remote } = this.ports;
-    this.isOpen ||= (await state.get(scope, STATE_KEYS.forNobody)) === true;
+    const known = await state.get(scope, STATE_KEYS.forNobody);
+    if (known === "all" || known === "new-files") this.open ??= known;
     if (remote.isForNobody) await this.begin();
   }
 
   /** From now on this device may only read. */
   async begin(): Promise<void> {
     const { state, scope } = this.ports;
-    const wasOpen = this.isOpen;
-    this.isOpen = true;
+    const before = this.open;
+    this.open = "all";
     this.isLookedAt = false;
-    if (!wasOpen) await rememberUnseenChanges(state, scope);
+    if (before !== "all") await rememberForNobody(state, scope, "all");
   }
 
   /** This device may send, and has seen all that it was told of, but for these files. */
@@ -62,13 +72,13 @@ export class ForNobody {
     }
     this.unread = new Set(unread);
     // First, since it may begin again while that is stored.
-    this.isOpen = false;
+    this.open = null;
     // Nobody waits for what can't be read. It may be seen only after the next start.
     if (this.unread.size === 0) await state.write(scope, new Map([[STATE_KEYS.forNobody, undefined]]));
   }
 }
 
-/** Whatever differs here from what the others have by the next start stays here. `scope` is that of the folder's records. */
-export function rememberUnseenChanges(state: SyncStateStore, scope: string): Promise<void> {
-  return state.write(scope, new Map([[STATE_KEYS.forNobody, true]]));
+/** Whatever differs here by the next start stays here, as far as `extent` says. `scope` is that of the folder's records. */
+export function rememberForNobody(state: SyncStateStore, scope: string, extent: Extent): Promise<void> {
+  return state.write(scope, new Map([[STATE_KEYS.forNobody, extent]]));
 }

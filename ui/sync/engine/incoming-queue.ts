@@ -123,7 +123,7 @@ export class IncomingQueue {
       const isFree = isReady && !concerns.some((concern) => held.has(concern));
       for (const concern of concerns) held.add(concern);
       // A video may take an hour. What else there is doesn't wait for it.
-      isAllHere &&= item.opened === null && item.file !== null;
+      isAllHere &&= item.opened === null && item.file !== null && item.received.blobRef != null;
       const isComing = item.received.blobRef !== null || this.room.isWaiting(item);
       isOpening ||= item.opened === null && (item.file === null || !isComing);
       if (isFree && isLast) last.push(item);

@@ -121,6 +121,10 @@ async function take(engine: EngineInternals, item: WaitingItem): Promise<void> {
     return entry ? [[entry.file, { ...entry, mustSend: true } as const] as const] : [];
   });
   if (files.length > 0) await manifest.write({ files: new Map(files) });
+  if (engine.firstMeeting.isOpen) {
+    await engine.options.onFirstMeeting?.();
+    await engine.firstMeeting.end();
+  }
   incoming.remove(item);
   engine.downloads.retain((revId) => incoming.revision(revId) !== undefined);
   engine.line = "live";

@@ -12,6 +12,7 @@ import type { StoredManifest } from "../safety/manifest-store";
 import type { UnfinishedReports } from "../safety/unfinished-reports";
 import type { DeletionQuestion } from "./deletion-question";
 import type { Downloads } from "./downloads";
+import type { FirstMeeting } from "./first-meeting";
 import type { ForNobody } from "./for-nobody";
 import type { IncomingQueue } from "./incoming-queue";
 import type { LongFiles } from "./long-files";
@@ -48,6 +49,8 @@ export interface EngineOptions {
   /** Where this device synced the same files before, if that was elsewhere. */
   readonly before?: SyncedBefore;
   readonly isPersonal?: RemoteApplyContext["isPersonal"];
+  /** Called once all is here that the server had when somebody connected the folder, before anything leaves. */
+  onFirstMeeting?(): Promise<void>;
   /**
    * Puts a file where it goes to nobody. False if it isn't there as this device thought. Only folders that others share
    * need it.
@@ -78,6 +81,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly deletions: DeletionQuestion;
   readonly olderCopy: OlderCopy;
   readonly forNobody: ForNobody;
+  readonly firstMeeting: FirstMeeting;
   readonly setAside: SetAside;
   /** Why files may not leave as they are, by their numbers. They are tried again now and then. */
   readonly withheld: Map<string, ShareRefusal>;

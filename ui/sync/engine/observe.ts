@@ -269,7 +269,7 @@ class Observation {
     }
     const isSame = entry.path === path && entry.contentHash === contentHash;
     // Something in it may be older that isn't for others.
-    const isOwn = forNobody.holdsAt(path) || (entry.isOwn === true && isDirty(entry));
+    const isOwn = forNobody.covers(path, entry) || (entry.isOwn === true && isDirty(entry));
     forNobody.seen(path);
     if (isSame && entry.mtime === mtime && entry.lastSeenAt - mtime > COARSE_TIME_MS) return;
     // Somebody has given it the server's place after all.

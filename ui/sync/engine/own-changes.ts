@@ -1,6 +1,9 @@
+import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import type { ShareRefusal } from "../../records/sync/share-refusals";
 import { bringBack } from "./bring-back";
 import type { EngineInternals } from "./internals";
+import { WithheldError } from "./remote";
 import { moveHere } from "./step-aside";
 import type { Work } from "./work";
 
@@ -34,7 +37,27 @@ async function isOut(engine: EngineInternals, entry: ManifestEntry): Promise<boo
     engine.lookNow([path, serverPath]);
     return false;
   }
+  if (await isKeptAnyway(engine, entry)) {
+    // Whoever lets others see it some day means it.
+    await engine.manifest.write({ files: new Map([[entry.file, { ...entry, isOwn: undefined }]]) });
+    return false;
+  }
   if (await engine.options.takeOut!(path)) return true;
   engine.lookNow([path]);
   return false;
 }
+
+/** Whether its owner keeps a file to themselves wherever it lies, such as a private note. */
+async function isKeptAnyway({ remote, vault }: EngineInternals, { file, path, serverRevId }: ManifestEntry) {
+  if (serverRevId !== null) return false;
+  try {
+    await remote.sealContent({ file, path: path!, bytes: await vault.fs.read(path!) });
+    return false;
+  } catch (error) {
+    if (isMissingEntryError(error)) return false;
+    if (!(error instanceof WithheldError)) throw error;
+    return KEPT_ANYWAY.includes(error.code);
+  }
+}
+
+const KEPT_ANYWAY: readonly ShareRefusal[] = ["private-note", "personal-inbox", "kept-here"];

@@ -21,6 +21,7 @@ import { SharedPlaces } from "./shared-places";
 import { SharesPresence } from "./shares-presence";
 import type { SyncRunnerOptions } from "./sync-runner";
 import type { OwnedSharesPorts, RunningShares } from "./sync-source";
+import { UnmetShares } from "./unmet-shares";
 
 /** Whatever keeps a share from working is tried again after so long. */
 const RETRY_MS = 60_000;
@@ -47,6 +48,7 @@ export class OwnedShares implements RunningShares {
   readonly presence: SharesPresence;
   private readonly places: SharedPlaces;
   private readonly gone: GoneFolders;
+  private readonly unmet: UnmetShares;
   private readonly open = new Map<string, ShareConnection>();
   /** They give the server all files of a share under its next key. */
   private readonly staging = new Set<ShareConnection>();
@@ -76,6 +78,7 @@ export class OwnedShares implements RunningShares {
     const { data, client, session } = options;
     this.tools = ownerToolsOf(options);
     this.places = new SharedPlaces(ports);
+    this.unmet = new UnmetShares(ports.records, ports.localStateId);
     this.gone = new GoneFolders({ ...ports, now: Date.now, onDecision: () => this.refresh() });
     this.presence = new SharesPresence(options, () => [...this.open.values()].map(({ endpoint }) => endpoint));
     const { keys, people, shares } = this.tools;
@@ -195,7 +198,8 @@ export class OwnedShares implements RunningShares {
   }
 
   private async update(): Promise<void> {
-    if (this.isStopped) return;
+    // Once the vault is here, this is called again.
+    if (this.isStopped || (await this.unmet.areComing())) return;
     const document = await this.tools.shares.read();
     await this.places.follow(document, (id) => this.close(id));
     // Two engines that write the same files would answer each other.
@@ -248,7 +252,9 @@ export class OwnedShares implements RunningShares {
     await this.tools.people.requireKey(details);
     const { activeGeneration: keyGeneration, status } = details.shareSpace.keyState;
     const roots = Object.keys(this.entries[shareSpaceId]!.roots);
-    await this.recordsOf(shareSpaceId).takeUp(keyGeneration, roots);
+    const records = this.recordsOf(shareSpaceId);
+    await records.takeUp(keyGeneration, roots);
+    await this.unmet.meet(shareSpaceId, records, keyGeneration, roots);
     const share = await this.connect(shareSpaceId, keyGeneration, this.tools.keys.on(shareSpaceId));
     if (isGivenBack(this.entries[shareSpaceId]!)) share.endpoint.giveBack();
     this.open.set(shareSpaceId, share);

@@ -5,10 +5,11 @@ import { shareLinesOf } from "../../../dev/test-share-line";
 import { createTestCore, TestDevice } from "../../../server/test-core";
 import { VAULT_CAPABILITIES } from "../../../shared/account/capabilities";
 import { vaultCredential, vaultKeyHash } from "../../../shared/account/credentials";
+import { STATE_KEYS } from "../../records/sync/constants";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { VAULT_KEY_ENTRY } from "../account/constants";
 import { createVaultEngine } from "../engine/file-sync-engine";
-import { OwnerShares } from "../share/owner-shares";
+import { OWNER_SHARES_PATH, OwnerShares } from "../share/owner-shares";
 import { FolderRecords } from "./folder-records";
 import { createSyncedVault } from "./open-vault";
 import { OwnedShares } from "./owned-shares";
@@ -27,17 +28,30 @@ afterEach(async () => {
 
 /** Olga's vault, as it syncs on her computer. */
 async function openVault(files: Readonly<Record<string, string>>) {
+  return openOn(await createVault(), "olga", files);
+}
+
+async function createVault() {
   const core = createTestCore();
   const olga = await TestAccount.create(core, "olga");
   olga.verify();
   await olga.manager.key.setUp(TEST_ACCOUNT_PASSWORD);
-  const { client, session, secrets, state } = olga;
+  const { client, session, secrets } = olga;
   const credential = vaultCredential(KEY);
   const wrapping = { wrappedVaultKeyB64: "AAAA", kdfParamsJson: "{}", saltB64: "AAAA" };
   await session.withSession((token) =>
     client.createVault(token, { vaultId: "v", name: "Home", ...wrapping, vaultKeyHash: vaultKeyHash(credential) }),
   );
   await secrets.put(`${VAULT_KEY_ENTRY}v`, KEY);
+  return { core, olga };
+}
+
+type Vault = Awaited<ReturnType<typeof createVault>>;
+
+async function openOn({ core, olga }: Vault, localStateId: string, files: Readonly<Record<string, string>>) {
+  const { client, session, secrets, state } = olga;
+  const credential = vaultCredential(KEY);
+  const takenOut: string[] = [];
   const { fs, data } = await openTestVault(files);
   const options = {
     ...{ client, session, secrets, state, data, vaultId: "v", workspace: null },
@@ -49,13 +63,13 @@ async function openVault(files: Readonly<Record<string, string>>) {
     rewriteWarnings: {} as RewriteWarnings,
   });
   const { engine, line } = await source!.open({
-    localStateId: "olga",
-    records: new FolderRecords({ fs, state, localStateId: "olga", onStrangeFolder() {} }),
+    localStateId,
+    records: new FolderRecords({ fs, state, localStateId, onStrangeFolder() {} }),
     vault: createSyncedVault(fs, data),
     handwriting: { check: () => null, merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }) },
     askForDeletions: async () => "later",
     askForLeftovers: async () => "later",
-    onTakenOut: () => {},
+    onTakenOut: (path) => takenOut.push(path),
     onProgress() {},
     onLine() {},
   });
@@ -74,9 +88,10 @@ async function openVault(files: Readonly<Record<string, string>>) {
     });
     const all = device.frames.flatMap((frame) => (frame.type === "file-sync-ok" ? frame.changes : []));
     device.leave();
-    const paths = all.filter(({ deleted, path }) => !deleted && !path.startsWith(".")).map(({ path }) => path);
+    const paths = all.filter(({ deleted }) => !deleted).map(({ path }) => path);
     return paths.sort();
   };
+  const notesOnServer = async () => (await onServer()).filter((path) => !path.startsWith("."));
   const sharesOnServer = async () => {
     const { shareSpaces } = await session.withSession((token) => client.shares.listShareSpaces(token, null));
     return shareSpaces.map(({ shareSpaceId }) => shareSpaceId);
@@ -87,21 +102,31 @@ async function openVault(files: Readonly<Record<string, string>>) {
   };
   const { share } = ownerToolsOf(options);
   const health = () => engine.progress().shares;
-  return { health, fs, onServer, sharesOnServer, pending, share, shares: new OwnerShares(data) };
+  return {
+    health,
+    fs,
+    takenOut,
+    onServer,
+    notesOnServer,
+    sharesOnServer,
+    pending,
+    share,
+    shares: new OwnerShares(data),
+  };
 }
 
 it("has a share carry its folder instead of the vault, but for what it doesn't take", async () => {
-  const { health, fs, onServer, sharesOnServer, pending, share, shares } = await openVault({
+  const { health, fs, notesOnServer, sharesOnServer, pending, share, shares } = await openVault({
     "Diary.md": noteText("diary", "Diary", "dear"),
     "Projects/Plan.md": noteText("plan", "Plan", "one"),
     "Projects/Secret.md": noteText("secret", "Secret", "hush", "private: true\n"),
   });
   const all = ["Diary.md", "Projects/Plan.md", "Projects/Secret.md"];
-  await expect.poll(onServer).toEqual(all);
+  await expect.poll(notesOnServer).toEqual(all);
   const walk = vi.spyOn(fs, "walk");
 
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
-  await expect.poll(onServer).toEqual(["Diary.md", "Projects/Secret.md"]);
+  await expect.poll(notesOnServer).toEqual(["Diary.md", "Projects/Secret.md"]);
   expect(fs.texts()["Projects/Plan.md"]).toContain("one");
   const route = async () => Object.values((await shares.find(shareSpaceId))!.roots)[0]!.route;
   await expect.poll(route).toBe("shared");
@@ -111,12 +136,12 @@ it("has a share carry its folder instead of the vault, but for what it doesn't t
   fs.put("Projects/Letter.md", noteText("letter", "Letter", "hush", "private: true\n"));
   fs.put("Projects/Letter.canvas.json", "{}");
   const letter = ["Projects/Letter.canvas.json", "Projects/Letter.md"];
-  await expect.poll(onServer).toEqual(["Diary.md", ...letter, "Projects/Secret.md"]);
+  await expect.poll(notesOnServer).toEqual(["Diary.md", ...letter, "Projects/Secret.md"]);
 
   // The folder is the vault's own again.
   expect(await sharesOnServer()).toEqual([shareSpaceId]);
   await shares.stop(shareSpaceId);
-  await expect.poll(onServer).toEqual([...all, ...letter].sort());
+  await expect.poll(notesOnServer).toEqual([...all, ...letter].sort());
   await expect.poll(sharesOnServer).toEqual([]);
   await expect.poll(() => shares.find(shareSpaceId)).toBeNull();
   expect(
@@ -126,6 +151,49 @@ it("has a share carry its folder instead of the vault, but for what it doesn't t
   ).toEqual([...all, ...letter].sort());
   // In a large vault, each look at all of it takes long.
   expect(walk.mock.calls.filter(([folder = ""]) => folder === "")).toEqual([]);
+});
+
+it("gives nobody what lay in a folder before it was connected with a vault that shares one of that name", async () => {
+  const vault = await createVault();
+  const files = ({ fs }: Awaited<ReturnType<typeof openVault>>) =>
+    Object.fromEntries(Object.entries(fs.texts()).filter(([path]) => !path.startsWith(".")));
+  const shared = {
+    "Projects/Plan.md": noteText("plan", "Plan", "one"),
+    "Projects/New.md": noteText("new", "New", "for everybody"),
+  };
+  const laptop = await openOn(vault, "laptop", { ...shared, "New.md": "for myself" });
+  await laptop.share({ sourcePath: "Projects", name: "Projects" });
+  await expect.poll(laptop.notesOnServer).toEqual(["New.md"]);
+  await expect.poll(laptop.onServer).toContain(OWNER_SHARES_PATH);
+
+  // Her old computer has a folder of that name, too.
+  await vault.olga.state.write("desk", new Map([[STATE_KEYS.meeting, true]]));
+  const secret = noteText("secret", "Secret", "hush", "private: true\n");
+  const desk = await openOn(vault, "desk", {
+    "New.md": "long ago",
+    "Projects/Diary.md": noteText("diary", "Diary", "dear"),
+    "Projects/New.md": "what nobody may know",
+    "Projects/Photo.png": "mine",
+    "Projects/Plan.md": noteText("plan", "Plan", "one, as it was long ago"),
+    "Projects/Secret.md": secret,
+  });
+  const own = {
+    "New.md": "for myself",
+    "New-2.md": "long ago",
+    "Projects (not shared)/Diary.md": noteText("diary", "Diary", "dear"),
+    "Projects (not shared)/New-2.md": "what nobody may know",
+    "Projects (not shared)/Photo.png": "mine",
+    "Projects/Secret.md": secret,
+  };
+  // Her other devices have all of it, and nobody else has more than before.
+  await expect.poll(() => files(desk), { timeout: 10_000 }).toEqual({ ...shared, ...own });
+  await expect.poll(() => files(laptop), { timeout: 10_000 }).toEqual({ ...shared, ...own });
+  expect(await desk.notesOnServer()).toEqual(Object.keys(own).sort());
+  expect(desk.takenOut.sort()).toEqual(Object.keys(own).filter((path) => path.startsWith("Projects (")));
+
+  // From now on she writes there for everybody.
+  desk.fs.put("Projects/Next.md", noteText("next", "Next", "two"));
+  await expect.poll(() => files(laptop)["Projects/Next.md"]).toContain("two");
 });
 
 it("opens shared folders while a long video is still on its way", async () => {

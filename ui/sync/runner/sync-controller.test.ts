@@ -3,11 +3,13 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { MemoryStateStore } from "../../platform/test-state-store";
 import type { AuthSession } from "../../records/sync/auth-session";
 import { SYNC_BINDING_PATH } from "../../records/sync/binding-path";
+import type { AskHowToJoin } from "../../records/sync/joining";
 import type { SyncStatus } from "../../records/sync/sync-status";
 import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
 import { SYNC_META_KEY } from "../../vault/startup/device-keys";
 import type { VaultStorageConfig } from "../../vault/startup/storage-config";
 import { AccountError } from "../account/account-error";
+import { wrapVaultKey } from "../account/vault-keys";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { FOLDER_MARK_PATH } from "./folder-records";
 import { purgeStateScope } from "./local-state-ids";
@@ -111,9 +113,11 @@ function open(
     },
   } as unknown as SyncControllerDeps;
   const controller = createSyncController(deps, SERVER);
-  const flows = new VaultFlows(controller, async ({ password }) => new Uint8Array(32).fill(password.length));
+  const derive = async ({ password }: { readonly password: string }) => new Uint8Array(32).fill(password.length);
+  const askHowToJoin = vi.fn<AskHowToJoin>(async () => "together");
+  const flows = new VaultFlows(controller, derive, askHowToJoin);
   return {
-    ...{ controller, flows, fs, runners, contexts, secrets, calls, device, input },
+    ...{ controller, flows, askHowToJoin, derive, fs, runners, contexts, secrets, calls, device, input },
     hook: () => hook,
     binding: async () => JSON.parse(new TextDecoder().decode(await fs.read(SYNC_BINDING_PATH))),
     async signIn(next: string | null) {
@@ -208,6 +212,29 @@ it("makes a vault of the folder, and starts with it the next time", async () => 
   ]);
   expect(await first.binding()).toMatchObject({ vaultId, active: false });
 });
+
+it.each([
+  ["together", true],
+  ["new-vault", false],
+  ["not-now", false],
+] as const)(
+  "says what is on both sides before a folder joins a vault, and does as its owner wants: %s",
+  async (answer, joins) => {
+    const { flows, askHowToJoin, controller, derive, runners, secrets } = open({ "New.md": "a", "Mine.md": "b" });
+    const wrapping = await wrapVaultKey(new Uint8Array(32), "v1", "correct horse battery", derive);
+    Object.assign(controller.deps.client, {
+      getVaultWrapping: async () => wrapping,
+      listVaultPaths: async () => [".quimbel/tags.json", "Others.md", "new.md", "Work/Plan.md"],
+    });
+    askHowToJoin.mockResolvedValue(answer);
+    expect(await flows.connectVault("v1", "correct horse battery", "Personal")).toBe(answer);
+    expect(askHowToJoin.mock.calls).toEqual([
+      [{ vaultName: "Personal", here: 2, there: 3, sameNames: 1, canBeNew: true }],
+    ]);
+    // Whoever has thought better of it leaves no key here either.
+    expect([runners.length, secrets.size]).toEqual(joins ? [1, 1] : [0, 0]);
+  },
+);
 
 it("makes one vault of the folder, also when the answers of the first tries got lost", async () => {
   const { flows, controller, runners } = open();

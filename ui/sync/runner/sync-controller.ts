@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import type { SecretStore } from "../../platform/secrets/secret-store";
 import type { IStateStore } from "../../platform/state-store";
 import type { AuthSessionStore } from "../../records/sync/auth-session";
+import { STATE_KEYS } from "../../records/sync/constants";
 import type { SharedTrash } from "../../records/sync/shared-trash";
 import type { SharedWorkspaceMetadata } from "../../records/sync/shared-workspace";
 import type { SyncStateStore } from "../../records/sync/state-store";
@@ -145,6 +146,19 @@ export class SyncController implements SyncHandle {
     return this.binding?.kind === "personal" && this.binding.active ? this.binding.vaultId : null;
   }
 
+  /** Whether not all has come yet that the vault had when the folder was connected with it. */
+  async isArriving(): Promise<boolean> {
+    const { inUse, deps } = this;
+    return inUse !== null && (await deps.state.get(inUse.localStateId, STATE_KEYS.meeting)) === true;
+  }
+
+  /** Whether this very folder was in step with a vault before somebody disconnected it. */
+  async hasSyncedWith(vaultId: string): Promise<boolean> {
+    const read = await readSyncBinding(this.deps.storage.fs);
+    if (read.kind !== "binding" || read.binding.kind !== "personal" || read.binding.vaultId !== vaultId) return false;
+    return this.isOwnFolder(read.binding);
+  }
+
   /** What the open folder syncs with: the same object for as long as that stays so, null while nothing does. */
   syncedFolder(): { readonly vaultId: string; readonly localStateId: string } | null {
     return this.inUse;
@@ -276,11 +290,14 @@ export class SyncController implements SyncHandle {
     await this.stop();
     // First, since a binding that the device doesn't know asks for the passphrase.
     await this.remember({ vaultId, serverUrl: this.serverUrl, vaultName });
+    const localStateId = isSame ? old.localStateId! : await createLocalStateId(state);
+    // What lies in the folder now was never meant for those who have folders of the vault, too.
+    await state.write(localStateId, new Map([[STATE_KEYS.meeting, true]]));
     await savePersonalSyncBinding(storage.fs, {
       vaultId,
       serverUrl: this.serverUrl,
       createdAt: isSame ? old.createdAt : new Date().toISOString(),
-      localStateId: isSame ? old.localStateId! : await createLocalStateId(state),
+      localStateId,
       ...(accountUserId !== undefined && { accountUserId }),
     });
     await this.start();

@@ -27,6 +27,8 @@ export interface SyncEngineOptions {
   readonly askForLeftovers: AskForLeftovers;
   /** Which files a shared folder carries instead. */
   readonly routes: ShareRouteTable;
+  /** Called once all is here that the server had when somebody connected the folder, before anything leaves. */
+  onFirstMeeting(): Promise<void>;
   /** Called whenever there may be more or less to do than before. */
   onProgress(): void;
   onError(error: unknown): void;

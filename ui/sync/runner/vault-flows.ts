@@ -1,6 +1,13 @@
+import { vaultCredential } from "../../../shared/account/credentials";
+import { isHiddenVaultPath } from "../../../shared/fs/paths";
 import type { DerivePasswordKey } from "../../records/locked-notes/password-derivation";
+import type { AskHowToJoin, HowToJoin, SidesToJoin } from "../../records/sync/joining";
+import { foldCase, isSynced } from "../../records/sync/path-kinds";
 import type { SyncBinding } from "../../records/sync/sync-binding";
+import { isAccountError } from "../account/account-error";
+import { VAULT_KEY_ENTRY } from "../account/constants";
 import { changeVaultPassphrase, createVaultKey, redeemPairingCode, unlockVaultKey } from "../account/vault-keys";
+import { OWNER_SHARES_PATH } from "../share/owner-shares";
 import { readSyncBinding } from "./binding-file";
 import type { SyncController } from "./sync-controller";
 
@@ -28,6 +35,7 @@ export class VaultFlows {
   constructor(
     private readonly controller: SyncController,
     private readonly derive: DerivePasswordKey,
+    private readonly askHowToJoin: AskHowToJoin,
   ) {}
 
   /** Fails when the folder can't take a new vault. */
@@ -57,26 +65,29 @@ export class VaultFlows {
     return { vaultId };
   }
 
-  async connectVault(vaultId: string, passphrase: string, name?: string): Promise<void> {
+  /** Connects the folder with a vault, unless its owner wants something else once they know what is on both sides. */
+  async connectVault(vaultId: string, passphrase: string, name?: string): Promise<HowToJoin> {
     await this.assertCanConnectVault(vaultId);
+    const forgetKey = await this.rememberKey(vaultId);
     await unlockVaultKey(this.keyPorts(), { vaultId, passphrase });
-    await this.bindAndStart(vaultId, name ?? null);
+    return this.join(vaultId, name ?? null, forgetKey);
   }
 
-  /** Connects by a code that another device shows. Gives the vault's id. */
-  async joinVault(pairingCode: string, passphrase: string): Promise<string> {
+  /** The same by a code that another device shows. */
+  async joinVault(pairingCode: string, passphrase: string): Promise<HowToJoin> {
     const { session, client } = this.controller.deps;
     let name: string | null = null;
+    let forgetKey = async () => {};
     const admit = async (vaultId: string) => {
       await this.assertCanConnectVault(vaultId);
       const vaults = await session.withSession((token) => client.listVaults(token));
       const vault = vaults.find((candidate) => candidate.vaultId === vaultId);
       if (!vault) throw new Error("This code belongs to a vault of another account. Sign in to that account first.");
       name = vault.name;
+      forgetKey = await this.rememberKey(vaultId);
     };
     const vaultId = await redeemPairingCode(this.keyPorts(), { pairingCode, passphrase, admit });
-    await this.bindAndStart(vaultId, name);
-    return vaultId;
+    return this.join(vaultId, name, forgetKey);
   }
 
   /** A code by which another device of the account gets to this vault, with the passphrase. */
@@ -89,6 +100,64 @@ export class VaultFlows {
   /** Has another passphrase open this vault. Devices that sync it already go on. */
   async changePassphrase(current: string, next: string): Promise<void> {
     await changeVaultPassphrase(this.keyPorts(), { vaultId: this.requireVaultId(), current, next });
+  }
+
+  private async join(vaultId: string, name: string | null, forgetKey: () => Promise<void>): Promise<HowToJoin> {
+    try {
+      const sides = await this.compareSides(vaultId, name ?? "");
+      const answer = sides ? await this.askHowToJoin(sides) : "together";
+      if (answer !== "together") {
+        await forgetKey();
+        return answer;
+      }
+    } catch (error) {
+      await forgetKey();
+      throw error;
+    }
+    await this.bindAndStart(vaultId, name);
+    return "together";
+  }
+
+  /** Takes a key away again that this device didn't have until now. */
+  private async rememberKey(vaultId: string): Promise<() => Promise<void>> {
+    const { secrets } = this.controller.deps;
+    const key = await secrets.get(VAULT_KEY_ENTRY + vaultId);
+    key?.fill(0);
+    return async () => {
+      if (!key) await secrets.delete(VAULT_KEY_ENTRY + vaultId);
+    };
+  }
+
+  /** Null where nothing can get mixed up: one side has no files, or the folder was synced with the vault before. */
+  private async compareSides(vaultId: string, vaultName: string): Promise<SidesToJoin | null> {
+    const { storage } = this.controller.deps;
+    const here: string[] = [];
+    for await (const { path, kind } of (storage.fs.createBackgroundIoScope?.() ?? storage.fs).walk("")) {
+      if (kind === "file" && isSynced(path) && !isHiddenVaultPath(path)) here.push(foldCase(path));
+    }
+    if (here.length === 0 || (await this.controller.hasSyncedWith(vaultId))) return null;
+    const canBeNew = this.controller.currentVaultId() === null;
+    const all = await this.listPaths(vaultId);
+    if (all === null) return { vaultName, here: here.length, there: null, sameNames: 0, canBeNew };
+    const there = new Set(all.filter((path) => !isHiddenVaultPath(path)).map(foldCase));
+    // What is in shared folders, the vault doesn't have itself.
+    if (there.size === 0 && !all.includes(OWNER_SHARES_PATH)) return null;
+    const sameNames = here.filter((path) => there.has(path)).length;
+    return { vaultName, here: here.length, there: there.size, sameNames, canBeNew };
+  }
+
+  /** Null on a server that can't tell yet. */
+  private async listPaths(vaultId: string): Promise<readonly string[] | null> {
+    const { secrets, session, client } = this.controller.deps;
+    const key = (await secrets.get(VAULT_KEY_ENTRY + vaultId))!;
+    const credential = vaultCredential(key);
+    key.fill(0);
+    return session
+      .withSession((token) => client.listVaultPaths(token, vaultId, credential))
+      .catch((error: unknown) => {
+        if (isAccountError(error, "AccountNotFoundError")) return null;
+        throw error;
+      });
   }
 
   private async bindAndStart(vaultId: string, name: string | null): Promise<void> {

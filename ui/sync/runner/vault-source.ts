@@ -13,6 +13,7 @@ import { SharedPlaces } from "./shared-places";
 import type { CreateSyncEngine, SyncEngine } from "./sync-engine";
 import type { SyncRunnerOptions } from "./sync-runner";
 import type { OwnedSharesPorts, RunningShares, RunningSync, SourcePorts, SyncSource } from "./sync-source";
+import { UnmetShares } from "./unmet-shares";
 
 export type CreateOwnedShares = (options: SyncRunnerOptions, ports: OwnedSharesPorts) => RunningShares;
 
@@ -43,6 +44,12 @@ export async function openVaultSource(
       onProgress() {
         ports.onProgress();
         if (engine.leaving === 0) shares.finishMoves();
+      },
+      async onFirstMeeting() {
+        const document = await new OwnerShares(options.data).read();
+        await new UnmetShares(records.apart(), localStateId).remember(Object.keys(document.spaces));
+        // Else the vault would take what lies in their folders here.
+        routes.replace(document);
       },
       vaultId,
       deviceId: localStateId,

@@ -1,7 +1,7 @@
 import type { SharedWorkspaceMetadata } from "../../records/sync/shared-workspace";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
-import { rememberUnseenChanges } from "../engine/for-nobody";
+import { rememberForNobody } from "../engine/for-nobody";
 import { workspaceStateScope } from "./state-scopes";
 
 const JOINED_AT = "joined-at";
@@ -22,7 +22,9 @@ export async function followMembership(
   if (known === joinedAt) return;
   const scope = workspaceStateScope(binding.localStateId, binding);
   // First: a start that is cut short then does it again.
-  if (known !== undefined) for (const root of roots) await rememberUnseenChanges(state, `${scope}:${root.rootScopeId}`);
+  for (const { rootScopeId } of known === undefined ? [] : roots) {
+    await rememberForNobody(state, `${scope}:${rootScopeId}`, "all");
+  }
   await state.write(binding.localStateId, new Map([[JOINED_AT, joinedAt]]));
 }
 
