@@ -18,6 +18,7 @@ export const createBanner: NoteExtraFactory = ({ noteId, data, pane }) => {
 
   const banner = createNoteBanner({
     el: host,
+    noteId,
     getFrontmatter: () => values,
     onFrontmatterChange(listener) {
       listeners.add(listener);

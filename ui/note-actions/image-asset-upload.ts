@@ -1,7 +1,7 @@
 import { assetLinkText } from "../editor/kit/autocomplete/wikilink-candidates";
 import type { LinkCandidate } from "../editor/kit/contracts/link-policy";
 import { showImageNameDialog } from "../editor/kit/paste/image-name-dialog";
-import { attachmentPath, saveNewFile } from "../editor/kit/paste/insert-images";
+import { saveNewFile } from "../editor/kit/paste/insert-images";
 import { getExtensionFromMime } from "../editor/kit/paste/transfers";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 import type { AssetMeta } from "../vault/index/records";
@@ -15,10 +15,12 @@ export interface UploadedImage {
 
 const ACCEPTED = /^image\/(png|jpeg|gif|webp|bmp|avif|svg\+xml)$/i;
 
-/** Stores a picture with the vault's attachments under a name that the person confirms. Null when it isn't stored. */
+/** Stores a picture for a note under a name that the person confirms. Null when it isn't stored. */
 export async function uploadImageAsset(
   file: File | null | undefined,
   options: {
+    /** The note that is to show it. Without one, it goes to the vault's attachments. */
+    readonly noteId?: string | undefined;
     readonly promptForName?: boolean;
     readonly suggestedName?: string | null;
     readonly heading?: string;
@@ -37,8 +39,7 @@ export async function uploadImageAsset(
   if (!chosen) return null;
   if (!data) throw new Error("No vault is open.");
 
-  const name = await saveNewFile(chosen, file);
-  const path = attachmentPath(name);
+  const { path } = await saveNewFile(chosen, file, options.noteId ?? null);
   const assets = (await data.listAssets()).map(candidateOf);
   return { path, value: assetLinkText(assets.find(({ id }) => id === path) ?? candidateOf({ path }), assets) };
 }

@@ -46,7 +46,7 @@ export async function addFileCards(
   const store = async () => {
     const cards: CanvasNode[] = [];
     try {
-      await saveDroppedFiles(files, editor.data, (target) => {
+      await saveDroppedFiles(files, editor.data, editor.canvasId, (target) => {
         cards.push(makeItemCardNode(target, dropPosition(position, cards.length)));
       });
     } finally {

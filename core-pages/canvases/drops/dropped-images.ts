@@ -1,5 +1,5 @@
 import type { FetchedImage } from "../../../shared/bridge/native-fetch";
-import { attachmentPath, saveNewFile, storeEach } from "../../../ui/editor/kit/paste/insert-images";
+import { saveNewFile, storeEach } from "../../../ui/editor/kit/paste/insert-images";
 import { getExtensionFromMime, imageFilesFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import type { ItemTarget } from "../../../ui/records/item-card/targets";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
@@ -14,22 +14,23 @@ export function droppedFiles(transfer: DataTransfer | null): readonly File[] {
 }
 
 /**
- * Stores dropped files with the vault's attachments, in their order, and tells of each that is there. None takes the
+ * Stores dropped files for a canvas, in their order, and tells of each that is there. None takes the
  * place of another one.
  */
 export function saveDroppedFiles(
   files: readonly File[],
   data: Pick<VaultDataLayer, "resolveAssetPath" | "ensureId" | "openBoardFile">,
+  canvasId: string,
   onStored: (target: ItemTarget) => void,
 ): Promise<void> {
   return storeEach(files, async (file) => {
     const isImage = file.type.startsWith("image/");
     const base = baseNameOf(file.name) || `${isImage ? "image" : "file"}-${Date.now()}`;
     const ending = isImage ? `.${getExtensionFromMime(file.type)}` : (/\.[\p{L}\p{N}]+$/u.exec(file.name)?.[0] ?? "");
-    const name = await saveNewFile(base + ending, file);
+    const { name, path: meant } = await saveNewFile(base + ending, file, canvasId);
     // The whole path, by which the card follows the file when it moves.
     // Notes are no assets to it.
-    const path = (await data.resolveAssetPath(name)) ?? attachmentPath(name);
+    const path = (await data.resolveAssetPath(name)) ?? meant;
     onStored(await cardTargetOf(data, { kind: "asset", path }));
   });
 }

@@ -1,10 +1,10 @@
-import { fileNameOf, isInFolder } from "../../../shared/fs/paths";
+import { fileNameOf } from "../../../shared/fs/paths";
 import { showConfirmDialog } from "../../kit/dialogs";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NewNotePlace, TextCarriage, WordGuard } from "../../vault/data-layer/operations/links";
 import type { FileKey } from "../../vault/index/records";
 import { isWithheld } from "../../vault/index/withheld";
-import { editorServices } from "./services";
+import { sharedFolderOf } from "./shared-folder-of";
 
 export type GuardedData = Pick<VaultDataLayer, "getFile" | "guardLost" | "workspacePolicy">;
 
@@ -72,9 +72,7 @@ export async function whatHidingDoes(
 
 /** Who else has the notes of a folder. */
 async function othersIn({ workspacePolicy }: GuardedData, folder: string): Promise<string | null> {
-  const mounted = workspacePolicy.roots.map(({ localMountPath }) => localMountPath);
-  const shared = [...mounted, ...((await editorServices().listSharedFolders?.()) ?? [])];
-  const [innermost] = shared.filter((each) => isInFolder(folder, each)).sort((a, b) => b.length - a.length);
-  if (innermost === undefined) return null;
-  return `everybody with whom ${innermost === "" ? "this vault" : `“${fileNameOf(innermost)}”`} is shared`;
+  const shared = await sharedFolderOf(workspacePolicy.roots, folder);
+  if (shared === null) return null;
+  return `everybody with whom ${shared === "" ? "this vault" : `“${fileNameOf(shared)}”`} is shared`;
 }

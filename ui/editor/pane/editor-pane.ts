@@ -137,7 +137,7 @@ class NotePane implements EditorPane {
     this.controlContext = {
       onHoverWikilink: options.onHoverWikilink,
       resolveReferenceTitle: (id) => data.getMeta(id)?.title ?? "Missing file",
-      onUploadImage: uploadImageAsset,
+      onUploadImage: (file) => uploadImageAsset(file, noteId),
       onEditRepeat: (request) => this.actions.editRepeat(request as Partial<PropertyDialogRequest>),
       onEditHabitSchedule: (request) => this.actions.editHabitSchedule(request as Partial<PropertyDialogRequest>),
     };

@@ -20,6 +20,7 @@ function open(values: Record<string, unknown>) {
   const looks: Record<string, (url: string | null) => void> = {};
   banner = createNoteBanner({
     el: document.body,
+    noteId: "n",
     getFrontmatter: () => values,
     onFrontmatterChange(listener) {
       change = listener;

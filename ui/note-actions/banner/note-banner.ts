@@ -18,6 +18,7 @@ type Values = Readonly<Record<string, unknown>>;
 
 export interface NoteBannerPorts {
   readonly el: HTMLElement;
+  readonly noteId: string;
   getFrontmatter(): Values;
   /** Hears of each change to the note's properties. */
   onFrontmatterChange(listener: () => void): () => void;
@@ -117,6 +118,7 @@ class Banner implements NoteBanner {
       onCancel: () => this.closePicker(),
       onUpload: async (file) => {
         const uploaded = await uploadImageAsset(file, {
+          noteId: this.ports.noteId,
           heading: "Save banner image",
           subtitle: "Choose a name for this image. It will be saved to your vault and used as the banner.",
         });

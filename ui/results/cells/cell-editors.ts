@@ -291,8 +291,9 @@ function editOption(request: CellEditRequest): CellEditor {
 }
 
 function editReference(request: CellEditRequest, kind: "reference" | "image"): CellEditor {
-  const { cell, field, value } = request;
+  const { cell, field, value, handlers } = request;
   const end = pickerEditor(request);
+  const onUpload = async (file: File) => (await uploadImageAsset(file, { noteId: handlers.sourceNoteId }))?.value;
   const picker: ReferencePicker = new ReferencePicker({
     kind,
     value: textOf(value),
@@ -308,7 +309,7 @@ function editReference(request: CellEditRequest, kind: "reference" | "image"): C
       picker.destroy();
       end.cancel();
     },
-    ...(kind === "image" && { onUpload: async (file: File) => (await uploadImageAsset(file))?.value }),
+    ...(kind === "image" && { onUpload }),
   });
   picker.el.classList.add("quimbel-search-reference-editor", "nodrag");
   picker.el.classList.toggle("quimbel-search-image-editor", kind === "image");

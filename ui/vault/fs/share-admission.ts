@@ -10,6 +10,7 @@ import { CONFLICT_REPORT_SUFFIX } from "../../records/sync/path-kinds";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import { assetMimeTypeForPath, checkAssetAdmission, checkNoteAdmission } from "./admission";
 import { classifyVaultPath, type SidecarKind } from "./classification";
+import { placesInShare } from "./places-in-share";
 import { validateSidecarBytes } from "./sidecar-validation";
 
 /** What the index tells of a note. */
@@ -32,6 +33,8 @@ export interface ShareAdmissionContext {
   inkOwnerAtPath?(path: string): ShareNote | null;
   /** More than one file has the id. */
   isDuplicate(noteId: string): boolean;
+  /** Whether a file lies at a path that is no note. */
+  hasAsset?(path: string): boolean;
   /** Whether only private and locked notes show a file. */
   isSecret?(path: string): Promise<boolean>;
   /** The id of the note that a link leads to. */
@@ -170,8 +173,7 @@ async function admitSidecar(
     path,
     bytes,
     accessibleNoteIds: { has: (id) => isShared(context, id) && !context.isDuplicate(id) },
-    isApprovedAssetPath: (asset) =>
-      rootOf(context, asset) !== null && classifyVaultPath(asset).category === "ordinary-asset",
+    isApprovedAssetPath: (asset) => isSharedAsset(context, asset),
   });
   if (!result.ok) return refuse(result.code);
   // A note may have become private since the index last saw it.
@@ -179,6 +181,14 @@ async function admitSidecar(
     const target = context.noteById(id);
     if (!target || !checkNoteAdmission(await context.read(target.path), id).ok) return refuse("private-sidecar-target");
   }
+}
+
+/** Members name a file by its path in their own vault, and so does the owner. */
+function isSharedAsset(context: ShareAdmissionContext, path: string): boolean {
+  if (classifyVaultPath(path).category !== "ordinary-asset") return false;
+  return (
+    rootOf(context, path) !== null || placesInShare(context.roots, path).some((place) => context.hasAsset?.(place))
+  );
 }
 
 const SIDECAR_ENDING = /\.(?:canvas\.json|blocks\.json|outline\.json|links\.json|excalidraw)$/i;

@@ -3,37 +3,36 @@ import { countOf } from "../../../../shared/count-of";
 import { messageOf } from "../../../../shared/error-message";
 import { joinPath } from "../../../../shared/fs/paths";
 import { readLineStart } from "../../../note/text/line-start";
-import { folderForNew } from "../../../vault/data-layer/workspace/workspace-policies";
 import { insertLate } from "../late-change";
 import { openEditorData } from "../open-vault-data";
 import { editorServices } from "../services";
+import { editorSourceNoteId } from "../state-values";
 import { trackRange } from "../tracked-range";
+import { ATTACHMENTS_FOLDER, attachmentsFolderOf } from "./attachments-folder";
 import { showImageNameDialog } from "./image-name-dialog";
 import { getExtensionFromMime, imageFilesFromTransfer } from "./transfers";
-
-/** Where the vault keeps files that are given without a folder. */
-const ATTACHMENTS_FOLDER = "assets";
-
-/** Where a file lies that is given without a folder. Members have their attachments beside the notes that others share. */
-export function attachmentPath(name: string): string {
-  if (name.includes("/")) return name;
-  const policy = openEditorData()?.workspacePolicy;
-  const shared = policy && folderForNew(policy, "");
-  return joinPath(shared ?? "", `${ATTACHMENTS_FOLDER}/${name}`);
-}
 
 /** Where files are being stored. A long film can't be found in the vault yet. */
 const taken = new Set<string>();
 
-/** Stores a file under the wanted name, or one with a number when another file has it, and gives the name. */
-export async function saveNewFile(wanted: string, file: File): Promise<string> {
+/** A file by the name under which notes show it, and by its place in the vault. */
+export interface StoredFile {
+  readonly name: string;
+  readonly path: string;
+}
+
+/**
+ * Stores a file that a note is to show, under the wanted name, or one with a number when another file has it. Without a
+ * note it goes to the vault's attachments.
+ */
+export async function saveNewFile(wanted: string, file: File, noteId: string | null): Promise<StoredFile> {
   const data = openEditorData();
   if (!data?.saveAsset) throw new Error("The vault can't store images.");
-  const { name, place } = await takeFreeName(wanted);
+  const folder = await attachmentsFolderOf(noteId);
+  const { name, path, place } = await takeFreeName(wanted, folder);
   try {
-    const path = attachmentPath(name);
-    await data.saveAsset(path === `${ATTACHMENTS_FOLDER}/${name}` ? name : path, file);
-    return name;
+    await data.saveAsset(folder === ATTACHMENTS_FOLDER ? name : path, file);
+    return { name, path };
   } finally {
     taken.delete(place);
   }
@@ -58,18 +57,23 @@ export async function storeEach(
   throw new Error(`“${first.name}”${others}: ${messageOf(first.error)}`);
 }
 
-/** Stores a picture or another file with the vault's attachments, and gives the name by which notes show it. */
-export function uploadImageAsset(file: File): Promise<string> {
-  return saveNewFile(file.name || `image.${getExtensionFromMime(file.type)}`, file);
+/** Stores a picture or another file for a note, under its own name. */
+export function uploadFile(file: File, noteId: string | null): Promise<StoredFile> {
+  return saveNewFile(file.name || `image.${getExtensionFromMime(file.type)}`, file, noteId);
+}
+
+/** The same, and gives the name by which notes show it. */
+export async function uploadImageAsset(file: File, noteId: string | null): Promise<string> {
+  return (await uploadFile(file, noteId)).name;
 }
 
 /** No other picture may be replaced, or shown in its place. */
-async function takeFreeName(wanted: string): Promise<{ readonly name: string; readonly place: string }> {
+async function takeFreeName(wanted: string, folder: string): Promise<StoredFile & { readonly place: string }> {
   const data = openEditorData();
   const dot = wanted.includes(".") ? wanted.lastIndexOf(".") : wanted.length;
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? wanted : `${wanted.slice(0, dot)}-${number}${wanted.slice(dot)}`;
-    const path = attachmentPath(name);
+    const path = joinPath(folder, name);
     const found = await Promise.all([
       ...[...new Set([name, path])].map((each) => data?.resolveAssetPath?.(each)),
       // A note is no attachment, and is there all the same.
@@ -78,7 +82,7 @@ async function takeFreeName(wanted: string): Promise<{ readonly name: string; re
     const place = path.toLowerCase();
     if (found.some(Boolean) || taken.has(place)) continue;
     taken.add(place);
-    return { name, place };
+    return { name, path, place };
   }
 }
 
@@ -93,7 +97,7 @@ export async function insertImageFiles(
 ): Promise<void> {
   const { head } = view.state.selection.main;
   const place = trackRange(view, { from: head, to: head });
-  await storeImageFiles(anchor, source, async (names) => {
+  await storeImageFiles(anchor, source, view.state.facet(editorSourceNoteId), async (names) => {
     const at = place.read()?.from ?? view.state.doc.length;
     place.release();
     // All at once, so that one undo takes them back.
@@ -108,6 +112,7 @@ export async function insertImageFiles(
 export async function storeImageFiles(
   anchor: HTMLElement | null,
   source: DataTransfer | { readonly files: readonly File[] },
+  noteId: string | null,
   show: (names: readonly string[]) => Promise<void>,
 ): Promise<void> {
   // A transfer is empty once its event is over, so its files are read before anything else.
@@ -123,7 +128,7 @@ export async function storeImageFiles(
     try {
       await storeEach(files, async (file, index) => {
         const name = wanted[index];
-        if (name) names.push(await saveNewFile(name, file));
+        if (name) names.push((await saveNewFile(name, file, noteId)).name);
       });
     } finally {
       await show(names);

@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import { flushOpenDocuments, storeBeforeClosing } from "../../../note-session/open-documents";
 import { VAULT_DRAG_TYPE } from "../../../records/navigation/vault-drag";
 import { locateTextNear } from "../images/image-embeds";
 import { findImageEmbeds, transclusionTargetOf } from "../images/image-markup";
+import type { LinkedMeta } from "../preview/ports";
 import { installEditorServices } from "../services";
 import { editorSourceNoteId } from "../state-values";
 import { openEditorVault, openMarkedEditor, readMarked } from "../test-editor";
@@ -109,13 +110,20 @@ it.each([
   else expect(document.body.textContent).toContain("could not be written into its note");
 });
 
-it("stores a member's picture in the folder that is shared, and shows it by its name, which everybody finds", async () => {
+it.each([
+  ["a member's", ["Ours"], [], null, {}, "Ours/assets/sea.png"],
+  ["that of a note that its owner shares", [], ["Team"], "n", { subdir: "Team/Trips" }, "Team/assets/sea.png"],
+  ["that of a private note there", [], ["Team"], "n", { subdir: "Team", private: true }, "sea.png"],
+  ["that of a note that nobody else has", [], ["Team"], "n", { subdir: "Mine" }, "sea.png"],
+])("stores a picture where everybody finds it who has its note: %s", async (_, mounted, shared, noteId, meta, path) => {
   const saveAsset = vi.fn(async () => {});
-  const workspacePolicy = { roots: [{ rootScopeId: "r", localMountPath: "Ours" }] };
-  openEditorVault({ saveAsset, resolveAssetPath: async () => null, workspacePolicy });
+  const workspacePolicy = { roots: mounted.map((localMountPath) => ({ rootScopeId: "r", localMountPath })) };
+  const getFile = () => ({ id: "n", type: "note", title: "", ...meta }) as LinkedMeta;
+  openEditorVault({ saveAsset, resolveAssetPath: async () => null, workspacePolicy, getFile });
+  onTestFinished(installEditorServices({ listSharedFolders: async () => shared }));
   const file = picture("sea.png");
-  expect(await uploadImageAsset(file)).toBe("sea.png");
-  expect(saveAsset).toHaveBeenCalledWith("Ours/assets/sea.png", file);
+  expect(await uploadImageAsset(file, noteId)).toBe("sea.png");
+  expect(saveAsset).toHaveBeenCalledWith(path, file);
 });
 
 it.each([
@@ -153,7 +161,7 @@ it("lets the window close only once a dropped film is stored, and its note has t
 it("takes no name of a note, or of a file that is still being stored", async () => {
   const statFile = async (path: string) => (path === "assets/Plan.md" ? { kind: "file" } : null);
   openEditorVault({ saveAsset: async () => {}, resolveAssetPath: async () => null, statFile });
-  const stored = ["film.mp4", "film.mp4", "Plan.md"].map((name) => uploadImageAsset(new File(["x"], name)));
+  const stored = ["film.mp4", "film.mp4", "Plan.md"].map((name) => uploadImageAsset(new File(["x"], name), null));
   expect(await Promise.all(stored)).toEqual(["film.mp4", "film-2.mp4", "Plan-2.md"]);
 });
 

@@ -14,17 +14,11 @@ import { insertLate } from "../late-change";
 import { allLinksInLine, isCode } from "../links-in-line";
 import { openEditorData } from "../open-vault-data";
 import { isImageTarget } from "../preview/asset-links";
+import { editorSourceNoteId } from "../state-values";
 import { getStructureIndex } from "../structure/structure-index";
 import { trackRange } from "../tracked-range";
 import { wordsOfCopiedDrawing } from "./copied-drawing";
-import {
-  attachmentPath,
-  finishBeforeClosing,
-  insertImageEmbed,
-  insertImageFiles,
-  storeEach,
-  uploadImageAsset,
-} from "./insert-images";
+import { finishBeforeClosing, insertImageEmbed, insertImageFiles, storeEach, uploadFile } from "./insert-images";
 import { draggedVaultFilePath, imageFilesFromTransfer } from "./transfers";
 import { resolveVaultDragTargets } from "./vault-drag-targets";
 
@@ -184,7 +178,8 @@ export function storeDocuments(
   position: number,
   insertLinks = (links: string, at: number): Promise<void> => insertText(view, links, at),
 ): Promise<void> {
-  const linkTo = async (file: File) => fileLink(attachmentPath(await uploadImageAsset(file)));
+  const noteId = view.state.facet(editorSourceNoteId);
+  const linkTo = async (file: File) => fileLink((await uploadFile(file, noteId)).path);
   return takeIn(view, files, position, linkTo, insertLinks, "The file could not be saved.");
 }
 

@@ -35,7 +35,7 @@ export interface LinkData {
 }
 
 export type LinkedMeta = Pick<NoteMeta, "id" | "type" | "title"> &
-  Partial<Pick<NoteMeta, "status" | "priority" | "custom" | "locked" | "private">>;
+  Partial<Pick<NoteMeta, "subdir" | "status" | "priority" | "custom" | "locked" | "private">>;
 
 /** One plug-in block that is shown in a preview. */
 export interface MountedBlock {

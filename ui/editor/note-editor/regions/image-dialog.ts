@@ -12,10 +12,10 @@ const HINT =
 type Choice = { readonly path: string } | { readonly file: File } | null;
 
 /** Asks for an image, of the vault or from outside. Null when the person changed their mind. */
-export async function showRegionImageDialog(): Promise<RegionWidget | null> {
+export async function showRegionImageDialog(noteId: string): Promise<RegionWidget | null> {
   const choice = await chooseImage();
   if (!choice) return null;
-  return "path" in choice ? imageWidget(choice.path) : saveRegionImage(choice.file);
+  return "path" in choice ? imageWidget(choice.path) : saveRegionImage(choice.file, noteId);
 }
 
 function chooseImage(): Promise<Choice> {

@@ -4,7 +4,7 @@ import { freshBlockId } from "../../../records/editor/ids";
 import type { RegionWidget } from "../../../records/editor/regions";
 import { openEditorData } from "../../kit/open-vault-data";
 import { showImageNameDialog } from "../../kit/paste/image-name-dialog";
-import { attachmentPath, saveNewFile } from "../../kit/paste/insert-images";
+import { saveNewFile } from "../../kit/paste/insert-images";
 import { getExtensionFromMime } from "../../kit/paste/transfers";
 
 function newWidget(type: RegionWidgetType, props: RegionWidget["props"]): RegionWidget {
@@ -26,12 +26,12 @@ export function widgetFromUrl(url: string): RegionWidget {
   return newWidget("link", { url, provider: "link", title: url });
 }
 
-/** Stores an image with the vault's attachments. Null when the person gave it no name. */
-export async function saveRegionImage(file: File): Promise<RegionWidget | null> {
+/** Stores an image for a note. Null when the person gave it no name. */
+export async function saveRegionImage(file: File, noteId: string): Promise<RegionWidget | null> {
   const data = openEditorData();
   if (!data?.saveAsset) throw new Error("The vault can't store images.");
   const time = new Date().toISOString().replace(/[:.]/g, "-").slice(0, 19);
   const name = await showImageNameDialog(null, `region-${time}`, getExtensionFromMime(file.type));
   if (name === null) return null;
-  return imageWidget(await saveNewFile(attachmentPath(name), file));
+  return imageWidget((await saveNewFile(name, file, noteId)).path);
 }

@@ -45,7 +45,7 @@ function isTakenBySlots(transfer: DataTransfer | null): boolean {
 }
 
 function accept(event: Event, transfer: DataTransfer | null, context: RegionSlotContext): void {
-  const make = readSlotTransfer(transfer);
+  const make = readSlotTransfer(transfer, context.noteId);
   if (!make) return;
   event.preventDefault();
   event.stopPropagation();
@@ -63,14 +63,14 @@ export async function putWidget(context: RegionSlotContext, make: MakeWidget): P
 }
 
 /** A transfer is empty once its event is over, so all of it is read at once. */
-export function readSlotTransfer(transfer: DataTransfer | null): MakeWidget | null {
+export function readSlotTransfer(transfer: DataTransfer | null, noteId: string): MakeWidget | null {
   if (!transfer) return null;
   const items = filterVaultDragTargets(readVaultDragItems(transfer));
   if (items.length > 0) return () => widgetFromItems(items);
   const path = draggedVaultFilePath(transfer);
   if (path && isImageTarget(path)) return async () => imageWidget(path);
   const [image] = imageFilesFromTransfer(transfer);
-  if (image) return () => saveRegionImage(image);
+  if (image) return () => saveRegionImage(image, noteId);
   const [address = ""] = (transfer.getData("text/uri-list") || transfer.getData("text/plain")).trim().split(/\r?\n/);
   const isAddress = isWebScheme(readOpeningScheme(address)) && !/\s/.test(address) && URL.canParse(address);
   return isAddress ? async () => widgetFromUrl(address) : null;

@@ -7,6 +7,7 @@ import { isAssetPath } from "../../index/path-rules";
 import type { AssetLookup, AssetMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { AssetOperations, AssetReferenceOptions } from "../operations/assets";
+import { sharedAssetAt } from "../workspace/shared-assets";
 import { ifStill, untilReplaced } from "../writing/replacing";
 import { AssetUrls } from "./asset-urls";
 import { listUnclaimedBoardFiles } from "./board-files";
@@ -127,11 +128,11 @@ function pathOfReference(reference: string): string {
 function resolveAssetSync(data: DataLayerInternals, reference: string): AssetLookup {
   const path = pathOfReference(reference);
   if (HTML.test(path)) return { state: "unknown" };
-  if (!isAssetPath(path) || (!data.workspace.isPersonal && path.includes("/") && !isReadableAsset(data, path))) {
-    return { state: "missing" };
-  }
+  if (!isAssetPath(path)) return { state: "missing" };
   const found = data.index.lookupAssetPath(path);
-  return found.state === "found" && !isReadableAsset(data, found.path) ? { state: "missing" } : found;
+  if (found.state === "unknown" || (found.state === "found" && isReadableAsset(data, found.path))) return found;
+  const shared = sharedAssetAt(data, path);
+  return shared === null ? { state: "missing" } : { state: "found", path: shared, ambiguous: false };
 }
 
 async function resolveAssetPath(
@@ -143,15 +144,15 @@ async function resolveAssetPath(
   const path = pathOfReference(reference);
   if (!isAssetPath(path) || (HTML.test(path) && !workspace.isPersonal)) return null;
   // A file that has just come may not be in the index yet.
-  if (workspace.isPersonal || path.includes("/")) {
-    if (!isReadableAsset(data, path)) return null;
+  if (workspace.isPersonal && !isReadableAsset(data, path)) return null;
+  if (isReadableAsset(data, path)) {
     const isThere = index.getAssetMeta(path) !== null || !index.getIgnorePredicate()(path);
     const stat = isThere ? await data.fs.stat(path) : null;
     if (stat?.kind === "file" && !stat.symbolicLink) return path;
   }
   if (!index.isAssetIndexComplete()) await loadAssets();
   const found = index.lookupAssetPath(path);
-  return found.state === "found" && isReadableAsset(data, found.path) ? found.path : null;
+  return found.state === "found" && isReadableAsset(data, found.path) ? found.path : sharedAssetAt(data, path);
 }
 
 async function saveAsset(data: DataLayerInternals, given: string, file: Blob): Promise<void> {

@@ -36,6 +36,7 @@ export function shareAdmissionContext(data: DataLayerInternals, roots: readonly 
     isPersonal: (path) => isPersonalInbox(data, path),
     noteAtPath: (path) => find(index.getNoteMetaByPath(path)),
     noteById: (noteId) => find(index.getNoteMeta(noteId)),
+    hasAsset: (path) => index.getAssetMeta(path) !== null,
     inkOwnerAtPath(path) {
       const [owner, ...others] = index.listInkSidecarOwners(path);
       return owner === undefined || others.length > 0 ? null : find(index.getNoteMeta(owner));

@@ -17,6 +17,7 @@ import { pathBesideNote, SHARE_LINK_BINDINGS_PATH, SIDECAR_KINDS } from "../vaul
 import { sameBytes } from "../writing/file-comparison";
 import { ifStill, writeOver } from "../writing/replacing";
 import { readOrNull } from "../writing/vault-documents";
+import { sharedAssetAt } from "./shared-assets";
 import { canRead } from "./workspace-policies";
 import { abortError } from "./workspace-state";
 
@@ -168,7 +169,8 @@ export class SharedLinks implements SharedScope {
       accessibleNoteIds: { has },
       ...(owner !== undefined && others.length === 0 && { expectedOwnerNoteId: owner }),
       isApprovedAssetPath: (asset) =>
-        canRead(data.workspace.policy, asset, "asset") && classifyVaultPath(asset).category === "ordinary-asset",
+        classifyVaultPath(asset).category === "ordinary-asset" &&
+        (canRead(data.workspace.policy, asset, "asset") || sharedAssetAt(data, asset) !== null),
     };
   }
 }

@@ -119,7 +119,7 @@ it("shows the folders of others once it is known which they are", async () => {
 });
 
 it("lets members publish what they may change, and takes in only files that lead nowhere else", async () => {
-  const files = { "Ours/Road.md": OWNED["Team/Road.md"], "Mine.md": noteText("mine", "Mine", "") };
+  const files = { "Ours/Road.md": OWNED["Team/Road.md"], "Ours/sea.png": "", "Mine.md": noteText("mine", "Mine", "") };
   const { data } = await openShared(files);
   const bytes = encode(files["Ours/Road.md"]);
   expect(await data.prepareSharedWorkspacePublication("Ours/Road.md", bytes)).toBe(bytes);
@@ -131,6 +131,28 @@ it("lets members publish what they may change, and takes in only files that lead
     encode(JSON.stringify({ nodes: [{ props: { target: { kind: "meta", id } } }], edges: [] }));
   expect(data.validateSharedIncomingSidecar("Ours/Road.canvas.json", canvas("road"))).toBe(true);
   expect(data.validateSharedIncomingSidecar("Ours/Road.canvas.json", canvas("mine"))).toBe(false);
+
+  const board = (path: string) =>
+    encode(JSON.stringify({ nodes: [{ props: { target: { kind: "asset", path } } }], edges: [] }));
+  await data.listAssets();
+  for (const path of ["Ours/sea.png", "Work/Team/sea.png"]) {
+    expect(data.validateSharedIncomingSidecar("Ours/Road.canvas.json", board(path)), path).toBe(true);
+    expect(await data.prepareSharedWorkspacePublication("Ours/Road.canvas.json", board(path)), path).toBeTruthy();
+  }
+  expect(data.validateSharedIncomingSidecar("Ours/Road.canvas.json", board("Mine/sea.jpg"))).toBe(false);
+});
+
+it.each([
+  ["Ours/sea.png", "Ours/sea.png"],
+  ["sea.png", "Ours/sea.png"],
+  ["/Work/Team/sea.png", "Ours/sea.png"],
+  ["Work/Renamed/pics/hill.png", "Ours/pics/hill.png"],
+  ["pics/hill.png", "Ours/pics/hill.png"],
+  ["Work/Team/other.png", null],
+])("finds for members a picture that others name by its place in their own vault: %s", async (reference, expected) => {
+  const { data } = await openShared({ "Ours/sea.png": "", "Ours/pics/hill.png": "", "Mine/other.png": "" });
+  expect(await data.resolveAssetPath(reference)).toBe(expected);
+  expect(data.resolveAssetSync(reference)).toMatchObject(expected ? { path: expected } : { state: "missing" });
 });
 
 it.each([

@@ -54,9 +54,14 @@ function assertInsideVault(path: string, operation: WorkspaceOperation): void {
 }
 
 /** Where a new file goes that was meant for `folder`: beside what others share, nothing can be made. */
-export function folderForNew({ roots }: Pick<WorkspacePolicy, "roots">, folder: string): string {
-  const shared = roots.filter(({ state = "active" }) => state === "active").map((root) => root.localMountPath);
+export function folderForNew(policy: Pick<WorkspacePolicy, "roots">, folder: string): string {
+  const shared = activeFolders(policy);
   return shared.some((root) => isInFolder(folder, root)) ? folder : (shared[0] ?? folder);
+}
+
+/** Where what others share lies here. */
+export function activeFolders({ roots }: Pick<WorkspacePolicy, "roots">): readonly string[] {
+  return roots.filter(({ state = "active" }) => state === "active").map((root) => root.localMountPath);
 }
 
 export interface SharedPolicyFields {

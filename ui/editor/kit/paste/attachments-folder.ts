@@ -1,0 +1,23 @@
+import { joinPath } from "../../../../shared/fs/paths";
+import { folderForNew } from "../../../vault/data-layer/workspace/workspace-policies";
+import { isWithheld } from "../../../vault/index/withheld";
+import { openEditorData } from "../open-vault-data";
+import { findNoteMeta } from "../preview/task-links";
+import { sharedFolderOf } from "../shared-folder-of";
+
+/** Where the vault keeps files that are given without a folder. */
+export const ATTACHMENTS_FOLDER = "assets";
+
+/**
+ * Where files lie that a note is to show. Of a note that others have, they lie within what others have: elsewhere, members
+ * would find nothing in place of a picture. Those of a private note stay outside, since a picture may reach the owner's
+ * other devices before the note that says for whom it is.
+ */
+export async function attachmentsFolderOf(noteId: string | null): Promise<string> {
+  const data = openEditorData();
+  const roots = data?.workspacePolicy?.roots ?? [];
+  const note = noteId === null ? null : findNoteMeta(data, noteId);
+  const isForOthers = note !== null && !isWithheld(note);
+  const shared = isForOthers ? await sharedFolderOf(roots, note.subdir ?? "") : null;
+  return joinPath(shared ?? folderForNew({ roots }, ""), ATTACHMENTS_FOLDER);
+}
