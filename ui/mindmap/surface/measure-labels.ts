@@ -46,7 +46,8 @@ export function measureNaturalWidths(elements: readonly HTMLElement[]): readonly
 function headingLabelOf(element: HTMLElement): Measurable | null {
   const label = childWith(element, ".canvas-mindmap-heading-label");
   const text = label && childWith(label, ".canvas-mindmap-heading-label-text");
-  return text?.textContent ? { element, text, padded: label!, cloneStyle: HEADING_CLONE } : null;
+  // Without words it says that it is new, which takes room as well.
+  return text && { element, text, padded: label!, cloneStyle: HEADING_CLONE };
 }
 
 function previewTextOf(element: HTMLElement): Measurable | null {

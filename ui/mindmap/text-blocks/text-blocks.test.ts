@@ -175,6 +175,7 @@ it.each<Move>([
   ["to the end", "a\n\nb\n\nc", "a", "c", "after", "b\n\nc\n\na"],
   ["behind a quote, which would swallow it", "> q\n\nb\na", "a", "q", "after", "> q\n\na\n\nb"],
   ["behind an item, which it isn't part of", "a\nb\n- x", "a", "x", "after", "b\n- x\n\na"],
+  ["below what belongs to an item", "a\n- x\n  y", "a", "y", "child-last", "- x\n  y\n\n    a"],
   ["behind what belongs to an item", "a\nb\n- x\n  y", "a", "y", "after", "b\n- x\n  y\n  a"],
   ["before words that aren't the item's", "- a\n- b\n\nx\ny", "a", "y", "before", "- b\n\nx\n- a\n\ny"],
   ["a number up its list", "1. x\n2. y\n3. a\n4. z", "a", "x", "before", "1. a\n2. x\n3. y\n4. z"],
@@ -198,8 +199,12 @@ it.each<Move>([
   const target = to.startsWith("# ") ? source.headings.find((heading) => heading.text === to.slice(2))! : blockOf(to);
   const move = planBlockMove(text, blocks, blockOf(moved), target, placement);
   expect("reason" in move ? move.reason : move.content).toBe(expected);
-  if ("line" in move)
+  if ("line" in move) {
+    const { kind } = blockOf(moved);
+    const now = read(move.content).blocks.find(({ displayRange }) => displayRange.lineStart === move.line);
+    expect(now?.kind).toBe(kind);
     expect(move.content.split(/\r?\n/)[move.line]!.trim()).toMatch(new RegExp(`^((-|\\d\\.) )?${moved}$`));
+  }
 });
 
 it("tells where lines went", () => {

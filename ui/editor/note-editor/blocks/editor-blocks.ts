@@ -119,15 +119,28 @@ class BlockScanner {
     while (above >= 0 && isIndentedLine(this.lines[above]!.text)) above -= 1;
     // Code can't begin inside a paragraph.
     if (above >= 0 && isParagraphLine(this.lines[above]!.text)) return null;
-    // Further right than an item, it belongs to that, also behind the items in it.
-    const isAround = (line: string) => !isBlankLine(line) && indentWidth(line) < indentWidth(text);
-    let around = first - 1;
-    while (around >= 0 && !isAround(this.lines[around]!.text)) around -= 1;
-    if (around >= 0 && readListLine(this.lines[around]!.text)) return null;
+    if (this.isPartOfItem(first)) return null;
     let next = first + 1;
     while (next < end && /^(?:\s*$| {4}|\t)/.test(this.lines[next]!.text)) next += 1;
     while (isBlankLine(this.lines[next - 1]!.text)) next -= 1;
     return { kind: "code", label: "Code", text: "", end: next };
+  }
+
+  /** Further right than an item, a text belongs to that, also behind the items in it, or below another text of it. */
+  private isPartOfItem(line: number): boolean {
+    const indent = indentWidth(this.lines[line]!.text);
+    let least = indent;
+    let isBelowText = false;
+    for (let above = line - 1; above >= 0 && least > 0; above -= 1) {
+      const { text } = this.lines[above]!;
+      if (isBlankLine(text) || indentWidth(text) >= least) continue;
+      const item = readListLine(text);
+      // Four more than the texts of the item have make code of it.
+      if (item) return !isBelowText || indent < item.indent + item.marker.length + 1 + 4;
+      least = indentWidth(text);
+      isBelowText = true;
+    }
+    return false;
   }
 
   /** A table, code or HTML: whichever reading of the line reaches furthest. */
