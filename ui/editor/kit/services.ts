@@ -26,8 +26,12 @@ export interface SelectionExtraction<Destination = unknown> {
     readonly sourceNoteId: string | null;
     readonly selectedText: string;
     readonly destination: Destination;
-    /** Replaces the text in the source. False when that can't be done any more. */
-    readonly removeFromSource: (replacement: string) => boolean | Promise<boolean>;
+    /** Replaces the text in the source. False when that can't be done any more. `takeBack` is for whoever undoes that. */
+    readonly removeFromSource: (
+      replacement: string,
+      targetId: string,
+      takeBack: (() => void) | undefined,
+    ) => boolean | Promise<boolean>;
     readonly sourceText: () => string;
   }): Promise<{ readonly status: "extracted" | "copied" | "extracted-with-warning" | "kept" }>;
   convertLinesToTasks(request: {

@@ -332,7 +332,12 @@ export interface MindmapBulkOperations {
   bulkFormat(format: string): MindmapCommandResult;
   bulkBranchColor(color?: string | null): MindmapCommandResult;
   bulkSelectionText(): BulkSelectionText | null;
-  bulkReplaceSelection(selection: BulkSelectionText | null, replacement?: string): MindmapCommandResult;
+  /** `takeBack` is called when that is undone. */
+  bulkReplaceSelection(
+    selection: BulkSelectionText | null,
+    replacement?: string,
+    takeBack?: () => void,
+  ): MindmapCommandResult;
   bulkDelete(): Promise<MindmapCommandResult>;
 }
 

@@ -100,6 +100,11 @@ export interface MindmapHistory {
   recordLayout(command: MindmapHistoryCommand): MindmapHistoryResult;
   /** Makes a change through the host, and records it. */
   commitLayout(command: MindmapHistoryCommand): MindmapHistoryResult;
+  /**
+   * Calls `follow` when a command is undone, for what changed with it elsewhere. Nothing can be redone then: nobody could tell
+   * whether the other place follows again.
+   */
+  whenUndone(commandId: string, follow: () => void): void;
   undo(): MindmapHistoryResult;
   redo(): MindmapHistoryResult;
   /** Drops the entries that a change from elsewhere has overtaken. Never for changes of the map itself. */

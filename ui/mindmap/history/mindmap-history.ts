@@ -69,6 +69,7 @@ class MapHistory implements MindmapHistory {
   private readonly origin = Symbol("quimbel.mindmap-history");
   private readonly listeners = new Set<(availability: MindmapHistoryAvailability) => void>();
   private readonly endings: (() => void)[] = [];
+  private readonly followers = new Map<string, () => void>();
   private readonly maxEntries: number;
 
   constructor(private readonly options: MindmapHistoryOptions) {
@@ -138,6 +139,10 @@ class MapHistory implements MindmapHistory {
       const isPresent = entry.fields.every(({ path, before }) => sameFieldValue(fieldAt(present, path), before));
       return isPresent ? this.apply(entry, "redo") : { status: "failed", reason: "stale-plan" };
     });
+  }
+
+  whenUndone(commandId: string, follow: () => void): void {
+    this.followers.set(commandId, follow);
   }
 
   undo(): MindmapHistoryResult {
@@ -243,7 +248,10 @@ class MapHistory implements MindmapHistory {
     }
     if (direction === "undo") {
       this.past = this.past.filter((one) => one !== entry);
-      this.future = [entry, ...this.future];
+      const follow = this.followers.get(entry.id);
+      this.followers.delete(entry.id);
+      this.future = follow ? [] : [entry, ...this.future];
+      follow?.();
     } else {
       this.future = this.future.filter((one) => one !== entry);
       this.past = [...this.past, entry];

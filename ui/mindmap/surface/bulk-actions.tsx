@@ -77,7 +77,8 @@ async function extractSelected(session: SurfaceSession, mode: "new" | "existing"
       sourceNoteId: noteId,
       selectedText,
       destination,
-      removeFromSource: (replacement) => session.controller.bulkReplaceSelection(selection, replacement).ok,
+      removeFromSource: (replacement, _, takeBack) =>
+        session.controller.bulkReplaceSelection(selection, replacement, takeBack).ok,
       sourceText: () => session.snapshot.source.content,
     });
     if (status === "extracted") session.notify(`Extracted ${countNodes(selection.count)}.`);

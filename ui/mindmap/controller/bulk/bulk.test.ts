@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { openTestMap } from "../test-map";
 
 /** Opens a note as a map that shows all its text, with some nodes selected by their labels. */
@@ -142,6 +142,16 @@ it("hands out the text of the selection, and puts a link in its place", async ()
   expect(map.bulkReplaceSelection(map.bulkSelectionText(), "[[New]]")).toMatchObject({ status: "committed" });
   expect(text()).toBe("new\n# A\n# B\n[[New]]\n\n- x\n- y\n# D\n");
   expect(map.getSnapshot().selectionIds).toEqual([]);
+});
+
+it("tells when a text comes back that went elsewhere, and can't take it out again", async () => {
+  const { map, text } = await openSelected(BODY, ["A", "C"]);
+  const takeBack = vi.fn();
+  map.bulkReplaceSelection(map.bulkSelectionText(), "[[New]]", takeBack);
+  map.undo();
+  expect([text(), takeBack.mock.calls.length]).toEqual([BODY, 1]);
+  map.redo();
+  expect(text()).toBe(BODY);
 });
 
 it("hands out the text of the one node that is selected", async () => {

@@ -54,13 +54,13 @@ export function bulkExtraction(map: MindmapControllerInternals): Extraction {
       return Object.freeze({ text, items: Object.freeze(items), revision: capture.revision, count: items.length });
     },
 
-    bulkReplaceSelection(selection, replacement = "") {
+    bulkReplaceSelection(selection, replacement = "", takeBack) {
       const capture = map.capture();
       if (!capture || selection?.revision !== capture.revision) {
         return commandResult("failed", { reason: "stale-revision" });
       }
       if (!capture.writable) return commandResult("failed", { reason: "read-only" });
-      return runBulk(map, `Extract ${countNodes(selection.count)}`, ({ write, skip }) => {
+      const result = runBulk(map, `Extract ${countNodes(selection.count)}`, ({ write, skip }) => {
         const now = map.capture();
         if (now?.revision !== selection.revision) {
           skip("stale-revision");
@@ -74,6 +74,8 @@ export function bulkExtraction(map: MindmapControllerInternals): Extraction {
         write(content, now.revision, undefined, selection.count);
         map.setState({ selectionIds: [] });
       });
+      if (takeBack && result.commandId) map.options.historyPort.journal.whenUndone(result.commandId, takeBack);
+      return result;
     },
 
     async bulkDelete() {
