@@ -8,6 +8,7 @@ import { keepTyping } from "../../ui/kit/keep-typing";
 import { showToast } from "../../ui/kit/toast";
 import type { FlashcardRating } from "../../ui/records/routines/flashcard-review";
 import { isFlashcardDue, nextFlashcardDueAt } from "../../ui/records/routines/flashcard-schedule";
+import type { PageId } from "../../ui/records/workspace/core-pages";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { mountVaultPage } from "../../ui/shell/vault-page";
@@ -307,7 +308,7 @@ class FlashcardsPage {
   }
 
   private async openContext(sourceNoteId: string, link: string): Promise<void> {
-    const open = (pageId: string, params: Record<string, unknown>) =>
+    const open = (pageId: PageId, params: Record<string, unknown>) =>
       this.ctx.openInNewTab ? this.ctx.openInNewTab(pageId, params) : this.ctx.navigate(pageId, params);
     const moment = videoMomentOf(link);
     try {

@@ -1,4 +1,3 @@
-import { ChartNoAxesGantt } from "lucide";
 import { countOf } from "../../shared/count-of";
 import type { ImportRoutine } from "../../ui/import/routines/routine";
 import type { ImportRoutineDiagnostic } from "../../ui/import/routines/routine-document";
@@ -49,7 +48,7 @@ export function createRoutineList(options: RoutineListOptions): readonly HTMLEle
           routines.map((routine) => createCard(routine, options)),
         )
       : createEmptyState({
-          icon: ChartNoAxesGantt,
+          icon: "import-routines",
           title: "No import routines yet",
           text: "Create a routine to safely match spreadsheet rows to your notes before reviewing any changes.",
         });

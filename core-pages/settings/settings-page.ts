@@ -4,6 +4,7 @@ import { isShown } from "../../ui/kit/focus";
 import { createIcon } from "../../ui/kit/icons";
 import { afterNextFrame } from "../../ui/kit/next-frame";
 import { createTypeahead, flashScrollTarget } from "../../ui/kit/typeahead";
+import type { PageId } from "../../ui/records/workspace/core-pages";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { hasPage, workspaceState } from "../../ui/records/workspace/workspace-state";
@@ -63,7 +64,7 @@ export class SettingsPage implements SettingsPagePorts {
     isBuilt = true;
   }
 
-  hasPage(id: string): boolean {
+  hasPage(id: PageId): boolean {
     return hasPage(id);
   }
 

@@ -1,3 +1,4 @@
+import type { PageId } from "../../ui/records/workspace/core-pages";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 
@@ -5,7 +6,7 @@ import type { PageContext } from "../../ui/records/workspace/page-context";
 export interface SettingsPagePorts {
   readonly ctx: PageContext;
   /** Whether this build has a page, whose settings would lead nowhere otherwise. */
-  hasPage(id: string): boolean;
+  hasPage(id: PageId): boolean;
   openTab(id: string): void;
   /** Builds every tab anew, after all settings were replaced at once. */
   rebuild(): void;

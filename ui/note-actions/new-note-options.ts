@@ -1,19 +1,18 @@
 import { openWhenLoaded } from "../kit/keep-typing";
 import { CREATABLE_NOTE_TYPES } from "../note/types/builtins";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
+import type { PageId } from "../records/workspace/core-pages";
+import { PAGES_OF_TYPES } from "../records/workspace/item-identity";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { getSettings } from "../vault/settings/settings";
 import type { QuickNoteOptions } from "./dialogs/new-note-request";
 import type { NoteTemplates } from "./templates";
 
-/** Notes of these types can only be made where there is a page for them. */
-const PAGE_OF_TYPE: Readonly<Record<string, string>> = { canvas: "canvases", drawing: "drawing", ink: "ink" };
-
 /** What the new-note dialog knows of the open vault: its folders, its types and its templates. */
 export function newNoteDialogOptions(
   data: Pick<VaultDataLayer, "getSubdirForType" | "listFolderTree" | "workspacePolicy">,
   templates: NoteTemplates,
-  hasPage: (pageId: string) => boolean,
+  hasPage: (pageId: PageId) => boolean,
 ): QuickNoteOptions {
   const overrides = getNoteTypeRegistry().getBuiltinOverrides();
   const folderOf = (type: string) => data.getSubdirForType(type, overrides[type]?.folder);
@@ -23,7 +22,7 @@ export function newNoteDialogOptions(
     subdirDefaults: Object.fromEntries(CREATABLE_NOTE_TYPES.map((type) => [type, folderOf(type)])),
     generalNoteFolder: data.getSubdirForType("note"),
     excludeTypes: [
-      ...Object.keys(PAGE_OF_TYPE).filter((type) => !hasPage(PAGE_OF_TYPE[type]!)),
+      ...[...PAGES_OF_TYPES].flatMap(([type, { pageId }]) => (hasPage(pageId) ? [] : [type])),
       // A journal is nobody's but one's own.
       ...(data.workspacePolicy.kind === "shared-workspace" ? ["journal"] : []),
     ],

@@ -1,5 +1,6 @@
 import { afterKeptTyping } from "../kit/keep-typing";
 import { switchThemeMode } from "../kit/theme-presets";
+import type { PageId } from "../records/workspace/core-pages";
 import type { PageParams } from "../records/workspace/layout";
 import type { ShellActions } from "../records/workspace/shell-actions";
 import type { WorkspaceState } from "../records/workspace/workspace-state";
@@ -18,13 +19,13 @@ export interface BuiltInCommandPorts {
 
 /** Adds the commands that need nothing but the shell itself. */
 export function provideBuiltInCommands(table: CommandTable, { state, actions, workspace }: BuiltInCommandPorts): void {
-  const hasPage = (id: string) => state.pages.some((page) => page.id === id);
+  const hasPage = (id: PageId) => state.pages.some((page) => page.id === id);
   const inVault = (run: ShellCommand["run"], isAvailable: () => boolean = () => true): ShellCommand => ({
     // Without a vault the key does nothing, and doesn't land in a text field either.
     run: (context) => onceVaultIsOpen(() => (state.vaultReady ? run(context) : undefined)),
     isAvailable: () => state.vaultReady && isAvailable(),
   });
-  const toPage = (id: string, run: ShellCommand["run"]) => inVault(run, () => hasPage(id));
+  const toPage = (id: PageId, run: ShellCommand["run"]) => inVault(run, () => hasPage(id));
   const inWorkspace = (run: (open: Workspace) => void): ShellCommand => ({
     run() {
       const open = workspace();

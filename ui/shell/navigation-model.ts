@@ -1,7 +1,7 @@
 import { buildElement } from "../kit/build-element";
 import { createIconButton } from "../kit/controls";
 import { pluginIcon } from "../kit/icons";
-import type { CorePageEntry, PluginPageEntry } from "../records/workspace/core-pages";
+import { type CorePageEntry, type PluginPageEntry, storedPageId } from "../records/workspace/core-pages";
 import type { ShellActions } from "../records/workspace/shell-actions";
 import type { PluginCommandEntry, PluginNavigationItem, WorkspaceState } from "../records/workspace/workspace-state";
 
@@ -38,7 +38,7 @@ export class ShellNavigationModel {
     const { state, actions } = this.ports;
     this.snapshot = snapshot;
     const views = snapshot.views.map(({ globalId, title, icon, pluginId, generationId }): PluginPageEntry => {
-      return Object.freeze({ id: globalId, title, icon, pluginView: true, pluginId, generationId });
+      return Object.freeze({ id: storedPageId(globalId), title, icon, pluginView: true, pluginId, generationId });
     });
     this.listPages(views);
     state.pluginCommands = [...snapshot.commands];

@@ -1,3 +1,4 @@
+import { CORE_PAGES, corePageOf, type PageId } from "../records/workspace/core-pages";
 import type { PageParams } from "../records/workspace/layout";
 import { leavesOf } from "../records/workspace/layout-tree";
 import { recentItemKey, recentItemParams } from "../records/workspace/recent-items";
@@ -24,7 +25,7 @@ export interface PageNavigationPorts {
  * in front already stays as it is, as after a start.
  */
 export function rememberShownPage(
-  pageId: string,
+  pageId: PageId,
   params: PageParams,
   { recentItems, findItem }: Pick<PageNavigationPorts, "findItem"> & { readonly recentItems: RecentItems },
 ): void {
@@ -35,8 +36,6 @@ export function rememberShownPage(
   // A note that the vault doesn't know yet has no title to be remembered by.
   if (id === null || meta) recentItems.recordRecentOpen({ pageId, params, meta });
 }
-
-const PAGES_WITHOUT_VAULT: ReadonlySet<string> = new Set(["settings", "help"]);
 
 type NavigationActions = Required<
   Pick<
@@ -70,7 +69,7 @@ export function createPageNavigation(ports: PageNavigationPorts): NavigationActi
     ports.workspace()?.openInActiveLeaf(pageId, params, options);
   };
   const shellNavigate: NavigationActions["shellNavigate"] = (...page) => {
-    const canShow = PAGES_WITHOUT_VAULT.has(page[0]) && ports.workspace() !== null;
+    const canShow = corePageOf(page[0])?.needsNoVault === true && ports.workspace() !== null;
     (canShow ? nowAndOnceVaultIsOpen : onceVaultIsOpen)(() => open(...page));
   };
 
@@ -135,9 +134,10 @@ export function newConversationId(): string {
   return crypto.randomUUID?.() ?? `ai-${Date.now()}-${Math.random().toString(36).slice(2)}`;
 }
 
+const NOTE_PARAMS = CORE_PAGES.flatMap(({ item }) => (item?.kind === "note" ? [item.param] : []));
+
 /** The item of the vault that a pane's parameters name. */
 export function itemIdOf(params: PageParams): string | null {
-  const { noteId, taskId, canvasId, drawingId, inkId } = params;
-  const id = [noteId, taskId, canvasId, drawingId, inkId].find((value) => typeof value === "string" && value !== "");
+  const id = NOTE_PARAMS.map((param) => params[param]).find((value) => typeof value === "string" && value !== "");
   return (id as string | undefined) ?? null;
 }

@@ -19,7 +19,7 @@ import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { DeviceStateStore } from "../platform/state-store";
 import { isTouchPlatform } from "../platform/touch-platform";
-import { CORE_PAGES, isPluginPage } from "../records/workspace/core-pages";
+import { CORE_PAGES, isPluginPage, type PageId } from "../records/workspace/core-pages";
 import type { PageParams } from "../records/workspace/layout";
 import { newLeaf, newTabGroup } from "../records/workspace/layout-tree";
 import { shellActions } from "../records/workspace/shell-actions";
@@ -491,7 +491,7 @@ function listenToTheWindow(): void {
     shellCommands.get(command)?.run({ target: event.target });
   });
   window.addEventListener("quimbel:navigate", (event) => {
-    const { pageId, params } = (event as CustomEvent<{ pageId?: string; params?: PageParams }>).detail ?? {};
+    const { pageId, params } = (event as CustomEvent<{ pageId?: PageId; params?: PageParams }>).detail ?? {};
     if (pageId) shellActions.shellNavigate?.(pageId, params ?? {});
   });
   window.addEventListener("quimbel:open-shared-with-me", async () => {

@@ -1,4 +1,5 @@
 import type { ToastOptions } from "../kit/toast";
+import type { PageId } from "../records/workspace/core-pages";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../vault/startup/device-keys";
 
 /** Left by a vault switch for the window that opens the other vault. */
@@ -9,7 +10,7 @@ export interface SwitchedVaultPorts {
   /** Whether the vault that is open now syncs. */
   isSynced(): Promise<boolean>;
   showToast(options: ToastOptions): void;
-  navigate(pageId: string, params: Readonly<Record<string, unknown>>): void;
+  navigate(pageId: PageId, params: Readonly<Record<string, unknown>>): void;
 }
 
 /** Says once after a switch that the vault doesn't sync, since the one before may have. */

@@ -1,5 +1,6 @@
 import type { AssetViewerCandidate } from "../../shared/asset-viewer-registry/types";
 import type { FolderAccess } from "../../shared/html-embed/folder-snapshot";
+import type { PageId } from "../records/workspace/core-pages";
 import type { PageParams } from "../records/workspace/layout";
 import type { NewFileDialogOptions } from "../records/workspace/page-context";
 
@@ -31,7 +32,7 @@ export interface PreviewRendererInput {
 
 /** What a renderer may ask of the page around it. */
 export interface PreviewPagePorts {
-  navigate(pageId: string, params?: PageParams): void;
+  navigate(pageId: PageId, params?: PageParams): void;
   /** Absent where nothing can be created. */
   readonly openNewFileDialog?: (options: NewFileDialogOptions) => void;
   /** "personal", "shared-workspace", or empty without a workspace. */

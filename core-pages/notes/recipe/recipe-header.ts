@@ -10,6 +10,7 @@ import { mealPlanningSlots, UNIT_SYSTEMS } from "../../../ui/records/meals/plann
 import type { UnitSystem } from "../../../ui/records/meals/unit-conversion";
 import { localDateKey } from "../../../ui/records/routines/completion-inputs";
 import { weekOfDateKey } from "../../../ui/records/routines/date-keys";
+import type { PageId } from "../../../ui/records/workspace/core-pages";
 import type { PageParams } from "../../../ui/records/workspace/layout";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import type { RecipeView, RecipeViewOptions } from "../../../ui/vault/meals/contracts/recipe-view";
@@ -32,7 +33,7 @@ export interface RecipeHeaderOptions {
   readonly el: HTMLElement;
   readonly noteId: string;
   readonly data: VaultDataLayer;
-  readonly navigate: (pageId: string, params: PageParams) => void;
+  readonly navigate: (pageId: PageId, params: PageParams) => void;
   /** Cook mode covers it. */
   readonly paneEl: HTMLElement;
 }

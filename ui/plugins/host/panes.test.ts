@@ -11,7 +11,7 @@ import { PLATFORM_TIMERS } from "./timers";
 
 const page: PluginPageEntry = { id: "a:panel", title: "Panel", pluginView: true, pluginId: "a" };
 const vault = { getMetaById: (id: string) => ({ id, type: id === "board" ? "canvas" : "note" }) };
-const assetRoute = (path: string) => ({ pageId: "file-preview", params: { path } });
+const assetRoute = (path: string) => ({ pageId: "file-preview", params: { path } }) as const;
 
 /** A view that stands in a pane, through versions of its plug-in. */
 async function openView(initialParams: PageParams = {}) {

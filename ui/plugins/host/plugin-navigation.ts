@@ -1,5 +1,5 @@
 import type { JsonValue } from "../../records/plugin-api/shapes";
-import type { PluginPageEntry } from "../../records/workspace/core-pages";
+import type { PageId, PluginPageEntry } from "../../records/workspace/core-pages";
 import { isPluginPage, type PageEntry } from "../../records/workspace/core-pages";
 import type { PageParams, PageRequest } from "../../records/workspace/layout";
 import type { OpenTarget } from "../../records/workspace/page-context";
@@ -8,8 +8,8 @@ import { checkPluginViewState } from "./view-state";
 
 export interface PluginNavigationPorts {
   pages(): readonly PageEntry[];
-  openInActiveLeaf(pageId: string, params: PageParams): void;
-  openInNewTab(pageId: string, params: PageParams, options?: { readonly allowDuplicate?: boolean }): void;
+  openInActiveLeaf(pageId: PageId, params: PageParams): void;
+  openInNewTab(pageId: PageId, params: PageParams, options?: { readonly allowDuplicate?: boolean }): void;
   /** The page that shows a note or a file: canvases and drawings have their own. Null for what none shows. */
   route(target: OpenTarget): PageRequest | null;
 }
@@ -33,9 +33,10 @@ export class PluginNavigation {
   /** Opens another view of the same plug-in, by its own id or by its global one. */
   openView(pluginId: string, viewId: string, state: JsonValue | null = null): void {
     const globalId = viewId.startsWith(`${pluginId}:`) ? viewId : `${pluginId}:${viewId}`;
-    if (this.viewsOf(pluginId).some(({ id }) => id === globalId)) {
+    const view = this.viewsOf(pluginId).find(({ id }) => id === globalId);
+    if (view) {
       const params = { pluginViewState: checkPluginViewState(state) };
-      this.ports.openInNewTab(globalId, params, { allowDuplicate: true });
+      this.ports.openInNewTab(view.id, params, { allowDuplicate: true });
       return;
     }
     throw new PluginHostError("view.not-found", "The requested plugin view is not registered.");

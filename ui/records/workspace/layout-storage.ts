@@ -1,6 +1,7 @@
 import { checkJsonBounds } from "../../../shared/json/bounds";
 import { isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { PLUGIN_LIMITS } from "../plugin-api/limits";
+import { storedPageId } from "./core-pages";
 import type { FloatingPaneRecord, LayoutLeaf, LayoutRegion, PageParams, PaneRect, WorkspaceLayout } from "./layout";
 import { groupOfLeaf, normalizeLayoutTree, reserveLayoutIds, tabGroupsOf, visibleLeaf, weightOf } from "./layout-tree";
 
@@ -77,7 +78,7 @@ function readLeaf(node: unknown, ids: Set<string>): LayoutLeaf | null {
   return {
     type: "leaf",
     id: readId(node, ids),
-    pageId: node.pageId,
+    pageId: storedPageId(node.pageId),
     params: readParams(node.params),
     label: typeof node.label === "string" ? node.label : "",
     ...(node.pinned === true && { pinned: true }),
@@ -89,7 +90,7 @@ function readFloat(value: unknown, ids: Set<string>): FloatingPaneRecord | null 
   const restorePosition = readRect(value.restorePosition);
   return {
     id: readId(value, ids),
-    pageId: value.pageId,
+    pageId: storedPageId(value.pageId),
     params: readParams(value.params),
     title: typeof value.title === "string" ? value.title : "",
     position: readRect(value.position),

@@ -1,3 +1,4 @@
+import type { PageId } from "./core-pages";
 import type {
   FloatingPaneRecord,
   LayoutLeaf,
@@ -28,7 +29,7 @@ export function reserveLayoutIds(ids: Iterable<string>): void {
   }
 }
 
-export function newLeaf(pageId: string, params: PageParams, label: string): LayoutLeaf {
+export function newLeaf(pageId: PageId, params: PageParams, label: string): LayoutLeaf {
   return { type: "leaf", id: newLayoutId("leaf"), pageId, params, label };
 }
 

@@ -1,9 +1,10 @@
+import type { PageId } from "./core-pages";
 /** What a page was asked to show. Open-ended: each page reads its own keys and ignores the rest. */
 export type PageParams = Readonly<Record<string, unknown>>;
 
 /** A page request: which page, and what it should show. */
 export interface PageRequest {
-  readonly pageId: string;
+  readonly pageId: PageId;
   readonly params: PageParams;
 }
 
@@ -11,7 +12,7 @@ export interface PageRequest {
 export interface LayoutLeaf {
   readonly type: "leaf";
   readonly id: string;
-  readonly pageId: string;
+  readonly pageId: PageId;
   readonly params: PageParams;
   /** The text of the tab; pages change it through their context. */
   readonly label: string;
@@ -54,7 +55,7 @@ export interface PaneRect {
 /** A pane that floats above the workspace. */
 export interface FloatingPaneRecord {
   readonly id: string;
-  readonly pageId: string;
+  readonly pageId: PageId;
   readonly params: PageParams;
   readonly title: string;
   readonly position: PaneRect | null;

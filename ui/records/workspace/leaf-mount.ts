@@ -1,10 +1,11 @@
+import type { PageId } from "./core-pages";
 import type { PageParams } from "./layout";
 import type { NavSnapshot, PageContext, PageInstance, PageModule } from "./page-context";
 import type { PagePlace } from "./page-place";
 
 /** One step of a pane's history. */
 export interface NavEntry {
-  readonly page: string;
+  readonly page: PageId;
   readonly params: PageParams | null;
   /** Where the person was in the page when they left it. */
   readonly place?: PagePlace;
@@ -21,7 +22,7 @@ export interface LeafMountRecord {
   module: PageModule | null;
   instance: PageInstance | null;
   ctx: PageContext | null;
-  pageId: string;
+  pageId: PageId;
   /** Whether a page stands in the pane, or what it shows in place of one that failed. */
   isMounted: boolean;
   navHistory: NavEntry[];

@@ -1,3 +1,4 @@
+import { renamedItem, shownPath } from "./item-identity";
 import type { FloatingPaneRecord, PageParams, WorkspaceLayout } from "./layout";
 import { mapTabGroups } from "./layout-tree";
 
@@ -13,16 +14,9 @@ export function movedPath(path: string, moves: readonly PathMove[]): string {
   return move ? move.to + path.slice(move.from.length) : path;
 }
 
-/** The pages that name their file by its path, with the parameter that holds it. */
-const PATH_PARAMS: Readonly<Record<string, string>> = { pdf: "pdfPath", "file-preview": "path" };
-
 /** The same params with the path that the moves gave their file; themselves when nothing moved. */
 export function rewriteParamPaths(pageId: string, params: PageParams, moves: readonly PathMove[]): PageParams {
-  const key = Object.hasOwn(PATH_PARAMS, pageId) ? PATH_PARAMS[pageId] : undefined;
-  const path = key && params[key];
-  if (!key || typeof path !== "string") return params;
-  const moved = movedPath(path, moves);
-  return moved === path ? params : { ...params, [key]: moved };
+  return shownPath(pageId, params) === null ? params : renamedItem(pageId, params, (path) => movedPath(path, moves));
 }
 
 /** Gives the params of a page that follow what it shows; themselves when nothing is to change. */

@@ -1,3 +1,4 @@
+import type { PageId } from "./core-pages";
 import type { PageParams } from "./layout";
 
 /** A thing of the vault to open: an item by its id, or a file by its path. */
@@ -103,17 +104,17 @@ export interface PageContext {
   /** What the pane was opened with. The page asked to show something else later hears `onNavigate`. */
   readonly initialParams?: PageParams;
   /** Shows a page in this pane's place: an open tab of the same item is focused instead. */
-  navigate(pageId: string, params?: PageParams): void;
+  navigate(pageId: PageId, params?: PageParams): void;
   /** Names the pane: its tab, and the window while the pane is active. */
   setTitle(title: string): void;
   setContext(subject: PageSubject): void;
   /** Hears the params of every later request to this page in this pane. The answer removes the listener. */
   onNavigate(listener: (params: PageParams) => void): () => void;
 
-  openInNewTab?(pageId: string, params?: PageParams): void;
+  openInNewTab?(pageId: PageId, params?: PageParams): void;
   openItemToRight?(item: OpenTarget): void;
   openItemInFloatingPane?(item: OpenTarget, options?: { readonly maximized?: boolean }): void;
-  openFloat?(pageId: string, params?: PageParams, title?: string): void;
+  openFloat?(pageId: PageId, params?: PageParams, title?: string): void;
   openHoverFloat?(title: string, anchorRect: AnchorRect, options?: HoverFloatOptions): void;
   scheduleTopHoverDismiss?(): void;
   openNewFileDialog?(options: NewFileDialogOptions): void;
@@ -163,7 +164,7 @@ export interface PageModule {
 
 /** Operations on the workspace for code outside the pages; absent until the workspace has started. */
 export interface WorkspaceActions {
-  openPageToRight?(pageId: string, params?: PageParams): void;
+  openPageToRight?(pageId: PageId, params?: PageParams): void;
   openItemToRight?(item: OpenTarget): void;
 }
 

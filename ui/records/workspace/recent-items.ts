@@ -1,13 +1,15 @@
 import { splitPath } from "../../../shared/fs/paths";
-import { renamedItem } from "./item-identity";
+import { corePageOf, type PageId, storedPageId } from "./core-pages";
+
+import { renamedItem, shownPath } from "./item-identity";
 import type { PageParams } from "./layout";
-import { movedPath, type PathMove } from "./navigation-paths";
+import { type PathMove, rewriteParamPaths } from "./navigation-paths";
 
 /** Something the user opened. The list holds one entry for each key, newest first. */
 export interface RecentItem {
   /** Made of the page and the item alone, so that two places in one note are one entry. */
   readonly key: string;
-  readonly pageId: string;
+  readonly pageId: PageId;
   readonly params: PageParams;
   readonly type: string;
   readonly title: string;
@@ -18,21 +20,13 @@ export interface RecentItem {
   readonly openedAt: number;
 }
 
-/** Pages whose visits are remembered, with the parameters that may name their item. The first one is kept. */
-const REMEMBERED: Readonly<Record<string, readonly string[]>> = {
-  notes: ["noteId"],
-  canvases: ["canvasId"],
-  drawing: ["drawingId"],
-  ink: ["inkId"],
-  pdf: ["pdfPath", "path"],
-  "file-preview": ["path"],
-};
-
 /** What is kept of a visit's parameters; `null` for pages that the list leaves out. */
 export function recentItemParams(pageId: string, params: PageParams): PageParams | null {
-  const names = Object.hasOwn(REMEMBERED, pageId) ? REMEMBERED[pageId]! : [];
-  const value = names.map((name) => params[name]).find((item) => item !== undefined && item !== null && item !== "");
-  return value === undefined ? null : { [names[0]!]: String(value) };
+  const item = corePageOf(pageId)?.item;
+  if (!item?.isRemembered) return null;
+  const named = [item.param, item.formerParam].flatMap((name) => (name ? [params[name]] : []));
+  const value = named.find((id) => id !== undefined && id !== null && id !== "");
+  return value === undefined ? null : { [item.param]: String(value) };
 }
 
 export function recentItemKey(pageId: string, params: PageParams): string {
@@ -52,7 +46,7 @@ export function normalizeRecentItem(value: unknown): RecentItem | null {
   if (!pageId || !key) return null;
   return {
     key,
-    pageId,
+    pageId: storedPageId(pageId),
     params,
     type: text(stored.type, "note"),
     title: text(stored.title),
@@ -91,11 +85,8 @@ function followItems(items: readonly RecentItem[], follow: (item: RecentItem) =>
 }
 
 function moveRecentItem(item: RecentItem, moves: readonly PathMove[]): RecentItem {
-  const name = item.pageId === "pdf" ? "pdfPath" : item.pageId === "file-preview" ? "path" : null;
-  const path = name && item.params[name];
-  if (!name || typeof path !== "string") return item;
-  const moved = movedPath(path, moves);
-  if (moved === path) return item;
-  const params = { ...item.params, [name]: moved };
+  const params = rewriteParamPaths(item.pageId, item.params, moves);
+  const moved = shownPath(item.pageId, params);
+  if (params === item.params || moved === null) return item;
   return { ...item, params, key: recentItemKey(item.pageId, params), ...splitPath(moved) };
 }

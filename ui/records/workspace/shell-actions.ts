@@ -1,3 +1,4 @@
+import type { PageId } from "./core-pages";
 import type { FloatingPaneRecord, PageParams, PageRequest, WorkspaceLayout } from "./layout";
 import type { AnchorRect, HoverFloatOptions, NewFileDialogOptions, OpenOptions, OpenTarget } from "./page-context";
 
@@ -25,7 +26,7 @@ export interface PageMessage {
  * caller treats every member as possibly absent: `shellActions.navigateToNote?.(id)`.
  */
 export interface ShellActions {
-  shellNavigate?(pageId: string, params?: PageParams, options?: OpenOptions & { readonly closeDrawer?: boolean }): void;
+  shellNavigate?(pageId: PageId, params?: PageParams, options?: OpenOptions & { readonly closeDrawer?: boolean }): void;
   closeDrawer?(): void;
   sendToPage?(message: PageMessage): void;
   renderNavTree?(): void;
@@ -61,12 +62,12 @@ export interface ShellActions {
   /** The workspace calls it whenever another page came to the front. */
   onPageChanged?(): void;
   onWorkspaceChanged?(): void;
-  openPage?(page: { readonly id: string }): void;
-  getActivePageId?(): string | null;
-  openInFloatingWindow?(pageId: string, params?: PageParams, title?: string): void;
-  openInNewTab?(pageId: string, params?: PageParams): void;
+  openPage?(page: { readonly id: PageId }): void;
+  getActivePageId?(): PageId | null;
+  openInFloatingWindow?(pageId: PageId, params?: PageParams, title?: string): void;
+  openInNewTab?(pageId: PageId, params?: PageParams): void;
   openItemToRight?(item: OpenTarget): void;
-  openFloat?(pageId: string, params?: PageParams, title?: string, options?: { readonly maximized?: boolean }): void;
+  openFloat?(pageId: PageId, params?: PageParams, title?: string, options?: { readonly maximized?: boolean }): void;
   openItemInFloatingPane?(item: OpenTarget, options?: { readonly maximized?: boolean }): void;
   restoreWorkspace?(layout: WorkspaceLayout): void;
   openHoverFloat?(

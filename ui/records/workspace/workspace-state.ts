@@ -1,4 +1,4 @@
-import type { PageEntry } from "./core-pages";
+import type { PageEntry, PageId } from "./core-pages";
 import type { WorkspaceLayout } from "./layout";
 
 /** A command that a plug-in contributes. */
@@ -44,6 +44,6 @@ export const workspaceState: WorkspaceState = {
 };
 
 /** Whether the application has the page: a build may leave some out. */
-export function hasPage(id: string): boolean {
+export function hasPage(id: PageId): boolean {
   return workspaceState.pages.some((page) => page.id === id);
 }

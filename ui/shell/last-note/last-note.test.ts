@@ -5,6 +5,7 @@ import { createEditor } from "../../editor/note-editor/create-editor";
 import { createPaneFrame } from "../../editor/pane/pane-frame";
 import { createStartupTracker } from "../../kit/startup/startup-tracker";
 import { buildColumnsRegionText } from "../../note/structure/column-edits";
+import type { PageId } from "../../records/workspace/core-pages";
 import type { WorkspaceLayout } from "../../records/workspace/layout";
 import { newLeaf, newSplit, newTabGroup } from "../../records/workspace/layout-tree";
 import { type LastNote, leafOfLastNote, readLastNote, writeLastNote } from "./last-note";
@@ -42,7 +43,7 @@ it.each([
 });
 
 it("is shown only where the workspace opens with the beginning of that note, in the same place", () => {
-  const leafFor = (pageId: string, params: Record<string, unknown>) => {
+  const leafFor = (pageId: PageId, params: Record<string, unknown>) => {
     const leaf = newLeaf(pageId, params, "");
     const layout: WorkspaceLayout = { root: newTabGroup([leaf]), activeLeafId: leaf.id, floats: [] };
     return leafOfLastNote(note, layout) === leaf.id;

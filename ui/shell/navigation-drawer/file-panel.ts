@@ -5,6 +5,7 @@ import { joinTabStops } from "../../kit/joined-stops";
 import { getPropertyDefinitionStore } from "../../note/properties/services";
 import { showFilePlacementPickerDialog, showFolderPickerDialog } from "../../note-actions/places/placement-picker";
 import { isTouchPlatform } from "../../platform/touch-platform";
+import type { PageId } from "../../records/workspace/core-pages";
 import type { PageParams } from "../../records/workspace/layout";
 import type { ShellActions } from "../../records/workspace/shell-actions";
 import type { FolderTreeNode } from "../../vault/index/listings";
@@ -45,7 +46,7 @@ const KEEPS_OPEN =
 
 export interface FilePanelPorts {
   readonly shell: ShellActions;
-  hasPage(pageId: string): boolean;
+  hasPage(pageId: PageId): boolean;
   /** What the workspace's active pane shows. */
   activeParams(): PageParams;
   vaults(): RecentVaults | null;

@@ -5,6 +5,7 @@ import { createIcon, type IconName, pluginIcon } from "../../kit/icons";
 import { joinTabStops } from "../../kit/joined-stops";
 import { openMenu } from "../../kit/menu";
 import { readStoredTheme, switchTheme, THEME_PRESETS } from "../../kit/theme-presets";
+import { CORE_PAGES, type PageId } from "../../records/workspace/core-pages";
 import type { ShellActions } from "../../records/workspace/shell-actions";
 import type { WorkspaceState } from "../../records/workspace/workspace-state";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
@@ -23,31 +24,30 @@ interface NavIcon {
   readonly id: string;
   readonly label: string;
   readonly icon: IconName | IconNode;
+  /** Orders the icons, as that of a page does. */
+  readonly place: number;
   /** Always there; the others are as long as their page is. */
   readonly isPanel?: boolean;
 }
 
+/** What opens beside the icons, or over the window. */
+const PANELS: readonly NavIcon[] = [
+  { id: "notes", label: "Notes", icon: "files", place: 0, isPanel: true },
+  { id: "favourites", label: "Favourites", icon: "favourite", place: 80, isPanel: true },
+  { id: "recent", label: "Recent", icon: "history", place: 90, isPanel: true },
+  { id: "quick-open", label: "Quick open", icon: Command, place: 100, isPanel: true },
+];
+
+function pageIcons(group: "top" | "bottom"): readonly NavIcon[] {
+  return CORE_PAGES.flatMap(({ id, title, icon, sidebar }) =>
+    sidebar?.group === group ? [{ id, label: sidebar.label ?? title, icon, place: sidebar.place }] : [],
+  );
+}
+
+const byPlace = (a: NavIcon, b: NavIcon) => a.place - b.place;
 /** In the order in which they stand until the user arranges them. */
-const PRIMARY: readonly NavIcon[] = [
-  { id: "notes", label: "Notes", icon: "files", isPanel: true },
-  { id: "journal", label: "Journal", icon: "journal" },
-  { id: "calendar", label: "Calendar", icon: "calendar" },
-  { id: "inbox", label: "Inbox", icon: "inbox" },
-  { id: "tasks", label: "Tasks", icon: "tasks" },
-  { id: "habits", label: "Habits", icon: "habits" },
-  { id: "meals", label: "Meals", icon: "meals" },
-  { id: "flashcards", label: "Flashcards", icon: "flashcards" },
-  { id: "favourites", label: "Favourites", icon: "favourite", isPanel: true },
-  { id: "recent", label: "Recent", icon: "history", isPanel: true },
-  { id: "quick-open", label: "Quick open", icon: Command, isPanel: true },
-  { id: "search", label: "Search", icon: "search" },
-  { id: "ai", label: "Assistant", icon: "ai" },
-  { id: "trash", label: "Trash", icon: "delete" },
-];
-const UTILITIES: readonly NavIcon[] = [
-  { id: "help", label: "Help", icon: "help" },
-  { id: "settings", label: "Settings", icon: "settings" },
-];
+const PRIMARY = [...PANELS, ...pageIcons("top")].sort(byPlace);
+const UTILITIES = [...pageIcons("bottom")].sort(byPlace);
 
 const EXPANDED_KEY = "quimbel:sidebar-expanded";
 
@@ -182,7 +182,7 @@ export class IconSidebar {
   }
 
   /** Shows a number on the icon of a page, or none. */
-  setBadge(pageId: string, badge: NavBadge | null): void {
+  setBadge(pageId: PageId, badge: NavBadge | null): void {
     if (badge) this.badges.set(pageId, badge);
     else this.badges.delete(pageId);
     const icon = this.icons().find(({ dataset }) => dataset.nav === pageId);

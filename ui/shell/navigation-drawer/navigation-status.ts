@@ -1,6 +1,7 @@
 import { compareNames } from "../../../shared/name-order";
 import { readFlashcardDueTime } from "../../records/routines/flashcard-schedule";
 import { type TaskState, taskState } from "../../records/routines/task-state";
+import type { PageId } from "../../records/workspace/core-pages";
 import { HabitViewModel, isHabitOpenToday } from "../../routines/habits/view-model";
 import { normalizeSearchDateContext } from "../../search/dates/context";
 import type { NoteMeta } from "../../vault/index/records";
@@ -36,14 +37,14 @@ export function deriveFlashcardBadge(cards: readonly NoteMeta[], now: number): N
 }
 
 export interface NavigationStatusPorts {
-  setBadge(pageId: string, badge: NavBadge | null): void;
+  setBadge(pageId: PageId, badge: NavBadge | null): void;
   /** Hands over all notes of a type, now and after each change. */
   watchNotes(type: string, listener: (notes: readonly NoteMeta[]) => void): () => void;
 }
 
 /** The pages with a number, the notes it counts, and how. */
 const BADGES: readonly (readonly [
-  pageId: string,
+  pageId: PageId,
   type: string,
   derive: (notes: readonly NoteMeta[], now: number) => NavBadge | null,
 ])[] = [

@@ -2,12 +2,13 @@ import { messageOf } from "../../../shared/error-message";
 import { showPromptDialog } from "../../kit/dialogs";
 import type { MenuAction } from "../../kit/menu";
 import { showToast } from "../../kit/toast";
+import type { PageId } from "../../records/workspace/core-pages";
 import type { ShellActions } from "../../records/workspace/shell-actions";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 
 export interface NewSurfacePorts {
   readonly shell: ShellActions;
-  hasPage(pageId: string): boolean;
+  hasPage(pageId: PageId): boolean;
   /** Closes the panel if it only slid over the workspace. */
   closeTemporary(): void;
 }

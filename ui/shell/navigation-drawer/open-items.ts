@@ -1,4 +1,5 @@
 import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
+import type { PageId } from "../../records/workspace/core-pages";
 import type { PageParams, PageRequest } from "../../records/workspace/layout";
 import type { OpenTarget } from "../../records/workspace/page-context";
 import { assetPageRoute } from "../asset-page-route";
@@ -14,7 +15,7 @@ export function openTargetOf(item: PanelItem): OpenTarget | null {
 }
 
 /** The page that shows a file; null when this build has none. Every note can at least be read as text. */
-export function pageOf(item: PanelItem, hasPage: (id: string) => boolean): PageRequest | null {
+export function pageOf(item: PanelItem, hasPage: (id: PageId) => boolean): PageRequest | null {
   const route = resolveOpenTarget({ vault: workspaceVault, assetRoute: assetPageRoute }, openTargetOf(item));
   if (route && hasPage(route.pageId)) return route;
   const isNote = item.kind === "note" || item.kind === "bare";

@@ -15,6 +15,7 @@ import { withoutHash } from "../../note/text/inline-tags";
 import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
 import { beginningWith, linkedNoteDialogOptions } from "../../note-actions/linked-note";
+import type { PageId } from "../../records/workspace/core-pages";
 import type { ShellActions } from "../../records/workspace/shell-actions";
 import { syncScreens } from "../../sync/sync-screens-port";
 import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
@@ -45,7 +46,7 @@ export interface PanelActionPorts {
   readonly tree: FileTree;
   vault(): PanelVault | null;
   readonly shell: ShellActions;
-  hasPage(pageId: string): boolean;
+  hasPage(pageId: PageId): boolean;
   /** Closes the panel if it only slid over the workspace. */
   closeTemporary(): void;
   pickFolder(options: { heading: string; message: string }): Promise<string | null>;

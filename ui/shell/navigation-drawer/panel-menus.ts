@@ -8,6 +8,7 @@ import type { PopoverAnchor } from "../../kit/popover";
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../note-actions/file-reveal";
 import { isMergeableNote } from "../../note-actions/mergeable-notes";
 import type { PlacementParent } from "../../records/navigation/placements";
+import type { PageId } from "../../records/workspace/core-pages";
 import { isEmailFile } from "../../viewers/email/message";
 import { itemFavourites } from "./favourites/item-favourites";
 import type { FileTree } from "./file-tree";
@@ -21,7 +22,7 @@ export interface PanelMenuPorts {
   readonly tree: FileTree;
   readonly actions: PanelActions;
   readonly placements: PlacementActions;
-  hasPage(pageId: string): boolean;
+  hasPage(pageId: PageId): boolean;
 }
 
 type Group = readonly (MenuEntry | false)[];

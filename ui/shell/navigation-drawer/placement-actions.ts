@@ -7,6 +7,7 @@ import { showToast } from "../../kit/toast";
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../note-actions/file-reveal";
 import type { PlacementPickerOptions } from "../../note-actions/places/placement-picker";
 import type { PlacementParent, PlacementTarget } from "../../records/navigation/placements";
+import type { PageId } from "../../records/workspace/core-pages";
 import type { ShellActions } from "../../records/workspace/shell-actions";
 import type { FileTree } from "./file-tree";
 import { newSurfaceEntries } from "./new-surfaces";
@@ -21,7 +22,7 @@ export interface PlacementActionPorts {
   readonly shell: ShellActions;
   /** Null in a vault that can't file things this way. */
   vault(): PlacementVault | null;
-  hasPage(pageId: string): boolean;
+  hasPage(pageId: PageId): boolean;
   closeTemporary(): void;
   /** Shows the whole tree again. */
   closeSearch(): void;

@@ -5,6 +5,7 @@ import { createButton } from "../../kit/controls";
 import { whenDayChanges } from "../../kit/day-change";
 import { type MenuEntry, openMenu } from "../../kit/menu";
 import { itemTypePresentation } from "../../note/types/presentation";
+import { corePageOf } from "../../records/workspace/core-pages";
 import type { RecentItem } from "../../records/workspace/recent-items";
 import { shellActions } from "../../records/workspace/shell-actions";
 import { hasPage, workspaceState } from "../../records/workspace/workspace-state";
@@ -67,7 +68,7 @@ export class RecentPanel {
   private createRow(item: RecentItem, now: Date): HTMLElement | null {
     const { pageId, params } = item;
     if (!hasPage(pageId)) return null;
-    const isFile = pageId === "pdf" || pageId === "file-preview";
+    const isFile = corePageOf(pageId)?.item?.kind === "path";
     const id = Object.values(params)[0];
     // The list remembers what an item was called then.
     const meta = isFile ? undefined : openVaultData()?.getFile(String(id));

@@ -1,5 +1,5 @@
 import { SLASH_COMMANDS } from "../../editor/kit/editor-command-catalog";
-import { isPluginPage } from "../../records/workspace/core-pages";
+import { corePageOf, isPluginPage, type PageId } from "../../records/workspace/core-pages";
 import type { ShellActions } from "../../records/workspace/shell-actions";
 import type { WorkspaceState } from "../../records/workspace/workspace-state";
 import type { ActiveNoteTarget } from "../active-note-target";
@@ -28,9 +28,6 @@ export function provideQuickOpenCommands(source: () => readonly QuickOpenEntry[]
   sources.add(source);
   return () => sources.delete(source);
 }
-
-/** Pages that show one file or item and have nothing to show by themselves. */
-const NOT_A_DESTINATION: ReadonlySet<string> = new Set(["file-preview", "pdf", "saved-views", "welcome"]);
 
 /** Words that people look for and that the labels lack. */
 const KEYWORDS: Readonly<Record<string, string>> = {
@@ -61,7 +58,7 @@ export function commandEntries(ports: CommandEntryPorts): QuickOpenEntry[] {
         }),
       ),
     ...state.pages
-      .filter(({ id }) => !NOT_A_DESTINATION.has(id))
+      .filter(({ id }) => !corePageOf(id)?.isUnlisted)
       .map((page) =>
         commandEntry(`page:${page.id}`, page.title, () => actions.openPage?.(page), {
           keywords: "open page",
@@ -89,7 +86,7 @@ function keysOf(combo: KeyCombo | null): string | undefined {
 
 /** What the file panel's menus make new, in the vault's top folder. */
 function newSurfaceCommands({ state, actions }: CommandEntryPorts): QuickOpenEntry[] {
-  const hasPage = (id: string) => state.pages.some((page) => page.id === id);
+  const hasPage = (id: PageId) => state.pages.some((page) => page.id === id);
   return newSurfaceEntries({ shell: actions, hasPage, closeTemporary: () => {} }, "", true).map(({ label, onSelect }) =>
     commandEntry(label.toLowerCase().replaceAll(" ", "-"), label, onSelect, { keywords: "create add" }),
   );

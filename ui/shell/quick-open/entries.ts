@@ -1,3 +1,4 @@
+import type { PageId } from "../../records/workspace/core-pages";
 import type { PageParams } from "../../records/workspace/layout";
 import { foldText } from "../../search/fold-text";
 import { baseNameOf } from "../../vault/index/path-rules";
@@ -34,7 +35,7 @@ export type QuickOpenTarget =
   | { readonly kind: "asset"; readonly path: string }
   | { readonly kind: "folder"; readonly path: string }
   | { readonly kind: "favourite" | "session"; readonly favouriteId: string }
-  | { readonly kind: "recent"; readonly key: string; readonly pageId: string; readonly params: PageParams };
+  | { readonly kind: "recent"; readonly key: string; readonly pageId: PageId; readonly params: PageParams };
 
 /** A list of which only the rows in view are ever asked for. */
 export interface QuickOpenRows {

@@ -151,7 +151,16 @@ describe("Quick Open", () => {
     const vault = openVault([note("1", "Plan"), note("2", "Notebook"), note("3", "Gone")]);
     const recent = ["2", "missing"].map((noteId, at) => {
       const params = { noteId };
-      return { key: noteId, pageId: "notes", params, type: "note", title: "", subdir: "", filename: "", openedAt: at };
+      return {
+        key: noteId,
+        pageId: "notes" as const,
+        params,
+        type: "note",
+        title: "",
+        subdir: "",
+        filename: "",
+        openedAt: at,
+      };
     });
     const run = vi.fn();
     const quickOpen = initQuickOpen({

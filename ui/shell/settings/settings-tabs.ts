@@ -1,3 +1,4 @@
+import type { PageId } from "../../records/workspace/core-pages";
 /** A tab of the settings, as far as it must be known before the page is loaded. */
 export interface SettingsTabEntry {
   readonly id: string;
@@ -6,7 +7,7 @@ export interface SettingsTabEntry {
   /** Words by which people look for what it holds. */
   readonly keywords: string;
   /** Left out of builds that lack this page, whose settings these are. */
-  readonly needsPage?: string;
+  readonly needsPage?: PageId;
 }
 
 /** All tabs in their order. What fills one stands under its id in `core-pages/settings/tabs.ts`. */

@@ -1,4 +1,4 @@
-import type { PageEntry } from "../../records/workspace/core-pages";
+import type { PageEntry, PageId } from "../../records/workspace/core-pages";
 import { workspaceItemIdentity } from "../../records/workspace/item-identity";
 import type { FloatingPaneRecord, PageParams, PaneRect, WorkspaceLayout } from "../../records/workspace/layout";
 import { newLayoutId, patchFloat } from "../../records/workspace/layout-tree";
@@ -97,7 +97,7 @@ export class FloatingPanes {
   }
 
   /** Opens a page in a pane that stays. A pane or preview of the same item comes forward instead. */
-  openFloat(page: string, given: PageParams = {}, title = "", options: FloatOptions = {}): void {
+  openFloat(page: PageId, given: PageParams = {}, title = "", options: FloatOptions = {}): void {
     const { pageId, params } = redirectRequest(this.host.ports, page, given);
     if (!this.host.pages.some(({ id }) => id === pageId)) return;
     const open = this.findFloat({ pageId, params });
@@ -288,7 +288,7 @@ export class FloatingPanes {
     return this.host.layout.floats.find(({ id }) => id === floatId);
   }
 
-  private findFloat({ pageId, params }: { pageId: string; params: PageParams }): FloatingPaneRecord | undefined {
+  private findFloat({ pageId, params }: { pageId: PageId; params: PageParams }): FloatingPaneRecord | undefined {
     const wanted = workspaceItemIdentity(pageId, params);
     return this.host.layout.floats.find(
       (float) => wanted !== null && float.pageId === pageId && workspaceItemIdentity(pageId, float.params) === wanted,

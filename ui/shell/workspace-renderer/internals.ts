@@ -1,4 +1,4 @@
-import type { PageEntry } from "../../records/workspace/core-pages";
+import type { PageEntry, PageId } from "../../records/workspace/core-pages";
 import type { PageParams, WorkspaceLayout } from "../../records/workspace/layout";
 import type { LeafMountRecord } from "../../records/workspace/leaf-mount";
 import type { WorkspacePorts } from "./ports";
@@ -21,5 +21,5 @@ export interface WorkspaceInternals {
   /** Starts a tab's mount when it has none; gives the one under way. */
   ensureLeafMounted(leafId: string): Promise<void> | null;
   /** Takes down what a tab shows and mounts another page in its place. */
-  remountLeaf(leafId: string, pageId: string, params: PageParams | null): void;
+  remountLeaf(leafId: string, pageId: PageId, params: PageParams | null): void;
 }

@@ -1,3 +1,4 @@
+import type { PageId } from "../../records/workspace/core-pages";
 import type { PageParams } from "../../records/workspace/layout";
 import { findLeaf, patchLeaf, withActiveLeaf } from "../../records/workspace/layout-tree";
 import type { LeafMountRecord, NavEntry } from "../../records/workspace/leaf-mount";
@@ -45,7 +46,7 @@ function keepPlace(record: LeafMountRecord, nextPage: string): void {
 }
 
 /** Records where a pane goes; what lay ahead of it is forgotten. */
-export function pushLeafHistoryEntry(record: LeafMountRecord, page: string, params: PageParams | null): void {
+export function pushLeafHistoryEntry(record: LeafMountRecord, page: PageId, params: PageParams | null): void {
   if (record.navigatingHistory) return;
   keepPlace(record, page);
   record.navHistory = [...record.navHistory.slice(0, record.navIndex + 1), { page, params }];

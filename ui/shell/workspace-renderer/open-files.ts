@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { goOnWhenReady } from "../../kit/keep-typing";
 import { showToast } from "../../kit/toast";
+import type { PageId } from "../../records/workspace/core-pages";
 import { renamedItem, tabItemOf } from "../../records/workspace/item-identity";
 import type { PageParams } from "../../records/workspace/layout";
 import type { WorkspaceVault } from "./ports";
@@ -11,7 +12,7 @@ import type { WorkspaceVault } from "./ports";
  */
 export function whenFileIsReady(
   vault: WorkspaceVault | undefined,
-  pageId: string,
+  pageId: PageId,
   params: PageParams,
   open: (params: PageParams) => void,
 ): void {

@@ -1,3 +1,4 @@
+import type { PageId } from "../../records/workspace/core-pages";
 import { workspaceItemIdentity } from "../../records/workspace/item-identity";
 import type { LayoutLeaf, PageParams } from "../../records/workspace/layout";
 import { findTabGroupToRight } from "../../records/workspace/layout-geometry";
@@ -31,7 +32,7 @@ export function activateLeaf(w: WorkspaceInternals, leafId: string): void {
 /** Shows a page where the user is: in the tab that has the item, else in the active one unless it is pinned. */
 export function openInActiveLeaf(
   w: WorkspaceInternals,
-  page: string,
+  page: PageId,
   given: PageParams = {},
   options: OpenOptions = {},
 ): void {
@@ -69,7 +70,7 @@ export interface NewTabOptions extends OpenOptions {
 /** Opens a page in a new tab, beside the visible one of a group. An item that is open already is shown instead. */
 export function openInNewTab(
   w: WorkspaceInternals,
-  page: string,
+  page: PageId,
   given: PageParams = {},
   groupId?: string | null,
   options: NewTabOptions = {},
@@ -92,7 +93,7 @@ export function openInNewTab(
 }
 
 /** Opens a page beside a tab, so that both are seen. */
-export function openPageToRight(w: WorkspaceInternals, page: string, given: PageParams, leafId?: string | null): void {
+export function openPageToRight(w: WorkspaceInternals, page: PageId, given: PageParams, leafId?: string | null): void {
   w.floats.giveWay();
   const from = leafId ?? w.layout.activeLeafId;
   const group = findTabGroupToRight(w.layout.root, from);
@@ -116,7 +117,7 @@ export function shownParams(w: WorkspaceInternals, leaf: LayoutLeaf): PageParams
 }
 
 /** The tab that shows an item, wherever it is; none for pages that show no single item. */
-export function findLeafShowingItem(w: WorkspaceInternals, pageId: string, params: PageParams): LayoutLeaf | null {
+export function findLeafShowingItem(w: WorkspaceInternals, pageId: PageId, params: PageParams): LayoutLeaf | null {
   const wanted = workspaceItemIdentity(pageId, params);
   if (wanted === null) return null;
   const shows = (leaf: LayoutLeaf) =>
@@ -130,7 +131,7 @@ const PLACES = ["lineNumber", "annotationId", "canvasNodeId", "bookmarkId"];
 /** Goes to the tab that shows an item already, and to the place inside that was asked for. */
 export function focusExistingItem(
   w: WorkspaceInternals,
-  pageId: string,
+  pageId: PageId,
   params: PageParams,
   { keepsFocus }: OpenOptions = {},
 ): boolean {

@@ -1,4 +1,6 @@
 import { fileNameOf } from "../../../shared/fs/paths";
+import type { PageId } from "../../records/workspace/core-pages";
+import { PAGES_OF_TYPES, shownPath } from "../../records/workspace/item-identity";
 import type { PageParams, PageRequest } from "../../records/workspace/layout";
 import type { OpenTarget } from "../../records/workspace/page-context";
 import type { ItemRecord, WorkspacePorts, WorkspaceVault } from "./ports";
@@ -23,23 +25,15 @@ export function resolveOpenTarget(ports: RoutePorts, target: OpenTarget | null |
   const { id, lineNumber, bookmarkId } = target;
   const meta = itemRecord(ports.vault, id);
   const label = meta?.title || "Untitled";
-  switch (meta?.type) {
-    case "canvas":
-      return { pageId: "canvases", params: { canvasId: id }, label };
-    case "drawing":
-      return { pageId: "drawing", params: { drawingId: id }, label };
-    case "ink":
-      return { pageId: "ink", params: { inkId: id, ...(bookmarkId && { bookmarkId }) }, label };
-    default: {
-      const params: PageParams = {
-        noteId: id,
-        ...(lineNumber !== undefined && lineNumber !== null && { lineNumber }),
-        ...(target.highlightLine === true && { highlightLine: true }),
-        ...(target.zoomLine === true && { zoomLine: true }),
-      };
-      return { pageId: "notes", params, label };
-    }
-  }
+  const own = PAGES_OF_TYPES.get(meta?.type ?? "");
+  if (own) return { pageId: own.pageId, params: { [own.param]: id, ...(bookmarkId && { bookmarkId }) }, label };
+  const params: PageParams = {
+    noteId: id,
+    ...(lineNumber !== undefined && lineNumber !== null && { lineNumber }),
+    ...(target.highlightLine === true && { highlightLine: true }),
+    ...(target.zoomLine === true && { zoomLine: true }),
+  };
+  return { pageId: "notes", params, label };
 }
 
 function assetRoute(ports: RoutePorts, path: string, viewerId: string | null): OpenRoute | null {
@@ -52,7 +46,7 @@ function assetRoute(ports: RoutePorts, path: string, viewerId: string | null): O
 }
 
 /** Turns a request into the one that really shows the item: ink notes and files may have a page of their own. */
-export function redirectRequest(ports: WorkspacePorts, pageId: string, params: PageParams): PageRequest {
+export function redirectRequest(ports: WorkspacePorts, pageId: PageId, params: PageParams): PageRequest {
   return routeToPluginFileViewer(ports, redirectInkNote(ports, { pageId, params }));
 }
 
@@ -66,8 +60,8 @@ function redirectInkNote(ports: WorkspacePorts, request: PageRequest): PageReque
 /** An annotation belongs to the built-in viewer, which alone knows it. */
 function routeToPluginFileViewer(ports: WorkspacePorts, request: PageRequest): PageRequest {
   const { pageId, params } = request;
-  const path = pageId === "pdf" ? params.pdfPath : pageId === "file-preview" ? params.path : null;
-  if (typeof path !== "string" || !path || params.annotationId) return request;
+  const path = shownPath(pageId, params);
+  if (path === null || params.annotationId) return request;
   const preferred = typeof params.pluginViewerId === "string" ? params.pluginViewerId : null;
   const viewer = ports.pluginFileViewer?.(path, preferred);
   return viewer ? { pageId: "file-preview", params: viewer } : request;

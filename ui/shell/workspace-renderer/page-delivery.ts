@@ -2,6 +2,7 @@ import { nextTurn } from "../../../shared/fs/next-turn";
 import { isTypingKept, keepTyping } from "../../kit/keep-typing";
 import { hasOpenKeyLayer } from "../../kit/key-layers";
 import { takeFirstKeys } from "../../kit/startup/first-keys";
+import { corePageOf } from "../../records/workspace/core-pages";
 import type { PageParams } from "../../records/workspace/layout";
 import { findLeaf } from "../../records/workspace/layout-tree";
 import type { LeafMountRecord } from "../../records/workspace/leaf-mount";
@@ -40,8 +41,6 @@ export function focusLeafPage(w: WorkspaceInternals, leafId: string): void {
   else focusSoon(w, leafId, before, FOCUS_FRAMES);
 }
 
-/** Pages in which one writes at once. Elsewhere a letter is no text. */
-const WRITING_PAGES: ReadonlySet<string> = new Set(["notes", "journal", "search", "ai", "help", "settings"]);
 /** What was typed is shown to the person when the page has no caret by then, nor says that one is due. */
 const CARET_PATIENCE_MS = 5000;
 
@@ -54,7 +53,7 @@ export function goToLeafPage(w: WorkspaceInternals, leafId: string): void {
   leaveOtherPages(w, leafId);
   focusLeafPage(w, leafId);
   const record = w.mounts.get(leafId);
-  if (!record || !WRITING_PAGES.has(record.pageId) || isTypingKept() || hasOpenKeyLayer()) return;
+  if (!record || !corePageOf(record.pageId)?.takesText || isTypingKept() || hasOpenKeyLayer()) return;
   if (record.mountPromise || !hasCaret(record)) void keepTypingFor(record);
 }
 
@@ -65,7 +64,8 @@ export async function enterFirstPage(w: WorkspaceInternals, leafId: string): Pro
   const leaf = findLeaf(w.layout.root, leafId);
   if (!record || !leaf || w.layout.activeLeafId !== leafId) return;
   // Without a note or a vault there is a button, which a blank between two words would press.
-  const isText = WRITING_PAGES.has(leaf.pageId) && (leaf.pageId !== "notes" || leaf.params["noteId"] !== undefined);
+  const isText =
+    corePageOf(leaf.pageId)?.takesText === true && (leaf.pageId !== "notes" || leaf.params["noteId"] !== undefined);
   if (takeFirstKeys(isText && workspaceState.vaultReady)) goToLeafPage(w, leafId);
 }
 

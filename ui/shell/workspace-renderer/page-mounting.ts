@@ -1,4 +1,4 @@
-import { isPluginPage, type PageEntry } from "../../records/workspace/core-pages";
+import { isPluginPage, type PageEntry, type PageId } from "../../records/workspace/core-pages";
 import type { PageParams } from "../../records/workspace/layout";
 import type { LeafMountRecord } from "../../records/workspace/leaf-mount";
 import type { PageContext, PageInstance, PageModule } from "../../records/workspace/page-context";
@@ -11,7 +11,7 @@ export interface PageMountPorts {
 }
 
 /** A record for a pane that has not shown anything yet. */
-export function createMountRecord(container: HTMLElement, pageId: string, params: PageParams): LeafMountRecord {
+export function createMountRecord(container: HTMLElement, pageId: PageId, params: PageParams): LeafMountRecord {
   const given = Object.keys(params).length > 0 ? params : null;
   return {
     container,

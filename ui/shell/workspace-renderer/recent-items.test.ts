@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import type { PageId } from "../../records/workspace/core-pages";
 import { RecentItems } from "./recent-items";
 
 function recentItems(stored: Record<string, string> = {}) {
@@ -13,7 +14,7 @@ function recentItems(stored: Record<string, string> = {}) {
     vaultKey: () => "home",
     now: () => ++time,
   });
-  const open = (pageId: string, params: object) => recent.recordRecentOpen({ pageId, params: { ...params } });
+  const open = (pageId: PageId, params: object) => recent.recordRecentOpen({ pageId, params: { ...params } });
   const paths = () => recent.loadRecentItems().map(({ params }) => Object.values(params)[0]);
   return { store, recent, open, paths };
 }

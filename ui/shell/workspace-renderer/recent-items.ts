@@ -1,4 +1,6 @@
 import { splitPath } from "../../../shared/fs/paths";
+import type { PageId } from "../../records/workspace/core-pages";
+import { shownPath } from "../../records/workspace/item-identity";
 import type { PageParams } from "../../records/workspace/layout";
 import type { PathMove } from "../../records/workspace/navigation-paths";
 import {
@@ -22,7 +24,7 @@ export interface RecentItemsPorts {
 }
 
 export interface RecentOpen {
-  readonly pageId: string;
+  readonly pageId: PageId;
   readonly params: PageParams;
   readonly meta?: ItemRecord | null;
   readonly title?: string;
@@ -51,8 +53,7 @@ export class RecentItems {
   recordRecentOpen({ pageId, params, meta, title, openedAt }: RecentOpen): RecentItem | null {
     const kept = recentItemParams(pageId, params);
     if (!kept) return null;
-    const path = pageId === "pdf" || pageId === "file-preview" ? String(Object.values(kept)[0]) : "";
-    const { subdir, filename } = splitPath(path);
+    const { subdir, filename } = splitPath(shownPath(pageId, kept) ?? "");
     const item: RecentItem = {
       key: recentItemKey(pageId, kept),
       pageId,

@@ -1,10 +1,10 @@
-import { ChartNoAxesGantt, LayoutTemplate } from "lucide";
+import { LayoutTemplate } from "lucide";
 import { shownText } from "../../kit/build-element";
-import { createIcon, type IconName, pluginIcon } from "../../kit/icons";
+import { createIcon, pluginIcon } from "../../kit/icons";
 import { itemTypePresentation } from "../../note/types/presentation";
-import { isPluginPage, type PageEntry } from "../../records/workspace/core-pages";
-import { tabItemOf } from "../../records/workspace/item-identity";
-import type { LayoutLeaf, PageParams } from "../../records/workspace/layout";
+import { corePageOf, isPluginPage, type PageEntry, type PageId } from "../../records/workspace/core-pages";
+import { shownPath, tabItemOf } from "../../records/workspace/item-identity";
+import type { LayoutLeaf } from "../../records/workspace/layout";
 import type { ItemRecord, WorkspaceVault } from "./ports";
 
 /** How a tab looks. Two looks with the same `iconKey` have the same icon. */
@@ -15,29 +15,6 @@ export interface TabLook {
   readonly iconKey: string;
   createIcon(): Node;
 }
-
-const PAGE_ICONS: Readonly<Record<string, IconName>> = {
-  canvases: "canvas",
-  drawing: "drawing",
-  ink: "ink",
-  notes: "note",
-  journal: "journal",
-  inbox: "inbox",
-  tasks: "tasks",
-  calendar: "calendar",
-  habits: "habits",
-  meals: "meals",
-  flashcards: "flashcards",
-  pdf: "file",
-  "file-preview": "file",
-  search: "search",
-  "saved-views": "filter",
-  ai: "ai",
-  trash: "delete",
-  settings: "settings",
-  help: "help",
-  welcome: "folder-open",
-};
 
 const ICON_SIZE = 14;
 
@@ -50,7 +27,7 @@ export function tabLook(
   const text = shownText(leaf.label || pages.find(({ id }) => id === pageId)?.title || pageId);
   const item = tabItemOf(pageId, params);
   const meta = item ? findItem(vault, item.id) : null;
-  const file = shownFile(pageId, params);
+  const file = shownPath(pageId, params);
   const path = file ?? pathOf(meta);
   if (file) return { text, path, ...typeIcon({ path: file }) };
   if (meta?.custom?.["template"] === true) {
@@ -68,12 +45,6 @@ export function findItem(vault: WorkspaceVault | undefined, id: string): ItemRec
   }
 }
 
-/** The file that a pane names itself, since it is no note. */
-function shownFile(pageId: string, params: PageParams): string | null {
-  const path = pageId === "pdf" ? params.pdfPath : pageId === "file-preview" ? params.path : null;
-  return typeof path === "string" && path ? path : null;
-}
-
 function pathOf(meta: ItemRecord | null): string | null {
   return meta?.filename ? [meta.subdir, meta.filename].filter(Boolean).join("/") : null;
 }
@@ -83,11 +54,8 @@ function typeIcon(item: Parameters<typeof itemTypePresentation>[0]): Pick<TabLoo
   return { iconKey: markup, createIcon: () => document.createRange().createContextualFragment(markup) };
 }
 
-function pageIcon(pageId: string, pages: readonly PageEntry[]): Pick<TabLook, "iconKey" | "createIcon"> {
+function pageIcon(pageId: PageId, pages: readonly PageEntry[]): Pick<TabLook, "iconKey" | "createIcon"> {
   const page = pages.find(({ id }) => id === pageId);
-  const own = Object.hasOwn(PAGE_ICONS, pageId) ? PAGE_ICONS[pageId] : undefined;
-  const icon =
-    own ??
-    (page && isPluginPage(page) ? pluginIcon(page.icon) : pageId === "import-routines" ? ChartNoAxesGantt : "file");
+  const icon = page && isPluginPage(page) ? pluginIcon(page.icon) : (corePageOf(pageId)?.icon ?? "file");
   return { iconKey: `page:${pageId}${page ? "" : "?"}`, createIcon: () => createIcon(icon, ICON_SIZE) };
 }

@@ -1,3 +1,4 @@
+import type { PageId } from "../../records/workspace/core-pages";
 import type { PageParams, SplitDirection, WorkspaceLayout } from "../../records/workspace/layout";
 import type { AnchorRect, HoverFloatOptions, OpenOptions, OpenTarget } from "../../records/workspace/page-context";
 
@@ -6,16 +7,16 @@ export interface Workspace {
   /** Settles when every page that is in sight has been mounted, or has failed. */
   readonly visiblePagesMounted: Promise<void>;
 
-  openInActiveLeaf(pageId: string, params?: PageParams, options?: OpenOptions): void;
+  openInActiveLeaf(pageId: PageId, params?: PageParams, options?: OpenOptions): void;
   openInNewTab(
-    pageId: string,
+    pageId: PageId,
     params?: PageParams,
     groupId?: string | null,
     options?: { readonly allowDuplicate?: boolean },
   ): void;
   openItemToRight(item: OpenTarget, leafId?: string | null): void;
-  openPageToRight(pageId: string, params?: PageParams): void;
-  openFloat(pageId: string, params?: PageParams, title?: string, options?: { readonly maximized?: boolean }): void;
+  openPageToRight(pageId: PageId, params?: PageParams): void;
+  openFloat(pageId: PageId, params?: PageParams, title?: string, options?: { readonly maximized?: boolean }): void;
   openItemInFloatingPane(item: OpenTarget, options?: { readonly maximized?: boolean }): void;
   openHoverFloat(title: string, anchor: AnchorRect, parentFloatId?: string | null, options?: HoverFloatOptions): void;
   scheduleTopHoverDismiss(floatId?: string | null): void;
@@ -37,11 +38,11 @@ export interface Workspace {
   /** The same at the end of a start, for whoever hasn't begun something else, with what was typed by then. */
   enterFirstPage(): Promise<void>;
 
-  getActivePageId(): string | null;
+  getActivePageId(): PageId | null;
   /** What the active pane shows now. */
   getActiveParams(): PageParams;
   /** The tab that shows an item of the vault. */
-  findLeafShowingItem(pageId: string, params: PageParams): { readonly id: string } | null;
+  findLeafShowingItem(pageId: PageId, params: PageParams): { readonly id: string } | null;
   /** Hands a message to the page in the active pane. */
   sendToActivePage(params: PageParams): void;
 

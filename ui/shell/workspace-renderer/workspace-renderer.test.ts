@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { isTypingKept } from "../../kit/keep-typing";
-import { CORE_PAGES } from "../../records/workspace/core-pages";
+import { CORE_PAGES, type PageId } from "../../records/workspace/core-pages";
+
 import { leavesOf } from "../../records/workspace/layout-tree";
 import type { PathMove } from "../../records/workspace/navigation-paths";
 import type { PageContext, PageInstance, PageModule } from "../../records/workspace/page-context";
@@ -113,7 +114,7 @@ describe("opening", () => {
       },
     };
     const clock = vi.spyOn(performance, "now");
-    const isKeptFor = async (pageId: string, milliseconds: number) => {
+    const isKeptFor = async (pageId: PageId, milliseconds: number) => {
       const now = clock.getMockImplementation()?.() ?? 0;
       clock.mockImplementation(() => now);
       workspace.openInActiveLeaf(pageId);
@@ -152,7 +153,7 @@ describe("opening", () => {
   it.each([
     ["notes", "noteId"],
     ["saved-views", "savedViewId"],
-  ])("tells those who mark what is shown that another item is, on the page %s", async (pageId, param) => {
+  ] as const)("tells those who mark what is shown that another item is, on the page %s", async (pageId, param) => {
     const told = vi.fn();
     shellActions.onPageChanged = told;
     workspace.openInActiveLeaf(pageId, { [param]: "first" });

@@ -1,5 +1,5 @@
 import { buildElement, shownText } from "../../kit/build-element";
-import { isPluginPage, type PageEntry } from "../../records/workspace/core-pages";
+import { isPluginPage, type PageEntry, type PageId, storedPageId } from "../../records/workspace/core-pages";
 import { tabItemOf, workspaceItemIdentity } from "../../records/workspace/item-identity";
 import type { LayoutTabGroup, PageParams, SplitDirection, WorkspaceLayout } from "../../records/workspace/layout";
 import {
@@ -237,7 +237,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     if (known) return known;
     const leaf = findLeaf(this.layout.root, leafId);
     const container = buildElement("div", { class: "ws-leaf", role: "tabpanel", "data-leaf-id": leafId });
-    const record = createMountRecord(container, leaf?.pageId ?? "", leaf?.params ?? {});
+    const record = createMountRecord(container, leaf?.pageId ?? storedPageId(""), leaf?.params ?? {});
     this.mounts.set(leafId, record);
     return record;
   }
@@ -305,7 +305,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     container.replaceChildren(buildElement("p", { class: "ws-pane-note", role: "status", text }));
   }
 
-  remountLeaf(leafId: string, pageId: string, params: PageParams | null): void {
+  remountLeaf(leafId: string, pageId: PageId, params: PageParams | null): void {
     const record = this.mounts.get(leafId);
     const page = this.pages.find(({ id }) => id === pageId);
     if (!record || !page) return;
@@ -397,7 +397,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     this.applyWorkspaceLayout(patchLeaf(this.layout, leafId, { label }));
   }
 
-  private labelOf(pageId: string, params: PageParams): string {
+  private labelOf(pageId: PageId, params: PageParams): string {
     const item = tabItemOf(pageId, params);
     const title = item && findItem(this.ports.vault, item.id)?.title;
     return title || this.pages.find(({ id }) => id === pageId)?.title || pageId;
@@ -405,11 +405,11 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
 
   // Opening
 
-  openInActiveLeaf(pageId: string, params: PageParams = {}, options?: OpenOptions): void {
+  openInActiveLeaf(pageId: PageId, params: PageParams = {}, options?: OpenOptions): void {
     whenFileIsReady(this.ports.vault, pageId, params, (ready) => openInActiveLeaf(this, pageId, ready, options));
   }
 
-  openInNewTab(pageId: string, params: PageParams = {}, groupId?: string | null, options?: NewTabOptions): void {
+  openInNewTab(pageId: PageId, params: PageParams = {}, groupId?: string | null, options?: NewTabOptions): void {
     whenFileIsReady(this.ports.vault, pageId, params, (ready) => openInNewTab(this, pageId, ready, groupId, options));
   }
 
@@ -418,11 +418,11 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     if (route) this.openPageToRight(route.pageId, route.params, leafId);
   }
 
-  openPageToRight(pageId: string, params: PageParams = {}, leafId?: string | null): void {
+  openPageToRight(pageId: PageId, params: PageParams = {}, leafId?: string | null): void {
     whenFileIsReady(this.ports.vault, pageId, params, (ready) => openPageToRight(this, pageId, ready, leafId));
   }
 
-  openFloat(pageId: string, params: PageParams = {}, title?: string, options?: { maximized?: boolean }): void {
+  openFloat(pageId: PageId, params: PageParams = {}, title?: string, options?: { maximized?: boolean }): void {
     whenFileIsReady(this.ports.vault, pageId, params, (ready) => this.floats.openFloat(pageId, ready, title, options));
   }
 
@@ -443,13 +443,13 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     return this.floats.closeTopPreview();
   }
 
-  findLeafShowingItem(pageId: string, params: PageParams) {
+  findLeafShowingItem(pageId: PageId, params: PageParams) {
     return findLeafShowingItem(this, pageId, params);
   }
 
   // The active tab
 
-  getActivePageId(): string | null {
+  getActivePageId(): PageId | null {
     return findLeaf(this.layout.root, this.layout.activeLeafId)?.pageId ?? null;
   }
 

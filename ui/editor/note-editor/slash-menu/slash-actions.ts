@@ -3,6 +3,7 @@ import { messageOf } from "../../../../shared/error-message";
 import { showToast } from "../../../kit/toast";
 import { buildColumnsRegionText } from "../../../note/structure/column-edits";
 import { generateColumnsId } from "../../../note/structure/column-format";
+import { PAGES_OF_TYPES } from "../../../records/workspace/item-identity";
 import { shellActions } from "../../../records/workspace/shell-actions";
 import { hasPage } from "../../../records/workspace/workspace-state";
 import { formatWrittenDate } from "../../kit/autocomplete/date-menu";
@@ -23,9 +24,6 @@ interface SlashAction {
   isOffered(view: EditorView, command: SlashCommand): boolean;
   run(view: EditorView, command: SlashCommand): unknown;
 }
-
-/** Notes of these types are made on a page of the same name, which the build may lack. */
-const PAGE_TYPES: ReadonlySet<string> = new Set(["drawing", "ink"]);
 
 /** Null for what the application does alone, by `slashActions`. */
 const ACTIONS: Readonly<Record<SlashCommandAction, SlashAction | null>> = {
@@ -72,9 +70,10 @@ const ACTIONS: Readonly<Record<SlashCommandAction, SlashAction | null>> = {
     run: () => shellActions.navigateToJournalToday?.(),
   },
   "new-file": {
-    isOffered: (_, { defaultType }) =>
-      shellActions.newNoteFromShell !== undefined &&
-      (!defaultType || !PAGE_TYPES.has(defaultType) || hasPage(defaultType)),
+    isOffered(_, { defaultType = "" }) {
+      const page = PAGES_OF_TYPES.get(defaultType);
+      return shellActions.newNoteFromShell !== undefined && (!page || hasPage(page.pageId));
+    },
     run: (_, { defaultType }) => shellActions.newNoteFromShell?.(defaultType ? { defaultType } : {}),
   },
   "insert-template": {
