@@ -114,9 +114,27 @@ export function insertionOf(
   const lines = block.split("\n");
   const [first, last] = [lines[0]!, lines.findLast((line) => !isBlank(line)) ?? ""];
   const isTouchedAbove = above !== null && (isBehindText || above.number === next.number - 1);
-  const partAbove = isTouchedAbove && (isLoose || joins(above.text, first));
+  const isItem = kindOf(first) === "item";
+  const isApartFrom = (line: Line, beyond: -1 | 1) =>
+    isItem && isOfList(line) && !(above && below && isOfList(above) && isOfList(below))
+      ? isLooseList(doc, line, beyond)
+      : isLoose;
+  const partAbove = isTouchedAbove && (isApartFrom(above, -1) || joins(above.text, first));
   // Words right above an item look like the head of its list.
-  const partBelow = below?.number === next.number && (isLoose || joins(last, below.text) || joins(below.text, last));
+  const partBelow =
+    below?.number === next.number && (isApartFrom(below, 1) || joins(last, below.text) || joins(below.text, last));
   const start = (isBehindText ? "\n" : "") + (partAbove ? "\n" : "");
   return { insert: start + block + (isBehindText ? "" : "\n") + (partBelow ? "\n" : ""), start: start.length };
+}
+
+function isOfList({ text }: Line): boolean {
+  return kindOf(text) === "item" || /^\s/.test(text);
+}
+
+/** Whether empty lines part the items of the list that ends or begins with a line. */
+function isLooseList(doc: Text, line: Line, beyond: -1 | 1): boolean {
+  let at = line.number + beyond;
+  while (at >= 1 && at <= doc.lines && isBlank(doc.line(at).text)) at += beyond;
+  const isInside = at >= 1 && at <= doc.lines && isOfList(doc.line(at));
+  return isInside && Math.abs(at - line.number) > 1;
 }
