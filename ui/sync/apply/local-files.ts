@@ -14,7 +14,7 @@ import type { SharedBodyAccess, SyncedPathChange } from "../../records/sync/sync
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { removeIfEmpty } from "../safety/empty-folders";
 import { ContentHashes } from "./content-hashes";
-import { noteIdIn } from "./note-identity";
+import { isSameButForIdentity, noteIdIn } from "./note-identity";
 
 /** The content of a file here. */
 export interface LocalContent {
@@ -69,7 +69,9 @@ export class LocalFiles {
     try {
       if (before) {
         const { bytes, sha256 } = before.onDisk;
-        await this.keep(path, bytes, "sync-remote", "clean-replacement", run);
+        // The trash would fill with notes of other programs that have an id now, and are otherwise the same.
+        const isWithin = noteIdIn(path, bytes) !== noteIdIn(path, after) && isSameButForIdentity(path, bytes, after);
+        if (!isWithin) await this.keep(path, bytes, "sync-remote", "clean-replacement", run);
         const [given, options] = await toHandOver(after);
         await fs.write(path, given, { ...options, replaces: { size: bytes.length, sha256 } });
         // What was typed since it was read stays in the editor, and is saved like all typing.

@@ -18,22 +18,42 @@ export function areOtherNotes(one: string | null, other: string | null): boolean
   return one !== null && other !== null && one !== other;
 }
 
+/**
+ * Whether two texts are one note, but for what the application adds to notes of other programs: an id, a title and dates.
+ * Whoever has either lacks no word of the other.
+ */
+export function isSameButForIdentity(path: string, one: Uint8Array, other: Uint8Array): boolean {
+  const [a, b] = isMarkdownPath(path) ? [partsOf(one), partsOf(other)] : [null, null];
+  if (!a || !b || a.body !== b.body || a.header !== b.header) return false;
+  return a.title === b.title || a.title === "" || b.title === "";
+}
+
+function partsOf(bytes: Uint8Array) {
+  const text = decodeUtf8(bytes)?.replace(/^\ufeff/, "");
+  if (text === undefined) return null;
+  const { content: body } = parseFrontmatter(text);
+  const lines = text.slice(0, text.length - body.length).split(/\r?\n/);
+  const header = lines.filter((line) => line.trim() !== "" && !/^(?:---\s*$|(?:id|title|created|updated):)/.test(line));
+  return { body, header: header.join("\n"), title: lines.find((line) => line.startsWith("title:")) ?? "" };
+}
+
 /** Whether a file that was never sent is another one than the one that comes to its path. */
 export async function isOtherFile(
   context: RemoteApplyContext,
   entry: ManifestEntry,
   revision: IncomingRevision,
 ): Promise<boolean> {
-  if (await isOtherNote(context, entry, revision)) return true;
   const { path, bytes, meta } = revision;
   if (bytes === null || entry.contentHash === meta.contentHash) return false;
+  const here = await readOrNull(context.vault.fs, entry.path!);
+  if (here && isSameButForIdentity(path, here, bytes)) return false;
+  if (await isOtherNote(context, entry, revision)) return true;
   if (entry.noteId !== null && entry.noteId === noteIdIn(path, bytes)) return false;
   // No word of what isn't for others may get among theirs.
   if (entry.isOwn) return true;
   if (!context.isFirstMeeting?.() || isHiddenVaultPath(path)) return false;
   const before = await context.lineageOf(revision);
   if (before.some(({ contentHash }) => contentHash === entry.contentHash)) return false;
-  const here = await readOrNull(context.vault.fs, entry.path!);
   return here !== null && !isVersionOf(here, bytes);
 }
 

@@ -161,16 +161,24 @@ it("gives nobody what lay in a folder before it was connected with a vault that 
     "Projects/Plan.md": noteText("plan", "Plan", "one"),
     "Projects/New.md": noteText("new", "New", "for everybody"),
   };
-  const laptop = await openOn(vault, "laptop", { ...shared, "New.md": "for myself" });
+  const ofOtherProgram = "---\ntags: [a]\n---\nflour\n";
+  const laptop = await openOn(vault, "laptop", {
+    ...{ ...shared, "New.md": "for myself" },
+    "Projects/Bread.md": ofOtherProgram,
+  });
   await laptop.share({ sourcePath: "Projects", name: "Projects" });
   await expect.poll(laptop.notesOnServer).toEqual(["New.md"]);
   await expect.poll(laptop.onServer).toContain(OWNER_SHARES_PATH);
+
+  await expect.poll(() => files(laptop)["Projects/Bread.md"]).toMatch(/^---\nid: /);
+  const bread = { "Projects/Bread.md": files(laptop)["Projects/Bread.md"]! };
 
   // Her old computer has a folder of that name, too.
   await vault.olga.state.write("desk", new Map([[STATE_KEYS.meeting, true]]));
   const secret = noteText("secret", "Secret", "hush", "private: true\n");
   const desk = await openOn(vault, "desk", {
     "New.md": "long ago",
+    "Projects/Bread.md": ofOtherProgram,
     "Projects/Diary.md": noteText("diary", "Diary", "dear"),
     "Projects/New.md": "what nobody may know",
     "Projects/Photo.png": "mine",
@@ -186,10 +194,15 @@ it("gives nobody what lay in a folder before it was connected with a vault that 
     "Projects/Secret.md": secret,
   };
   // Her other devices have all of it, and nobody else has more than before.
-  await expect.poll(() => files(desk), { timeout: 10_000 }).toEqual({ ...shared, ...own });
-  await expect.poll(() => files(laptop), { timeout: 10_000 }).toEqual({ ...shared, ...own });
+  await expect.poll(() => files(desk), { timeout: 10_000 }).toEqual({ ...shared, ...bread, ...own });
+  await expect.poll(() => files(laptop), { timeout: 10_000 }).toEqual({ ...shared, ...bread, ...own });
   expect(await desk.notesOnServer()).toEqual(Object.keys(own).sort());
   expect(desk.takenOut.sort()).toEqual(Object.keys(own).filter((path) => path.startsWith("Projects (")));
+
+  // A note that others have with an id is no other one for that, nor kept as a version of its own.
+  expect(Object.entries(desk.fs.texts()).filter(([path, text]) => path.startsWith(".") && /flour/.test(text))).toEqual(
+    [],
+  );
 
   // From now on she writes there for everybody.
   desk.fs.put("Projects/Next.md", noteText("next", "Next", "two"));

@@ -7,6 +7,8 @@ export interface ShareContentPreview {
   /** Everything but notes and what belongs to them. */
   readonly assetCount: number;
   readonly bytes: number;
+  /** How many notes of other programs get an id, a title and dates on their way. */
+  readonly adoptedCount: number;
   /** What stays on the owner's own devices. */
   readonly heldBack: readonly { readonly path: string; readonly code: ShareRefusal }[];
 }

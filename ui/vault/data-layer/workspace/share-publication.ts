@@ -99,7 +99,7 @@ export async function previewOwnerShare(
   assertOwnersVault(data);
   const context = shareAdmissionContext(data, roots);
   const heldBack: ShareContentPreview["heldBack"][number][] = [];
-  const preview = { noteCount: 0, assetCount: 0, bytes: 0 };
+  const preview = { noteCount: 0, assetCount: 0, bytes: 0, adoptedCount: 0 };
   const slices = new Slices();
   let files = 0;
   for (const root of roots) {
@@ -114,8 +114,10 @@ export async function previewOwnerShare(
         admitShareContent(context, path, content),
       );
       const code = await admission.then(() => null, refusalIn);
-      if (code) heldBack.push({ path, code });
+      const isAdopted = code === "missing-note-identity";
+      if (code && !isAdopted) heldBack.push({ path, code });
       else {
+        if (isAdopted) preview.adoptedCount += 1;
         preview.bytes += size;
         if (category === "ordinary-asset") preview.assetCount += 1;
         else if (isMarkdownPath(path)) preview.noteCount += 1;
@@ -127,10 +129,8 @@ export async function previewOwnerShare(
   return { ...preview, heldBack };
 }
 
-function refusalIn(error: unknown): ShareRefusal | null {
-  if (!(error instanceof ShareAdmissionError)) return "unreadable";
-  // It gets one on its way.
-  return error.code === "missing-note-identity" ? null : error.code;
+function refusalIn(error: unknown): ShareRefusal {
+  return error instanceof ShareAdmissionError ? error.code : "unreadable";
 }
 
 export async function buildOwnerShareScopeLinkProjection(

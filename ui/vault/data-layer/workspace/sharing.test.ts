@@ -46,6 +46,7 @@ it("shows before a folder is shared what goes and what stays, and gives notes of
   expect(await data.previewOwnerShare(ROOTS)).toMatchObject({
     noteCount: 3,
     assetCount: 1,
+    adoptedCount: 1,
     heldBack: [
       { path: "Team/Secret.md", code: "private-note" },
       { path: "Team/run.sh", code: "unshareable-content" },
