@@ -7,11 +7,9 @@ const limits = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { t
 /** Test files that share their modules run in half the time. Where it is decided whether a change holds, none sees another. */
 const isolate = Boolean(process.env["CI"]);
 
-/** A project's own number would win over the one on the command line. */
-const isNumberOfWorkersGiven = process.argv.some((argument) => /^--max-?workers\b/i.test(argument));
-
 export default defineConfig({
   test: {
+    maxWorkers: "100%",
     projects: [
       {
         plugins: [bundledTests("unit")],
@@ -31,9 +29,6 @@ export default defineConfig({
           name: "e2e",
           include: ["test/e2e/**/*.test.ts"],
           environment: "node",
-          // A browser and its host keep two cores busy. More of them at once end no sooner.
-          ...(isNumberOfWorkersGiven ? {} : { maxWorkers: "50%" }),
-          sequence: { groupOrder: 1 },
           ...limits,
         },
       },

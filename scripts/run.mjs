@@ -65,17 +65,17 @@ async function start() {
   return run("window", "build/host/main.mjs", args, { env, passesOn: "SIGTERM" });
 }
 
-/** Runs one project of the test suite and gives how many tests passed and failed, and how long its files took. */
-async function runTests(project, filters, env) {
+/** Runs tests of some projects and gives how many passed and failed, and how long each file took. */
+async function runTests(projects, filters, env) {
   await lockDatabase;
-  const report = path.join(root, `.cache/tests-${project}.json`);
+  const report = path.join(root, ".cache/tests.json");
   rmSync(report, { force: true });
   const code = await run(
-    project,
+    "tests",
     bin("vitest", "vitest.mjs"),
     [
       "run",
-      `--project=${project}`,
+      ...projects.map((project) => `--project=${project}`),
       "--passWithNoTests",
       process.env.CI ? "--reporter=dot" : "--reporter=default",
       "--reporter=json",
@@ -98,7 +98,6 @@ async function runTests(project, filters, env) {
 
 async function test() {
   const browser = ensureBrowser();
-  const env = { QUIMBEL_BROWSER: browser };
   await packages;
   const checks = await Promise.all([
     run("lint", "node_modules/@biomejs/biome/bin/biome", ["check", ".", "--error-on-warnings"], { quiet: true }),
@@ -112,14 +111,15 @@ async function test() {
       },
     ),
   ]);
-  const unit = await runTests("unit", args, env);
-  const window = checks[3] === 0 ? await runTests("e2e", args, env) : { code: 1, files: [], passed: 0, failed: 1 };
-  const failedChecks = checks.filter((code) => code !== 0).length;
-  const slowest = [...unit.files, ...window.files].sort((a, b) => b.seconds - a.seconds).slice(0, 10);
+  const hasWindow = checks[3] === 0;
+  // Together: a window test often waits, and meanwhile others use its core.
+  const tests = await runTests(hasWindow ? ["e2e", "unit"] : ["unit"], args, { QUIMBEL_BROWSER: browser });
+  const slowest = tests.files.sort((a, b) => b.seconds - a.seconds).slice(0, 10);
   console.log("The slowest files:");
   for (const { name, seconds } of slowest) console.log(`${seconds.toFixed(0).padStart(5)} s  ${name}`);
-  console.log(`${unit.passed + window.passed} passed, ${unit.failed + window.failed + failedChecks} failed`);
-  return failedChecks + unit.code + window.code === 0 ? 0 : 1;
+  const failedChecks = checks.filter((code) => code !== 0).length;
+  console.log(`${tests.passed} passed, ${tests.failed + failedChecks} failed`);
+  return failedChecks + tests.code === 0 ? 0 : 1;
 }
 
 async function program(entry) {
@@ -147,7 +147,7 @@ const commands = {
     // One after the other: two windows at once take each other's time.
     const days = ["day", "week", "year"].map((length) => `test/e2e/long-${length}.test.ts`);
     const options = ["--no-file-parallelism", ...days];
-    const { code } = await runTests("e2e", options, env);
+    const { code } = await runTests(["e2e"], options, env);
     return code;
   },
   kills: async () => {

@@ -12,7 +12,6 @@ import { joinTabStops } from "../../ui/kit/joined-stops";
 import { openWhenLoaded } from "../../ui/kit/keep-typing";
 import { showToast } from "../../ui/kit/toast";
 import { currentPropertyDefinitions } from "../../ui/note/properties/services";
-import { offersNewNotes } from "../../ui/note-actions/may-write";
 import { HABIT_GRID_WEEKS } from "../../ui/records/routines/constants";
 import { addDaysToDateKey, type DateKey, weekFrom } from "../../ui/records/routines/date-keys";
 import { habitTimeZone, habitToday } from "../../ui/records/routines/habit-today";
@@ -122,7 +121,7 @@ export class HabitsPage {
           get: () => this.config.sort,
           set: (sort) => this.configure({ ...this.config, sort }),
         }),
-      addHabit: offersNewNotes(data) ? () => this.addHabit() : null,
+      addHabit: () => this.addHabit(),
       addProperty: () => void this.addProperty(),
       toggleSelecting: () => this.select(this.selected, !this.isSelecting),
       toggleAll: () => this.toggleAll(),
@@ -326,10 +325,9 @@ export class HabitsPage {
             : isArchive
               ? "Habits that you let go of rest here, with all their days."
               : "Change the search or the filters to see more.",
-          ...(isNew &&
-            offersNewNotes(this.data) && {
-              actions: createButton({ label: "New habit", kind: "primary", onClick: () => this.addHabit() }),
-            }),
+          ...(isNew && {
+            actions: createButton({ label: "New habit", kind: "primary", onClick: () => this.addHabit() }),
+          }),
         }),
       );
     }

@@ -8,8 +8,7 @@ export interface ToolbarPorts {
   setFilter(change: Partial<HabitFilter>): void;
   setGroup(key: string): void;
   sort(anchor: HTMLElement): void;
-  /** Null for whoever may only read. */
-  readonly addHabit: (() => void) | null;
+  addHabit(): void;
   addProperty(): void;
   toggleSelecting(): void;
   toggleAll(): void;
@@ -138,7 +137,7 @@ export class HabitsToolbar {
           this.tabs,
         ),
         buildElement("div", { class: "kit-toolbar" }, this.addProperty, this.selecting, this.all),
-        ports.addHabit && createButton({ label: "New", icon: "add", onClick: ports.addHabit }),
+        createButton({ label: "New", icon: "add", onClick: () => ports.addHabit() }),
       ),
       this.controls,
     );

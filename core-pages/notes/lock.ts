@@ -11,8 +11,7 @@ export const createLock: NoteExtraFactory = ({ noteId, data }) => {
   const canBeLocked = () => {
     const note = meta();
     const type = note && declaredTypeOfMeta(note);
-    const isOwn = data.workspacePolicy.kind === "personal";
-    return isOwn && Boolean(type) && !note?.locked && (type === "note" || !isBuiltinNoteType(type!));
+    return Boolean(type) && !note?.locked && (type === "note" || !isBuiltinNoteType(type!));
   };
   return {
     actions: [

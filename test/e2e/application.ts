@@ -1,15 +1,22 @@
 import { chmod, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import { onTestFinished } from "vitest";
+import { afterAll, onTestFinished, type RunnerTask } from "vitest";
 import { endLeftoverBrowser } from "../../host/platform/leftover-browser";
-import { DrivenApplication, repository } from "../driven-application";
+import { DrivenApplication, pickVault, repository } from "../driven-application";
+
+type Files = Readonly<Record<string, string | Uint8Array>>;
 
 export interface ApplicationOptions {
   /** Files the vault folder holds before the first start, by path. */
-  readonly files?: Readonly<Record<string, string | Uint8Array>>;
+  readonly files?: Files;
   readonly env?: Readonly<Record<string, string>>;
 }
+
+/** The window that the tests of this file share. */
+let shared: Application | null = null;
+
+afterAll(() => shared?.remove());
 
 /**
  * The application for one test, driven as a person would. Everything is stopped and removed when the test ends; a
@@ -22,26 +29,38 @@ export class Application extends DrivenApplication {
     return application;
   }
 
-  /** Lays out the folders without starting anything. */
-  static async prepare(options: ApplicationOptions = {}): Promise<Application> {
-    const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-e2e-"));
-    const application = new Application(folder, options.env);
+  /**
+   * An open vault for a test that only wants files of its own there, which no other test of its file has. Those tests
+   * share one window, since its start takes longer than they do. Where one has failed, the next gets a new one.
+   */
+  static async share(files: Files): Promise<Application> {
+    const application = shared ?? (await Application.lay());
     onTestFinished(async ({ task }) => {
-      if (task.result?.state === "fail") {
-        await application.screenshot(path.join(repository, "test-results", `${task.name.replace(/\W+/g, "-")}.png`));
-        console.error(application.output);
-      }
-      await application.kill();
-      // It would write its profile into the folder once more.
-      await endLeftoverBrowser(path.join(application.userData, "browser"));
-      await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+      if (task.result?.state !== "fail") return;
+      shared = null;
+      await application.finish(task);
     });
-    await mkdir(application.vault);
-    for (const [name, content] of Object.entries(options.files ?? {})) {
-      const file = path.join(application.vault, name);
-      await mkdir(path.dirname(file), { recursive: true });
-      await writeFile(file, content);
+    await application.write(files);
+    if (application !== shared) {
+      await application.open();
+      await pickVault(application.page);
+      shared = application;
     }
+    return application;
+  }
+
+  /** Lays out the folders without starting anything. */
+  static async prepare({ files = {}, env }: ApplicationOptions = {}): Promise<Application> {
+    const application = await Application.lay(env);
+    onTestFinished(({ task }) => application.finish(task));
+    await application.write(files);
+    return application;
+  }
+
+  private static async lay(env?: ApplicationOptions["env"]): Promise<Application> {
+    const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-e2e-"));
+    const application = new Application(folder, env);
+    await mkdir(application.vault);
     // The folder dialog is a program on Linux. This one answers with the folder the test wants chosen.
     const dialog = path.join(folder, "bin/zenity");
     await mkdir(path.dirname(dialog));
@@ -54,5 +73,28 @@ export class Application extends DrivenApplication {
   /** What the next folder dialog answers. */
   async chooseFolder(folder: string): Promise<void> {
     await writeFile(path.join(this.folder, "chosen-folder"), folder);
+  }
+
+  private async write(files: Files): Promise<void> {
+    for (const [name, content] of Object.entries(files)) {
+      const file = path.join(this.vault, name);
+      await mkdir(path.dirname(file), { recursive: true });
+      await writeFile(file, content);
+    }
+  }
+
+  private async finish({ name, result }: Readonly<RunnerTask>): Promise<void> {
+    if (result?.state === "fail") {
+      await this.screenshot(path.join(repository, "test-results", `${name.replace(/\W+/g, "-")}.png`));
+      console.error(this.output);
+    }
+    await this.remove();
+  }
+
+  async remove(): Promise<void> {
+    await this.kill();
+    // It would write its profile into the folder once more.
+    await endLeftoverBrowser(path.join(this.userData, "browser"));
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
 }

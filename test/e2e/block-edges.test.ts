@@ -1,20 +1,24 @@
 import { describe, expect, it } from "vitest";
 import { buildColumnsRegionText } from "../../ui/note/structure/column-edits";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
-const header = "---\nid: trip\ntitle: Trip\n---\n";
 const table = "| a | b |\n|---|---|\n| 1 | 2 |";
 const columns = buildColumnsRegionText();
 
+let lastTitle = "Trip @";
+
+/** Opens a note of its own for each test. */
 async function openNote(text: string) {
-  const application = await Application.start({ files: { "Trip.md": header + text } });
+  const title = lastTitle.replace(/.$/, (letter) => String.fromCharCode(letter.charCodeAt(0) + 1));
+  lastTitle = title;
+  const file = `${title}.md`;
+  const application = await Application.share({ [file]: `---\nid: ${title.at(-1)}\ntitle: ${title}\n---\n${text}` });
   const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Trip" }).first().click();
+  await page.getByRole("treeitem", { name: title }).click();
+  await page.getByRole("tab", { name: title }).waitFor();
   await page.getByRole("textbox", { name: "Note text" }).first().focus();
   // A save between a new line and its first letter leaves blank lines below the header.
-  const body = async () => (await application.read("Trip.md"))?.replace(/^---\n.*?\n---\n+/s, "");
+  const body = async () => (await application.read(file))?.replace(/^---\n.*?\n---\n+/s, "");
   return { page, body };
 }
 

@@ -164,15 +164,13 @@ export class SearchViewController implements SearchView, SearchViewHandle {
 
   get can(): ViewPermissions {
     const { readOnly = false, mutationPermissions: allowed = {}, allowCreate } = this.options;
-    // In folders that others share, some may only read.
-    const isReader = readOnly || this.data.workspacePolicy?.role === "viewer";
-    const may = (permission: boolean | undefined) => !isReader && permission !== false;
+    const may = (permission: boolean | undefined) => !readOnly && permission !== false;
     const can = {
       editValues: may(allowed.properties),
       rename: may(allowed.rename),
       move: may(allowed.move),
       trash: may(allowed.trash),
-      reveal: !readOnly && allowed.reveal !== false,
+      reveal: may(allowed.reveal),
       create: may(allowCreate),
     };
     return { ...can, select: can.editValues || can.move || can.trash };

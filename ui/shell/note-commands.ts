@@ -16,8 +16,6 @@ export interface NoteCommandPorts {
   /** What the active pane shows. */
   activeParams(): PageParams;
   getMeta(noteId: string): NoteSummary | null | undefined;
-  /** Tells whoever may not change a note, and answers true. */
-  isRefused(noteId: string): boolean;
   folderTree(): Promise<FolderTreeNode>;
   moveFile(noteId: string, folder: string): Promise<void>;
   /** Changes a property unless it has another value than `current` by now. */
@@ -35,7 +33,7 @@ export function createNoteCommands(ports: NoteCommandPorts) {
   return {
     async editNoteTags(target: EventTarget | null): Promise<void> {
       const noteId = noteOf(target);
-      if (!noteId || ports.isRefused(noteId)) return;
+      if (!noteId) return;
       const meta = ports.getMeta(noteId);
       const tags = (meta?.tags ?? []).map(String);
       let chosen: string[] | null = null;
@@ -57,7 +55,7 @@ export function createNoteCommands(ports: NoteCommandPorts) {
 
     async moveNoteToFolder(target: EventTarget | null): Promise<void> {
       const noteId = noteOf(target);
-      if (!noteId || ports.isRefused(noteId)) return;
+      if (!noteId) return;
       const meta = ports.getMeta(noteId);
       const name = meta?.filename || meta?.title;
       try {

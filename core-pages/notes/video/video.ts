@@ -6,7 +6,6 @@ import { setNoteTags } from "../../../ui/editor/pane/note-tags";
 import { openWhenLoaded } from "../../../ui/kit/keep-typing";
 import { showToast } from "../../../ui/kit/toast";
 import { parseYouTubeUrl } from "../../../ui/note/links/media-url";
-import { offersNewNotes } from "../../../ui/note-actions/may-write";
 import type { NoteExtraFactory, NoteScene } from "../contracts";
 import type { WatchMode } from "./watch-mode";
 
@@ -85,15 +84,10 @@ export const createVideo: NoteExtraFactory = (scene) => {
       {
         label: "Fetch transcript",
         icon: "captions",
-        isAvailable: () => videoUrl() !== null && !pane.isReadOnly(),
+        isAvailable: () => videoUrl() !== null,
         run: () => void fetchTranscript(),
       },
-      {
-        label: "New note from a video's transcript…",
-        icon: "captions",
-        isAvailable: () => offersNewNotes(data),
-        run: () => void importTranscript(scene),
-      },
+      { label: "New note from a video's transcript…", icon: "captions", run: () => void importTranscript(scene) },
     ],
     receive({ watchAtSeconds, importTranscript: wantsImport, ...place }) {
       const start = Number(watchAtSeconds ?? Number.NaN);

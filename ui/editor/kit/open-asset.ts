@@ -11,10 +11,9 @@ export type OpenAssetOptions = Readonly<Record<string, unknown>>;
 export async function openAssetTarget(target: string, options: OpenAssetOptions = {}): Promise<boolean> {
   let path: string | null = null;
   try {
-    const { sourceNoteId, besideNote } = options;
+    const { sourceNoteId } = options;
     // A wikilink counts from the vault's root, unless it says otherwise.
-    const isFromNote = typeof sourceNoteId === "string" && (besideNote === true || target.startsWith("."));
-    const from = isFromNote ? { sourceNoteId } : {};
+    const from = target.startsWith(".") && typeof sourceNoteId === "string" ? { sourceNoteId } : {};
     path = (await openLinkData()?.resolveAssetPath?.(target, from)) ?? null;
   } catch {
     // The opener may know better where the file is.

@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { isReadOnlyFileError } from "../../../shared/fs/errors";
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { noteTitleProblem } from "../../../shared/fs/note-title";
 import { buildElement } from "../../kit/build-element";
 import { commandKey } from "../../kit/command-key";
 import { createButton } from "../../kit/controls";
@@ -717,11 +718,11 @@ class NotePane implements EditorPane {
     } catch (error) {
       this.dropRenameNotice();
       const again = { label: "Try again", onClick: () => this.rename(title) };
-      // Some titles never pass, as one that no link can hold.
+      // What no file can be called never passes: it is given back to be changed, where its field is still there.
       const change = this.isDestroyed ? [] : [{ label: "Change it", onClick: () => this.title.edit(title) }];
       this.dropRenameNotice = this.messages.showNotice(
         `The note could not be renamed to “${title}”. ${messageOf(error)}`,
-        [again, ...change],
+        noteTitleProblem(title) === null ? [again] : change,
       );
     }
     if (this.newTitle !== title) return;

@@ -46,10 +46,7 @@ export function displayText(value: unknown): string {
   if (typeof value === "number") return String(Number(value.toPrecision(15)));
   if (value instanceof Date) return Number.isNaN(value.getTime()) ? "" : dayKeyOf(calendarDayNumber(value));
   if (Array.isArray(value)) return value.map(displayText).join(", ");
-  if (!isPlainObject(value)) return String(value);
-  return Object.entries(value)
-    .map(([name, member]) => `${name}: ${displayText(member)}`)
-    .join(", ");
+  return isPlainObject(value) ? JSON.stringify(value) : String(value);
 }
 
 /** The values of a list, or the one value, as texts. */

@@ -111,7 +111,6 @@ function openFolder() {
           return {
             buildSubscribe: async () => [],
             hurry() {},
-            readPart: async () => {},
             reconsider() {},
             letGo() {},
             sealKept: async () => {},

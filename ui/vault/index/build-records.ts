@@ -13,20 +13,16 @@ import type { AssetMeta, CustomProperties, NoteMeta } from "./records";
 
 /**
  * The record of a note file. Its header must hold an id and a title. Without the body, the record lacks what is
- * read from there. `inner` is what stands within the header's properties.
+ * read from there.
  */
 export function buildNoteMeta(
-  properties: NoteFrontmatter,
+  frontmatter: NoteFrontmatter,
   filename: string,
   subdir: string,
   lastModified: number,
   body?: string,
-  inner: NoteFrontmatter = {},
 ): NoteMeta {
-  if (isLockedNoteHeader(properties)) return buildLockedNoteMeta(properties, filename, subdir, lastModified);
-  const innerKeys = Object.keys(inner).filter((key) => !Object.hasOwn(properties, key));
-  const frontmatter =
-    innerKeys.length > 0 ? recordFrom([...Object.entries(inner), ...Object.entries(properties)]) : properties;
+  if (isLockedNoteHeader(frontmatter)) return buildLockedNoteMeta(frontmatter, filename, subdir, lastModified);
   const value = (key: string) => frontmatter[key];
   const { tags, allDay, attendees, habitQuantity } = frontmatter;
   return withoutGaps({
@@ -55,7 +51,6 @@ export function buildNoteMeta(
     drawingFile: textOf(value("drawingFile")),
     inkFile: textOf(value("inkFile")),
     custom: customPropertiesOf(frontmatter),
-    innerKeys: innerKeys.length > 0 ? innerKeys : undefined,
     ...derivedFields(frontmatter, body),
   });
 }
@@ -96,7 +91,6 @@ export function buildBareFileMeta(
   subdir: string,
   lastModified: number,
   body?: string,
-  inner?: NoteFrontmatter,
 ): NoteMeta {
   const written = frontmatter?.["title"];
   const title = typeof written === "string" && written.trim() !== "" ? written : baseNameOf(filename);
@@ -110,7 +104,7 @@ export function buildBareFileMeta(
     locked: _locked,
     lockedAssets: _assets,
     ...meta
-  } = buildNoteMeta(header, filename, subdir, lastModified, body, inner);
+  } = buildNoteMeta(header, filename, subdir, lastModified, body);
   return meta;
 }
 

@@ -171,12 +171,8 @@ function resolveLocalPath(
 ): ResolvedReferenceTarget | null {
   const link = namedAsWritten(raw, source, context) ?? parseLocalLinkDestination(raw);
   if (!link) return null;
-  let canonical = normalizePathSegments(link.path);
-  let relative = normalizePathSegments(`${folderOf(source.path)}/${link.path}`);
-  if (!context.exists(canonical) && !context.exists(relative)) {
-    relative = context.findInAnyCase?.(relative) ?? relative;
-    canonical = context.findInAnyCase?.(canonical) ?? canonical;
-  }
+  const canonical = normalizePathSegments(link.path);
+  const relative = normalizePathSegments(`${folderOf(source.path)}/${link.path}`);
   const isRelative =
     !isWiki &&
     !link.root &&

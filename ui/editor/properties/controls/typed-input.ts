@@ -2,7 +2,7 @@ import type { PropertyControlOptions } from "../contracts";
 import { asOneLine, type PropertyControl } from "./control";
 
 export interface TypedInputOptions {
-  readonly input: HTMLElement & Pick<HTMLInputElement, "value" | "placeholder">;
+  readonly input: HTMLInputElement;
   readonly value: unknown;
   readonly options: Pick<PropertyControlOptions, "onCommit" | "onCancel">;
   /** What the input shows of a value. */
@@ -13,13 +13,9 @@ export interface TypedInputOptions {
   readonly onReset?: () => void;
 }
 
-/**
- * An input that hands over its text on Enter and when it is left, and takes it back on Escape. Where there can be several
- * lines, Shift+Enter begins the next.
- */
+/** An input that hands over its text on Enter and when it is left, and takes it back on Escape. */
 export function createTypedInput(request: TypedInputOptions): PropertyControl {
   const { input, options, show, take, onReset } = request;
-  const isArea = input.tagName === "TEXTAREA";
   let committed = show(request.value);
   let isTyped = false;
   let isComposing = false;
@@ -39,7 +35,6 @@ export function createTypedInput(request: TypedInputOptions): PropertyControl {
   input.addEventListener("blur", commit);
   input.addEventListener("keydown", (event) => {
     if (isComposing || event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
-    if (event.key === "Enter" && event.shiftKey && isArea) return;
     event.preventDefault();
     if (event.key === "Enter") {
       commit();
@@ -69,7 +64,7 @@ export function createTypedInput(request: TypedInputOptions): PropertyControl {
   }
 
   function put(text: string): void {
-    input.value = isArea ? text : asOneLine(text);
+    input.value = asOneLine(text);
     untouched = input.value;
     input.placeholder = (untouched === "" && text) || placeholder;
   }

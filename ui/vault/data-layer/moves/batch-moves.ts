@@ -1,9 +1,10 @@
+import { noteTitleProblem } from "../../../../shared/fs/note-title";
 import { joinPath, splitPath } from "../../../../shared/fs/paths";
 import { inSlices } from "../../../../shared/slices";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { notePath, pathOfFileKey } from "../../index/path-rules";
+import { baseNameOf, notePath, pathOfFileKey } from "../../index/path-rules";
 import { prepareAhead } from "../../index/prepare-ahead";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
@@ -202,8 +203,9 @@ async function freeTitle(
   folder: string,
   chosen: Set<string>,
 ): Promise<string> {
+  const base = noteTitleProblem(title) === null ? title : baseNameOf(noteFilenameForTitle(title));
   for (let number = 2; ; number += 1) {
-    const candidate = `${title}-${number}`;
+    const candidate = `${base}-${number}`;
     const filename = noteFilenameForTitle(candidate);
     const paths = [joinPath(folder, filename), joinPath(subdir, filename)];
     if (chosen.has(filename.toLowerCase()) || paths.some((path) => index.getNoteMetaByPath(path))) continue;

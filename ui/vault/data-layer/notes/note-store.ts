@@ -6,7 +6,6 @@ import { hashOf } from "../../../../shared/json/digest";
 import { jsonEqual } from "../../../../shared/json/values";
 import { prepareLinks } from "../../../note/links/link-destinations";
 import { ownValue, recordFrom } from "../../../note/properties/plain-data";
-import { readProperties } from "../../../note/properties/read-properties";
 import { patchNoteFile } from "../../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType, declaredTypeOfMeta, noteTypeOf } from "../../../note/types/type-names";
@@ -222,8 +221,7 @@ export async function doUpdate(
       change.body ?? file.content,
       options.isTyped ? file.content : undefined,
     );
-    const text = patchNoteFile(change.madeFrom ?? file.rawText, frontmatter, body);
-    const bytes = await encodeInSlices(text);
+    const bytes = await encodeInSlices(patchNoteFile(change.madeFrom ?? file.rawText, frontmatter, body));
     // Whoever types in a long note must not wait for all of this at a time.
     await nextTurnIfLong(body);
     const condition = await ifStill(file.rawText);
@@ -231,18 +229,16 @@ export async function doUpdate(
     const indexing = data.index.links.indexingOf(noteId);
     const written = await writeNote(data, noteId, path, bytes, options, condition);
     options.onWritten?.(bytes);
-    // As the next look at the file reads it: names within a map stay there, whatever was to become of them.
-    const { own, inner } = readProperties(text);
-    return { file, change, frontmatter: own, inner, body, written, isIndexed, indexing };
+    return { file, change, frontmatter, body, written, isIndexed, indexing };
   });
   if (!result) return;
-  const { file, change, frontmatter, inner, body, written, isIndexed, indexing } = result;
+  const { file, change, frontmatter, body, written, isIndexed, indexing } = result;
 
   const bodyWritten = change.body !== undefined || body !== file.content;
   // After this write, the index takes the file for known: also what another program wrote just before.
   const bodyChanged = bodyWritten || !isIndexed;
   if (bodyChanged) await prepareLinks(body);
-  const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, body, inner);
+  const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, body);
   // Somebody may have read the new text already, to list its backlinks.
   const indexedBody = isIndexed && data.index.links.indexingOf(noteId) === indexing ? file.content : undefined;
   indexWrittenNote(data, batch, after, bodyChanged ? body : null, written, indexedBody);
@@ -384,14 +380,11 @@ function typeChangeError(): Error {
   return new Error("Declared note-type changes must use commitNoteTypeChange.");
 }
 
-type TextOfNote = Pick<NoteRecord, "frontmatter" | "content" | "rawText"> & Partial<Pick<NoteFileRead, "inner">>;
-
 /** A note as everybody reads it, from its header and its text. */
 export function noteRecordOf(
-  { frontmatter: properties, inner = {}, content, rawText }: TextOfNote,
+  { frontmatter, content, rawText }: Pick<NoteRecord, "frontmatter" | "content" | "rawText">,
   meta: NoteMeta,
 ): NoteRecord {
-  const frontmatter: NoteFrontmatter = recordFrom([...Object.entries(inner), ...Object.entries(properties)]);
   const value = (key: string) => frontmatter[key] ?? null;
   const text = (key: string) => (typeof frontmatter[key] === "string" ? frontmatter[key] : null);
   // Other programs write a single item without brackets. It must not be lost with the first one that is added.
@@ -438,8 +431,8 @@ export function noteRecordOf(
     customProperties: recordFrom(
       Object.entries(frontmatter).filter(([key, entry]) => entry !== undefined && isCustomPropertyEntry(key, entry)),
     ),
-    frontmatterKeys: Object.keys(properties),
-    frontmatter: properties,
+    frontmatterKeys: Object.keys(frontmatter),
+    frontmatter,
     rawText,
   };
 }
