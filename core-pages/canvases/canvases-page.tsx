@@ -144,7 +144,7 @@ function ShownCanvas({ editor, request }: ShownCanvasProps) {
   if (status === "failed") return <FailedCanvas editor={editor} problem={problem} />;
   return (
     <>
-      {status === "read-only" && (
+      {problem && (
         <p className="kit-notice kit-notice--warning canvas-problem" role="status">
           {problem} It is shown as far as it can be read, and stays as it is.
         </p>

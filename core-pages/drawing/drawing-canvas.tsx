@@ -22,6 +22,8 @@ import "@excalidraw/excalidraw/index.css";
 
 export interface DrawingCanvasPorts {
   readonly cards: DrawingCardPorts;
+  /** Others share the drawing with somebody who may only look at it. */
+  readonly isReadOnly: boolean;
   /** The key that starts placing a note, as it is shown. */
   readonly placeShortcut: string;
   onReady(canvas: DrawingCanvas): void;
@@ -70,6 +72,7 @@ export function mountDrawingCanvas(
   root.render(
     <Excalidraw
       excalidrawAPI={start}
+      viewModeEnabled={ports.isReadOnly}
       initialData={initialData}
       aiEnabled={false}
       onLibraryChange={keepShapeLibrary}

@@ -13,6 +13,7 @@ import type { MenuEntry } from "../../ui/kit/menu";
 import { leaveNewNoteClosed } from "../../ui/kit/new-note-focus";
 import { showToast } from "../../ui/kit/toast";
 import { openBoardVersions } from "../../ui/note-actions/earlier-versions";
+import { offersNewNotes } from "../../ui/note-actions/may-write";
 import { pluginNoteActionEntries } from "../../ui/note-actions/plugin-note-actions";
 import { revealFileInFilePanel } from "../../ui/note-actions/window-panel";
 import { followOpenDocument, ownReferences } from "../../ui/note-session/open-documents";
@@ -158,6 +159,7 @@ export class DrawingEditor {
       const openHoverFloat = this.ports.ctx.openHoverFloat?.bind(this.ports.ctx);
       const mounted = mountDrawingCanvas(this.canvasHost, scene, {
         placeShortcut: formatCombo("Alt+N"),
+        isReadOnly: !offersNewNotes(data),
         cards: {
           data: this.cards,
           onHoverLink: createHoverWikilinkCallback(openHoverFloat, () => this.ports.ctx.scheduleTopHoverDismiss?.()),

@@ -121,7 +121,7 @@ class FlashcardsPage {
     const { scrollTop } = this.root;
     const overview = renderOverview(this.cards, now, {
       study: (mode, subdir) => void this.start(mode, subdir),
-      addCard: () => void this.addCard(),
+      addCard: this.mayOnlyRead ? null : () => void this.addCard(),
     });
     const problem = failedReviews(this.saver);
     if (problem) overview.querySelector("header")!.after(problem);

@@ -9,18 +9,21 @@ export type StudyMode = "review" | "custom";
 export interface OverviewActions {
   /** Without a folder, the cards of all decks. */
   study(mode: StudyMode, subdir?: string): void;
-  addCard(): void;
+  /** Null for whoever may only read. */
+  readonly addCard: (() => void) | null;
 }
 
 /** The decks, with what is due of each. */
 export function renderOverview(cards: readonly ListedCard[], now: number, actions: OverviewActions): HTMLElement {
   const { decks, totals, total } = summarizeFlashcardDecks(cards, now);
-  const addCard = createButton({
-    label: "New",
-    icon: "add",
-    kind: cards.length === 0 ? "primary" : "secondary",
-    onClick: () => actions.addCard(),
-  });
+  const addCard =
+    actions.addCard &&
+    createButton({
+      label: "New",
+      icon: "add",
+      kind: cards.length === 0 ? "primary" : "secondary",
+      onClick: actions.addCard,
+    });
   const noun = cards.length === 1 ? "card" : "cards";
   return buildElement(
     "div",

@@ -12,6 +12,7 @@ import { joinTabStops } from "../../ui/kit/joined-stops";
 import { openWhenLoaded } from "../../ui/kit/keep-typing";
 import { showToast } from "../../ui/kit/toast";
 import { currentPropertyDefinitions } from "../../ui/note/properties/services";
+import { offersNewNotes } from "../../ui/note-actions/may-write";
 import { HABIT_GRID_WEEKS } from "../../ui/records/routines/constants";
 import { addDaysToDateKey, type DateKey, weekFrom } from "../../ui/records/routines/date-keys";
 import { habitTimeZone, habitToday } from "../../ui/records/routines/habit-today";
@@ -121,7 +122,7 @@ export class HabitsPage {
           get: () => this.config.sort,
           set: (sort) => this.configure({ ...this.config, sort }),
         }),
-      addHabit: () => this.addHabit(),
+      addHabit: offersNewNotes(data) ? () => this.addHabit() : null,
       addProperty: () => void this.addProperty(),
       toggleSelecting: () => this.select(this.selected, !this.isSelecting),
       toggleAll: () => this.toggleAll(),
@@ -325,9 +326,10 @@ export class HabitsPage {
             : isArchive
               ? "Habits that you let go of rest here, with all their days."
               : "Change the search or the filters to see more.",
-          ...(isNew && {
-            actions: createButton({ label: "New habit", kind: "primary", onClick: () => this.addHabit() }),
-          }),
+          ...(isNew &&
+            offersNewNotes(this.data) && {
+              actions: createButton({ label: "New habit", kind: "primary", onClick: () => this.addHabit() }),
+            }),
         }),
       );
     }

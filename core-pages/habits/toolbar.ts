@@ -8,7 +8,8 @@ export interface ToolbarPorts {
   setFilter(change: Partial<HabitFilter>): void;
   setGroup(key: string): void;
   sort(anchor: HTMLElement): void;
-  addHabit(): void;
+  /** Null for whoever may only read. */
+  readonly addHabit: (() => void) | null;
   addProperty(): void;
   toggleSelecting(): void;
   toggleAll(): void;
@@ -137,7 +138,7 @@ export class HabitsToolbar {
           this.tabs,
         ),
         buildElement("div", { class: "kit-toolbar" }, this.addProperty, this.selecting, this.all),
-        createButton({ label: "New", icon: "add", onClick: () => ports.addHabit() }),
+        ports.addHabit && createButton({ label: "New", icon: "add", onClick: ports.addHabit }),
       ),
       this.controls,
     );

@@ -1,6 +1,7 @@
 import { nextTurn } from "../../shared/fs/next-turn";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/kit/controls";
+import { offersNewNotes } from "../../ui/note-actions/may-write";
 import { subscribeNoteLockNotices } from "../../ui/note-session/lock-notices";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { NewFileDialogOptions, PageContext, PageInstance } from "../../ui/records/workspace/page-context";
@@ -230,11 +231,13 @@ class NotesPage {
       },
       () => {},
     );
+    const data = openVaultData();
+    const mayMake = !data || offersNewNotes(data);
     return createEmptyState({
       icon: "note",
       title: "No note selected",
-      text: "Choose a note from the side menu, or create a new one.",
-      actions: [create, speak],
+      text: mayMake ? "Choose a note from the side menu, or create a new one." : "Choose a note from the side menu.",
+      ...(mayMake && { actions: [create, speak] }),
     });
   }
 }

@@ -11,7 +11,8 @@ export const createLock: NoteExtraFactory = ({ noteId, data }) => {
   const canBeLocked = () => {
     const note = meta();
     const type = note && declaredTypeOfMeta(note);
-    return Boolean(type) && !note?.locked && (type === "note" || !isBuiltinNoteType(type!));
+    const isOwn = data.workspacePolicy.kind === "personal";
+    return isOwn && Boolean(type) && !note?.locked && (type === "note" || !isBuiltinNoteType(type!));
   };
   return {
     actions: [

@@ -1,5 +1,6 @@
 import { Slices } from "../../shared/slices";
 import { detectUnregisteredProperties, type UnregisteredProperty } from "../../ui/note/properties/infer";
+import { propertiesIn } from "../../ui/note/properties/listed-properties";
 import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
 import { isBuiltinProperty } from "../../ui/note/types/builtins";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
@@ -39,7 +40,7 @@ export async function readPropertyUsage(data: Pick<VaultDataLayer, "listFiles">)
       const own = (meta as unknown as Readonly<Record<string, unknown>>)[key];
       if (isGiven(own ?? custom[key])) add(key);
     }
-    for (const key of Object.keys(custom)) if (!isBuiltinProperty(key)) add(key);
+    for (const [key] of propertiesIn(meta)) if (!isBuiltinProperty(key)) add(key);
     if (slices.due()) await slices.rest();
   }
   return {

@@ -8,6 +8,7 @@ const WEIGHTS: readonly (readonly [Step[1], number])[] = [
   ["edit", 14],
   ["type", 10],
   ["remove", 4],
+  ["retouch", 3],
   ["move", 9],
   ["swap", 2],
   ["moveFolder", 2],

@@ -165,13 +165,22 @@ export class People {
       if (!path || !word) return;
       this.tell(device, `removes ${word} from ${path}`);
       device.disk.put(path, text.replaceAll(`${word}\n`, ""));
-      this.words.remove(word);
-      // An editor may still have it when the note is private no more.
-      this.words.release([word]);
-      // An application that doesn't know yet that the word came takes it for news when it comes again.
-      if (this.isTyped || device.isConfused) this.words.copy([word]);
-      const key = device.name + path;
-      this.removedFrom.set(key, [...(this.removedFrom.get(key) ?? []), word]);
+      this.removeWord(device, path, word);
+    },
+    /** A program that leaves a file as long as it was, and gives it the time that it had. */
+    retouch: async (device: ModelDevice) => {
+      const path = this.pick(visibleFiles(device));
+      const text = path ? device.disk.texts()[path]! : "";
+      const next = this.words.next();
+      const word = this.pick(wordsIn(text).filter((other) => other.length === next.length));
+      if (!path || !word) return;
+      this.tell(device, `puts ${next} in place of ${word} in ${path}, which looks as it did`);
+      if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, next);
+      const { modifiedAt } = (await device.disk.stat(path))!;
+      device.disk.put(path, text.replaceAll(word, next), modifiedAt);
+      this.removeWord(device, path, word);
+      this.write(device, next);
+      if (this.copiedIds.has(idIn(text))) this.words.copy([next]);
     },
     move: async (device: ModelDevice) => {
       const [from, to] = [this.pick(visibleFiles(device)), this.pick(this.freeNames(device))];
@@ -286,6 +295,16 @@ export class People {
       void engine.resolveConflict({ path, conflictId, resolution, reviewToken });
     },
   } as const;
+
+  private removeWord(device: ModelDevice, path: string, word: string): void {
+    this.words.remove(word);
+    // An editor may still have it when the note is private no more.
+    this.words.release([word]);
+    // An application that doesn't know yet that the word came takes it for news when it comes again.
+    if (this.isTyped || device.isConfused) this.words.copy([word]);
+    const key = device.name + path;
+    this.removedFrom.set(key, [...(this.removedFrom.get(key) ?? []), word]);
+  }
 
   private write(device: ModelDevice, word: string): void {
     this.words.write(word);

@@ -49,6 +49,17 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a file arrives that a program has changed without another size or time",
+    { devices: 2 },
+    [
+      [0, "kill", 849731911],
+      [0, "create", 91534971],
+      [1, "work", 1776200262],
+      [0, "rest", 768767182],
+      [0, "retouch", 339574817],
+    ],
+  ],
+  [
     "whoever chose a version and deletes the file right after leaves no report",
     { devices: 3, folding: [1] },
     [
@@ -908,6 +919,7 @@ it.each<readonly [string, number, readonly Step[]]>([
       [0, "moveFolder", 1470303951],
       [1, "create", 2055183826],
       [1, "delete", 423352],
+      [0, "work", 1],
     ],
   ],
   [

@@ -73,6 +73,23 @@ it("hears of every change of a file, also after it was replaced and in folders t
   expect(await next(1)).toEqual(["modified d2/sub/new.md"]);
 });
 
+it("hears of files that change without another size or time", async () => {
+  const old = new Date(2020, 1, 1);
+  const names = ["a.md", "b.md"];
+  for (const file of names) {
+    put(file);
+    fs.utimesSync(at(file), old, old);
+  }
+  await watch();
+  fs.renameSync(at("a.md"), at("swap"));
+  fs.renameSync(at("b.md"), at("a.md"));
+  fs.renameSync(at("swap"), at("b.md"));
+  expect(await next(2)).toEqual(["modified a.md", "modified b.md"]);
+  put("a.md", "1.md");
+  fs.utimesSync(at("a.md"), old, old);
+  expect(await next(1)).toEqual(["modified a.md"]);
+});
+
 it("hears of empty folders that come and go", async () => {
   fs.mkdirSync(at("there"));
   await watch();
@@ -158,7 +175,8 @@ it("reports what has changed on a disk that is back, and goes on hearing of it",
 
   fs.renameSync(root, path.join(base, "unplugged"));
   fs.renameSync(disk, root);
-  expect(await next(2)).toEqual(["created new.md", "deleted a.md"]);
+  // What is the same there was only written anew.
+  expect(await next(3)).toEqual(["created new.md", "deleted a.md", "modified b/c.md"]);
   replace("b/c.md", "changed");
   expect(await next(1)).toEqual(["modified b/c.md"]);
 });

@@ -85,6 +85,8 @@ export class RecursiveWatcher {
 interface FileRecord {
   readonly size: number;
   readonly mtimeMs: number;
+  /** Some programs put the other time back, and two files of one size may exchange their names. */
+  readonly ctimeMs: number;
 }
 
 interface FolderWatch {
@@ -256,8 +258,14 @@ class TreeWatch {
     if (now) this.files.set(file, now);
     else this.files.delete(file);
     if (this.ended || (!before && !now)) return;
-    if (before?.size === now?.size && before?.mtimeMs === now?.mtimeMs) return;
+    if (before && now && this.areSame(before, now)) return;
     this.listener({ type: !before ? "created" : now ? "modified" : "deleted", path: file });
+  }
+
+  /** Storages that don't tell of every change are compared as a whole, and some name another time at each look. */
+  private areSame(before: FileRecord, now: FileRecord): boolean {
+    const isTouched = this.hearsAll && before.ctimeMs !== now.ctimeMs;
+    return before.size === now.size && before.mtimeMs === now.mtimeMs && !isTouched;
   }
 
   /** A new name may be a folder, which must be watched at once: what is put into it may still be changing. */
@@ -413,6 +421,6 @@ class TreeWatch {
   }
 }
 
-function recordOf({ size, mtimeMs }: fs.Stats): FileRecord {
-  return { size, mtimeMs };
+function recordOf({ size, mtimeMs, ctimeMs }: fs.Stats): FileRecord {
+  return { size, mtimeMs, ctimeMs };
 }

@@ -39,7 +39,9 @@ export interface MemoryVaultFsOptions {
 
 type Node =
   | { readonly kind: "dir"; readonly path: string }
-  | { readonly kind: "file"; readonly path: string; readonly bytes: VaultBytes; readonly modifiedAt: number };
+  | ({ readonly kind: "file"; readonly path: string; readonly bytes: VaultBytes } & Times);
+
+type Times = Required<Pick<VaultFsStat, "modifiedAt" | "changedAt">>;
 
 /** What outlives a process: the stored entries by their key, and whether a writer holds the vault. */
 interface Disk {
@@ -48,6 +50,8 @@ interface Disk {
 }
 
 class WatchedNodes extends Map<string, Node> {
+  /** The last time that a file changed. */
+  changedAt = 0;
   onFile: (path: string) => void = () => {};
 
   override set(key: string, node: Node): this {
@@ -111,9 +115,9 @@ export class MemoryVaultFs implements IVaultFs {
     this.disk.nodes.onFile = listener;
   }
 
-  /** Writes a file as another program does: at once, and without a step. */
-  put(path: string, content: string | Uint8Array): void {
-    this.putFile(path, toBytes(content));
+  /** Writes a file as another program does: at once, and without a step. Some give it a time of their own. */
+  put(path: string, content: string | Uint8Array, modifiedAt?: number): void {
+    this.putFile(path, toBytes(content), modifiedAt);
   }
 
   /** Every file with its content as text, in the order of their paths. */
@@ -336,6 +340,10 @@ export class MemoryVaultFs implements IVaultFs {
     return [...this.disk.nodes.values()].filter((node) => node.path.startsWith(`${folder}/`));
   }
 
+  private now(): number {
+    return this.options.now?.() ?? Date.now();
+  }
+
   private putFolder(path: string): void {
     if (path === "") return;
     this.putFolder(folderOf(path));
@@ -344,18 +352,21 @@ export class MemoryVaultFs implements IVaultFs {
     if (!present) this.disk.nodes.set(this.key(path), { kind: "dir", path });
   }
 
-  private putFile(path: string, bytes: VaultBytes, modifiedAt = this.options.now?.() ?? Date.now()): void {
+  private putFile(path: string, bytes: VaultBytes, modifiedAt = this.now()): void {
     const normal = normalize(path);
     this.putFolder(folderOf(normal));
     if (this.find(path)?.kind === "dir") throw new Error(`Not a file: ${path}`);
-    this.disk.nodes.set(this.key(path), { kind: "file", path: normal, bytes, modifiedAt });
+    // No two changes have the same time.
+    this.disk.nodes.changedAt = Math.max(this.disk.nodes.changedAt + 1, this.now());
+    const { changedAt } = this.disk.nodes;
+    this.disk.nodes.set(this.key(path), { kind: "file", path: normal, bytes, modifiedAt, changedAt });
   }
 }
 
 function statOf(node: Node): VaultFsStat {
   return node.kind === "dir"
     ? { kind: "dir", size: 0, modifiedAt: 0 }
-    : { kind: "file", size: node.bytes.length, modifiedAt: node.modifiedAt };
+    : { kind: "file", size: node.bytes.length, modifiedAt: node.modifiedAt, changedAt: node.changedAt };
 }
 
 /** One entry, whichever Unicode form its name was typed in. */

@@ -6,7 +6,14 @@ export function withPlainSpaces(title: string): string {
   return title.replace(/[^\S\t-\r ]/g, " ");
 }
 
-/** The sentence that tells a person why a title can't be used, or null. A note's title is also its file name. */
+/** A title as people mean it: one line, without blanks around it. It may hold any sign; its file gets a name like it. */
+export function asTitle(text: string): string {
+  return withPlainSpaces(text)
+    .replace(/[\u0000-\u001f\u007f]+/g, " ")
+    .trim();
+}
+
+/** The sentence that tells why a title can't be the name of a file as it stands, or null. */
 export function noteTitleProblem(title: string): string | null {
   const forbidden = new Set(title.match(FORBIDDEN_TITLE_CHARACTER));
   if (forbidden.size > 0) {

@@ -155,6 +155,11 @@ export interface VaultFsStat {
   readonly size: number;
   /** 0 for a folder. */
   readonly modifiedAt: number;
+  /**
+   * When anything about a file changed last, be it its name. No program can put this time back, as some do with the other
+   * one. Missing where the storage doesn't tell.
+   */
+  readonly changedAt?: number;
   /** Set on a symbolic link only; its `kind` is "file", and size and time are its own. */
   readonly symbolicLink?: true;
 }

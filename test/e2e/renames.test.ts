@@ -7,7 +7,7 @@ const note = (id: string, title: string, body: string) => `---\nid: ${id}\ntitle
 it("lets an open note follow what is renamed in the file browser, with what is typed meanwhile", async () => {
   const application = await Application.start({
     files: {
-      "Work/Plan.md": note("plan", "Plan", "# Goals\n\n[[Plan]]"),
+      "Work/Plan.md": note("plan", "Plan", "# Goals\n\n[[Plan]] [[A]]"),
       "A.md": note("a", "A", "[[Plan#Goals|x]] ![[Plan]] [p](Work/Plan.md) [[Work/Plan]]"),
     },
   });
@@ -42,12 +42,12 @@ it("lets an open note follow what is renamed in the file browser, with what is t
   expect(await application.read("Work/Plan.md")).toBeNull();
 
   const title = page.getByRole("textbox", { name: "Filename header" });
-  await title.fill(".road");
+  await title.fill("Road [1");
   await title.press("Enter");
   const notice = page.getByText("The note could not be renamed");
   await notice.waitFor();
   await page.getByRole("button", { name: "Change it" }).click();
-  expect(await title.inputValue()).toBe(".road");
+  expect(await title.inputValue()).toBe("Road [1");
   await title.fill("Street");
   await title.press("Enter");
   await saved("Street.md").toContain("first second");

@@ -1,4 +1,4 @@
-import { withPlainSpaces } from "../../shared/fs/note-title";
+import { asTitle } from "../../shared/fs/note-title";
 import { createEmptyInkSheet } from "../records/ink/ink-document";
 import { vaultEditedElsewhereMessage } from "../sync/vault-write-owner";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
@@ -36,7 +36,7 @@ export async function createInkNote(
   const result = await data.createInk({
     operationId,
     noteId,
-    title: withPlainSpaces(title),
+    title: asTitle(title),
     subdir,
     createdAt: now(),
     initialSheet,

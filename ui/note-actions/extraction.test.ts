@@ -204,18 +204,11 @@ code
 - Milk <!--^=k3jx81ab-->`;
   expect(parseTaskLines(text)).toEqual([
     { index: 0, prefix: "- ", title: "Call about", tags: ["@ann", "work/plan"], done: true },
-    { index: 1, prefix: "  2) ", title: "a bc #", tags: [], done: false, text: "a: b/c #." },
+    { index: 1, prefix: "  2) ", title: "a: b/c #", tags: [], done: false },
     { index: 2, prefix: "", title: "plain", tags: [], done: false },
     { index: 11, prefix: "* ", title: "Link and more", tags: [], done: false, text: "[[Link]] and [more](a/b.md#c)" },
-    {
-      index: 12,
-      prefix: "- ",
-      title: "Why see httpsa.testbc",
-      tags: [],
-      done: false,
-      text: '"Why": see https://a.test/b?c',
-    },
-    { index: 13, prefix: "- ", title: "Why because", tags: [], done: false },
+    { index: 12, prefix: "- ", title: '"Why": see https://a.test/b?c', tags: [], done: false },
+    { index: 13, prefix: "- ", title: '"Why": because?', tags: [], done: false },
     { index: 14, prefix: "- ", title: "Milk", tags: [], done: false, anchor: " <!--^=k3jx81ab-->" },
   ]);
 });

@@ -26,7 +26,7 @@ export interface TaskLine {
   /** Mentions keep their "@". */
   readonly tags: readonly string[];
   readonly done: boolean;
-  /** The whole line, where a title can't hold what it says: links, times, addresses. */
+  /** The whole line, where it holds links. */
   readonly text?: string;
   /** The hidden marks at the line's end, by which links find it. */
   readonly anchor?: string;
@@ -45,10 +45,7 @@ const NO_TASK = /^\s*(?:$|#{1,6}\s|>)/;
 const LINE = /^(\s*)(?:([-*+]|\d+[.)])\s+)?(?:\[([ xX])\]\s+)?(.*)$/;
 const TAG = /(^|[\s(,;:])([#@])([\p{L}\p{N}_/.-]+)/gu;
 const WITH_LINK = /\[\[|\]\(/;
-/** These can't stand in the name of a file, or mean something in a link. */
-const NOT_IN_TITLES = /[/\\:*?"<>|[\]^]/g;
-/** Without them, "10:30", "1/2" and web addresses say something else. */
-const SIGN_WITHIN_WORD = /[\p{L}\p{N}][/\\:*?"<>|^]+[\p{L}\p{N}]/u;
+const WITH_MARKUP = /[*_`~=<\\]|\[\[|\]\(/;
 
 /** The lines of a text that can be tasks: not headings, quotes or code, and not those that only link somewhere. */
 export function parseTaskLines(text: string): TaskLine[] {
@@ -65,9 +62,8 @@ export function parseTaskLines(text: string): TaskLine[] {
     if (fence !== null || NO_TASK.test(line)) continue;
     const [, indent = "", marker, box, rest = ""] = LINE.exec(line) ?? [];
     if (/^\[\[[^\]]*\]\]$/.test(rest.trim())) continue;
-    const hasLink = WITH_LINK.test(rest);
     const tags = new Set<string>();
-    const words = (hasLink ? headingPlainText(rest) : rest).replace(
+    const words = (WITH_MARKUP.test(rest) ? headingPlainText(rest) : rest).replace(
       TAG,
       (written, before: string, kind: string, run: string) => {
         const name = run.replace(/(?<![./-])[./-]+$/, "");
@@ -76,14 +72,11 @@ export function parseTaskLines(text: string): TaskLine[] {
         return before + run.slice(name.length);
       },
     );
-    const title = words
-      .replace(NOT_IN_TITLES, "")
-      .replace(/\s+/g, " ")
-      .replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, "");
+    const title = words.replace(/\s+/g, " ").replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, "");
     if (title === "") continue;
     const prefix = marker ? `${indent}${marker} ` : indent;
     const anchor = written.startsWith(line) ? written.slice(line.length) : "";
-    const text = hasLink || SIGN_WITHIN_WORD.test(words) ? { text: rest.trim() } : {};
+    const text = WITH_LINK.test(rest) ? { text: rest.trim() } : {};
     tasks.push({
       index,
       prefix,

@@ -167,3 +167,18 @@ it.each([
   history.undo();
   expect(body()).toBe(before);
 });
+
+it.each([
+  ["mended", "on Fridya at noon", "on Friday at noon", "Friday"],
+  ["written on", "Buy milk", "Buy milkshake", "milkshake"],
+  ["begun anew", "Boil water", "Parboil water", "Parboil"],
+  ["parted by a blank", "Buy milk", "Buy milk now", " now"],
+])("leaves a word whole that others have %s since", async (_, own, theirs, left) => {
+  const { lease, history, type, body } = await openWithHistory("# Plan\n");
+  type(`# Plan\n${own}`);
+  lease.replaceBody(`# Plan\n${theirs}`);
+  history.undo();
+  expect(body()).toBe(`# Plan\n${left}`);
+  history.redo();
+  expect(body()).toBe(`# Plan\n${theirs}`);
+});

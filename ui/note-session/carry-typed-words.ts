@@ -33,6 +33,7 @@ export function carryTypedWords(transaction: Y.Transaction, text: Y.Text, step: 
     }
   }
   found.push(...findLineEnds(transaction, written, step));
+  keepSharedWords(transaction, written, step, new Set(passages.flat().map(({ item }) => item)));
   for (const words of found) carry(transaction, text, words);
 }
 
@@ -77,6 +78,13 @@ function oldWords({ doc }: Y.Transaction, { client, clock }: Y.ID, length: numbe
     words += (text || " ".repeat(item.length)).slice(at - item.id.clock);
   }
   return words.slice(0, length);
+}
+
+/** Cuts a text and all its copies at one place: undo finds the copy of a text by the text itself. */
+function cutCopies(transaction: Y.Transaction, { client, clock }: Y.ID, offset: number): void {
+  let next: Y.ID | null = Y.createID(client, clock + offset);
+  while (next && next.clock < Y.getState(transaction.doc.store, next.client))
+    next = Y.getItemCleanStart(transaction, next).redone;
 }
 
 function cut(transaction: Y.Transaction, { id, length }: Y.Item, size: number): void {
@@ -244,6 +252,65 @@ function textOf({ content }: Y.Item): string {
   return content instanceof Y.ContentString ? content.str : "";
 }
 
+/** Scripts that part their words by blanks. In others every neighbour would belong to the same word. */
+const LETTERS = /(?:(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}])[\p{L}\p{M}\p{N}_])+/u;
+const WORD_START = new RegExp(`^${LETTERS.source}`, "u");
+const WORD_END = new RegExp(`${LETTERS.source}$`, "u");
+/** Whatever is longer is no word, and takes long to look through. */
+const LONGEST_WORD = 100;
+
+/** How many letters of the word at one end of a text stand in it. */
+function wordAt(text: string, end: "left" | "right"): number {
+  const word = end === "left" ? WORD_START.exec(text.slice(0, LONGEST_WORD)) : WORD_END.exec(text.slice(-LONGEST_WORD));
+  return word?.[0].length ?? 0;
+}
+
+/**
+ * Others may have mended a word of the step, or written it on. Without its own letters a piece of it would be left, so that the
+ * word stays as a whole. What has moved goes back with its words instead.
+ */
+function keepSharedWords(
+  transaction: Y.Transaction,
+  written: WrittenSince,
+  step: Step,
+  moved: ReadonlySet<Y.Item>,
+): void {
+  const kept: { readonly id: Y.ID; readonly length: number }[] = [];
+  Y.iterateDeletedStructs(transaction, step.insertions, (struct) => {
+    if (!(struct instanceof Y.Item)) return;
+    const item = newestCopy(transaction, struct);
+    if (item.deleted || moved.has(item)) return;
+    const words = textOf(item);
+    const [start, end] = [wordAt(words, "left"), wordAt(words, "right")];
+    if (start > 0 && isSharedWord(written, item, "left")) kept.push({ id: struct.id, length: start });
+    if (end > 0 && isSharedWord(written, item, "right")) {
+      const { client, clock } = struct.id;
+      kept.push({ id: Y.createID(client, clock + words.length - end), length: end });
+    }
+  });
+  for (const { id, length } of kept) {
+    for (const end of [0, length]) cutCopies(transaction, id, end);
+    step.insertions = without(step.insertions, id, length);
+  }
+}
+
+/** Whether the word at one end of an item goes on with letters that others have written since. */
+function isSharedWord(written: WrittenSince, item: Y.Item, side: "left" | "right"): boolean {
+  let beside = item;
+  for (let next = item[side]; next; next = beside[side]) {
+    const kind = written.kindOf(next);
+    // Its end is of another age, and stands between them now.
+    if (side === "left" && next.right !== beside) continue;
+    beside = next;
+    if (kind === "gone") continue;
+    const length = wordAt(textOf(next), side === "left" ? "right" : "left");
+    if (length === 0) return false;
+    if (kind === "typed") return true;
+    if (length < next.length) return false;
+  }
+  return false;
+}
+
 /** Letters that somebody has deleted since from a moved line don't return with it. All of a line does, if nothing took its place. */
 function keepDeletions(step: Step, letters: readonly PresentLetters[], typedBeside: ReadonlySet<PresentLetters>): void {
   let deleted: { readonly id: Y.ID; readonly length: number }[] = [];
@@ -266,19 +333,25 @@ function keepDeletions(step: Step, letters: readonly PresentLetters[], typedBesi
   endLine();
 }
 
-function leaveDeleted(step: Step, { client, clock }: Y.ID, length: number): void {
+function leaveDeleted(step: Step, id: Y.ID, length: number): void {
+  step.deletions = without(step.deletions, id, length);
+}
+
+type IdRanges = Step["deletions"];
+
+function without(ranges: IdRanges, { client, clock }: Y.ID, length: number): IdRanges {
   // The transaction that made the step holds the same set.
-  const left = Y.mergeDeleteSets([step.deletions]);
+  const left = Y.mergeDeleteSets([ranges]);
   const end = clock + length;
-  const ranges = (left.clients.get(client) ?? []).flatMap((range) => [
+  const parts = (left.clients.get(client) ?? []).flatMap((range) => [
     { clock: range.clock, len: Math.min(range.len, clock - range.clock) },
     { clock: Math.max(range.clock, end), len: Math.min(range.len, range.clock + range.len - end) },
   ]);
   left.clients.set(
     client,
-    ranges.filter(({ len }) => len > 0),
+    parts.filter(({ len }) => len > 0),
   );
-  step.deletions = left;
+  return left;
 }
 
 /** Typed words, and the letter of deleted text before or behind which they belong. */

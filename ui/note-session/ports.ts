@@ -47,7 +47,7 @@ export interface NoteSessionPorts {
   /** Tells the person that a closed note has text that isn't saved. The answer takes the message back. */
   reportUnsavedNote(note: UnsavedNote): () => void;
   /** Tells that the last text of a closed note is in its History, as its file may not or can't be written. */
-  reportKeptInHistory(noteId: string, error: Error): void;
+  reportKeptInHistory(identity: NoteSessionIdentity, error: Error): void;
 
   /** Tries again what the disk has refused. To be told to wait after each failure. */
   createRetry(retry: () => void): { wait(): void; stop(): void };

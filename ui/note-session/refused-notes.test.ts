@@ -96,6 +96,12 @@ it.each([
   ["The system doesn't allow it.", "in its History"],
 ])("tells where the last words of a note are that could not be saved: %s", async (reason, place) => {
   document.body.replaceChildren();
-  createVaultPorts().reportKeptInHistory("n", new Error(reason));
-  await vi.waitFor(() => expect(document.body.textContent).toContain(place));
+  const { data } = await openTestVault({ "Plan.md": noteText("n", "Plan") });
+  installActiveDataLayer(data);
+  const [ports, identity] = [createVaultPorts(), createSessionIdentity("n")];
+  await ports.readFileBackedNote("n", identity);
+  await data.delete_("n");
+  ports.reportKeptInHistory(identity, new Error(reason));
+  installActiveDataLayer(null);
+  await vi.waitFor(() => expect(document.body.textContent).toMatch(new RegExp(`“Plan” .*${place}`)));
 });

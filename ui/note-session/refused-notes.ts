@@ -99,7 +99,9 @@ export async function offerRefusedWords(
     const base = versions.find(
       ({ source, sessionId }) => source === UNSAVED_BASE_SOURCE && sessionId === unsaved.sessionId,
     );
-    (title ? inFiles : withoutFile).push({ id, version: unsaved.filename, base: base?.filename, title: title ?? "" });
+    const words = { id, version: unsaved.filename, base: base?.filename };
+    if (title) inFiles.push({ ...words, title });
+    else withoutFile.push({ ...words, title: await titleIn(data, id, unsaved.filename) });
   }
 
   const restore = async (words: readonly RefusedWords[]) => {
@@ -136,6 +138,15 @@ async function hasText(data: NotesWithHistory, id: string, version: string): Pro
   }
 }
 
+/** The title by which a version knows its note; empty when it can't be read. */
+async function titleIn(data: NotesWithHistory, id: string, version: string): Promise<string> {
+  try {
+    return String(parseFrontmatter(await data.readVersionText(id, version)).data.title ?? "");
+  } catch {
+    return "";
+  }
+}
+
 interface RefusedWords {
   readonly id: string;
   /** Of the note's History. */
@@ -157,11 +168,15 @@ function describeInFiles(words: readonly RefusedWords[]) {
   };
 }
 
-function describeWithoutFile({ length }: readonly RefusedWords[]) {
-  return length === 1
-    ? { message: "A note that you wrote in has lost its file. Its text is kept.", label: "Bring it back" }
-    : {
-        message: `${length} notes that you wrote in have lost their files. Their texts are kept.`,
-        label: "Bring them back",
-      };
+function describeWithoutFile(words: readonly RefusedWords[]) {
+  if (words.length === 1) {
+    const [{ title }] = words as [RefusedWords];
+    const note = title ? `“${title}”, in which you wrote,` : "A note that you wrote in";
+    return { message: `${note} has lost its file. Its text is kept.`, label: "Bring it back" };
+  }
+  return {
+    message: `${words.length} notes that you wrote in have lost their files. Their texts are kept.`,
+    detail: { label: "Which?", text: words.map(({ title }) => title || "Untitled").join("\n") },
+    label: "Bring them back",
+  };
 }

@@ -141,7 +141,7 @@ export function createNoteSessionRegistry(
     if (file.hasPendingSave && file.isRefused) {
       const { failure } = file;
       await file.keepInHistory();
-      if (failure && file.isAtRest) ports.reportKeptInHistory(entry.identity.noteId, failure);
+      if (failure && file.isAtRest) ports.reportKeptInHistory(entry.identity, failure);
     }
     if (entry.state !== "closing" || file.isBusy) return;
     if (file.isAtRest) {

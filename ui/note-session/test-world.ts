@@ -179,7 +179,7 @@ export class TestWorld {
         this.unsaved.push(note);
         return () => this.unsaved.splice(this.unsaved.indexOf(note), 1);
       },
-      reportKeptInHistory: (noteId) => void this.keptInHistory.push(noteId),
+      reportKeptInHistory: ({ noteId }) => void this.keptInHistory.push(noteId),
       createRetry: (retry) => {
         let timer: Timer | undefined;
         const stop = () => {

@@ -221,7 +221,10 @@ export function createVaultPorts(
       }
     },
     reportUnsavedNote: (note) => unsaved.add(note.noteId, note),
-    reportKeptInHistory: (noteId, error) => void kept.add(noteId, { noteId, error }),
+    reportKeptInHistory(identity, error) {
+      const { noteId } = identity;
+      kept.add(noteId, { noteId, error, title: lastSeen.get(identity)?.meta.title });
+    },
 
     createRetry: (retry) => new DiskRetry(retry),
     persistenceDebounceMs: PERSISTENCE_DEBOUNCE_MS,
@@ -261,16 +264,19 @@ function propertyValuesOf(record: NoteRecord): NoteFrontmatter {
   return recordFrom(values);
 }
 
-type FailedNote = Pick<UnsavedNote, "noteId" | "error">;
+interface FailedNote extends Pick<UnsavedNote, "noteId" | "error"> {
+  /** Of a note that may be gone. */
+  readonly title?: string | undefined;
+}
 
 function describeUnsaved(notes: readonly UnsavedNote[]): ToastOptions {
   const [only] = notes;
   const isOne = notes.length === 1;
   const text = () =>
-    isOne ? only!.getText() : notes.map(({ noteId, getText }) => `${nameOf(noteId)}\n\n${getText()}`).join("\n\n");
+    isOne ? only!.getText() : notes.map((note) => `${nameOf(note)}\n\n${note.getText()}`).join("\n\n");
   return {
     message: isOne
-      ? `${nameOf(only!.noteId)} is not saved yet. Its text is kept while this window is open.`
+      ? `${nameOf(only!)} is not saved yet. Its text is kept while this window is open.`
       : `${notes.length} notes are not saved yet. Their texts are kept while this window is open.`,
     detail: reasonsOf(notes),
     action: {
@@ -288,24 +294,25 @@ function describeKept(notes: readonly FailedNote[]): ToastOptions {
   if (notes.every(({ error }) => classifyAcquisitionError(error) === "missing-note")) {
     const message =
       notes.length === 1
-        ? "A note was deleted while you wrote in it. The trash has it, with your last words."
+        ? `${nameOf(notes[0]!)} was deleted while you wrote in it. The trash has it, with your last words.`
         : `${notes.length} notes were deleted while you wrote in them. The trash has them, with your last words.`;
-    return { message };
+    const which = { label: "Which?", text: notes.map(nameOf).join("\n") };
+    return notes.length === 1 ? { message } : { message, detail: which };
   }
   const message =
     notes.length === 1
-      ? `${nameOf(notes[0]!.noteId)} could not be saved. Your last words are in its History.`
+      ? `${nameOf(notes[0]!)} could not be saved. Your last words are in its History.`
       : `${notes.length} notes could not be saved. Your last words are in their History.`;
   return { message, detail: reasonsOf(notes) };
 }
 
 function reasonsOf(notes: readonly FailedNote[]): { readonly label: string; readonly text: string } {
   if (notes.length === 1) return { label: "Why?", text: messageOf(notes[0]!.error) };
-  const lines = notes.map(({ noteId, error }) => `${nameOf(noteId)}: ${messageOf(error)}`);
+  const lines = notes.map((note) => `${nameOf(note)}: ${messageOf(note.error)}`);
   return { label: "Which?", text: lines.join("\n") };
 }
 
-function nameOf(noteId: string): string {
-  const title = getWorkspaceScope().dataLayer?.getFile(noteId)?.title;
-  return title ? `“${title}”` : "A note";
+function nameOf({ noteId, title }: Pick<FailedNote, "noteId" | "title">): string {
+  const name = getWorkspaceScope().dataLayer?.getFile(noteId)?.title ?? title;
+  return name ? `“${name}”` : "A note";
 }

@@ -164,13 +164,15 @@ export class SearchViewController implements SearchView, SearchViewHandle {
 
   get can(): ViewPermissions {
     const { readOnly = false, mutationPermissions: allowed = {}, allowCreate } = this.options;
-    const may = (permission: boolean | undefined) => !readOnly && permission !== false;
+    // In folders that others share, some may only read.
+    const isReader = readOnly || this.data.workspacePolicy?.role === "viewer";
+    const may = (permission: boolean | undefined) => !isReader && permission !== false;
     const can = {
       editValues: may(allowed.properties),
       rename: may(allowed.rename),
       move: may(allowed.move),
       trash: may(allowed.trash),
-      reveal: may(allowed.reveal),
+      reveal: !readOnly && allowed.reveal !== false,
       create: may(allowCreate),
     };
     return { ...can, select: can.editValues || can.move || can.trash };

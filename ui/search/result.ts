@@ -18,7 +18,12 @@ export interface AssetRef extends BareRef {
 export interface SearchRecord
   extends TaskAndEventFields,
     HabitFields,
-    Partial<Pick<NoteMeta, "filename" | "lastModified" | "tags" | "created" | "updated" | "mealPlanning" | "custom">> {
+    Partial<
+      Pick<
+        NoteMeta,
+        "filename" | "lastModified" | "tags" | "created" | "updated" | "mealPlanning" | "custom" | "innerKeys"
+      >
+    > {
   readonly id: string;
   readonly type: string;
   readonly title: string;
@@ -75,6 +80,7 @@ export interface SearchResultRow
   readonly repeatFrequency?: string;
   readonly mealPlanning: NoteMeta["mealPlanning"] | null;
   readonly custom: CustomProperties;
+  readonly innerKeys?: readonly string[];
   readonly firstBodyImage: string | null;
   readonly created: string;
   readonly updated: string;

@@ -1,5 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
+import { joinPath } from "../../shared/fs/paths";
 import { rememberFocus } from "../kit/focus-place";
 import { keepTyping, openWhenLoaded } from "../kit/keep-typing";
 import { leaveNewNoteClosed, markRecentlyCreatedNote, whenNewNoteSettles } from "../kit/new-note-focus";
@@ -8,6 +9,7 @@ import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import { type CreatedNote, createRequestedNote } from "../note-actions/create-note";
 import type { QuickNoteResult } from "../note-actions/dialogs/new-note-request";
 import type { LinkPlace } from "../note-actions/link-place";
+import { isRefused } from "../note-actions/may-write";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates } from "../note-actions/templates";
 import { tabGroupsOf } from "../records/workspace/layout-tree";
@@ -25,7 +27,7 @@ export async function createNoteFromShell(
 ): Promise<void> {
   const { subdir, onCreated, showInsertLinkOption, firstLine, ...given } = options;
   const data = openVaultData();
-  if (!data) return;
+  if (!data || isRefused(data, joinPath(data.getSubdirForType("note", subdir), "New.md"), "create")) return;
   const templates = createTemplates(data);
   const writingIn = showInsertLinkOption ? document.activeElement : null;
   let linkPlace = null as LinkPlace | null;

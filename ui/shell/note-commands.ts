@@ -16,6 +16,8 @@ export interface NoteCommandPorts {
   /** What the active pane shows. */
   activeParams(): PageParams;
   getMeta(noteId: string): NoteSummary | null | undefined;
+  /** Tells whoever may not change a note, and answers true. */
+  isRefused(noteId: string): boolean;
   folderTree(): Promise<FolderTreeNode>;
   moveFile(noteId: string, folder: string): Promise<void>;
   /** Changes a property unless it has another value than `current` by now. */
@@ -33,7 +35,7 @@ export function createNoteCommands(ports: NoteCommandPorts) {
   return {
     async editNoteTags(target: EventTarget | null): Promise<void> {
       const noteId = noteOf(target);
-      if (!noteId) return;
+      if (!noteId || ports.isRefused(noteId)) return;
       const meta = ports.getMeta(noteId);
       const tags = (meta?.tags ?? []).map(String);
       let chosen: string[] | null = null;
@@ -55,7 +57,7 @@ export function createNoteCommands(ports: NoteCommandPorts) {
 
     async moveNoteToFolder(target: EventTarget | null): Promise<void> {
       const noteId = noteOf(target);
-      if (!noteId) return;
+      if (!noteId || ports.isRefused(noteId)) return;
       const meta = ports.getMeta(noteId);
       const name = meta?.filename || meta?.title;
       try {

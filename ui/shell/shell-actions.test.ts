@@ -165,6 +165,7 @@ it("moves and tags the note that has the focus, and says what failed", async () 
   const commands = createNoteCommands({
     activeParams: () => ({ noteId: "open" }),
     getMeta: (id) => (id === "row" ? { filename: "Row.md", title: "Row", tags: [2024] } : null),
+    isRefused: () => false,
     folderTree: async () => ({ name: "", path: "", children: [], files: [] }),
     moveFile,
     writeNoteProperty,

@@ -2,10 +2,12 @@ import { afterKeptTyping, openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
 import { nativeFetchCapabilities } from "../meals/import/native-fetch";
 import type { FrontmatterValue } from "../note/text/records";
+import { isRefused } from "../note-actions/may-write";
 import { showFolderPickerDialog } from "../note-actions/places/placement-picker";
 import type { PageParams } from "../records/workspace/layout";
 import { shellActions } from "../records/workspace/shell-actions";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
+import { notePath } from "../vault/index/path-rules";
 import type { CommandTable } from "./commands";
 import { createNoteCommands } from "./note-commands";
 import { onceVaultIsOpen } from "./vault-opening";
@@ -20,6 +22,11 @@ export function provideNoteCommands(
   const commands = createNoteCommands({
     activeParams,
     getMeta: (noteId) => openVaultData()?.getFile(noteId),
+    isRefused(noteId) {
+      const data = openVaultData();
+      const meta = data?.getFile(noteId);
+      return data != null && meta != null && isRefused(data, notePath(meta), "update");
+    },
     folderTree: () => requireVaultData().listFolderTree(),
     moveFile: (noteId, folder) => requireVaultData().moveFile(noteId, folder),
     async writeNoteProperty(noteId, key, value, { current }) {

@@ -22,9 +22,11 @@ import { deviceRecords, listSyncedFolders } from "./sync-entry";
 export const sharesHere: SharesHere = {
   async folders() {
     const found = new Map<string, FolderHere>();
+    const recent = (await getRecentVaults()?.listRecent()) ?? [];
+    const places = new Map(recent.map(({ identity, folderName }) => [identity, folderName]));
     for (const [key, { vaultId, vaultName }] of await listSyncedFolders()) {
       // The one that was open last, where a share has several.
-      if (!found.has(vaultId)) found.set(vaultId, { key, name: vaultName });
+      if (!found.has(vaultId)) found.set(vaultId, { key, name: vaultName, place: places.get(key) ?? "" });
     }
     return found;
   },

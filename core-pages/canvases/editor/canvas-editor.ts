@@ -1,6 +1,7 @@
 import type { NodeChangeset } from "@xyflow/react";
 import { messageOf } from "../../../shared/error-message";
 import { showToast } from "../../../ui/kit/toast";
+import { offersNewNotes } from "../../../ui/note-actions/may-write";
 import { followOpenDocument, ownReferences } from "../../../ui/note-session/open-documents";
 import { ARROW_NODE, DEFAULT_ITEM_CARD_SIZE, FRAME_NODE } from "../../../ui/records/canvas/constants";
 import { type CanvasFlowNodeOfFile, canvasNodesToFlow, canvasToFlow } from "../../../ui/records/canvas/flow";
@@ -217,7 +218,7 @@ export class CanvasEditor implements CanvasEditorCore {
     this.view.set({
       ...canvasViewFlags(viewState),
       viewport: start ?? storedViewport,
-      status: problem ? "read-only" : "ready",
+      status: problem || !offersNewNotes(this.data) ? "read-only" : "ready",
       problem,
     });
     this.startViewport = start ?? "fit";

@@ -6,6 +6,7 @@ import { setNoteTags } from "../../../ui/editor/pane/note-tags";
 import { openWhenLoaded } from "../../../ui/kit/keep-typing";
 import { showToast } from "../../../ui/kit/toast";
 import { parseYouTubeUrl } from "../../../ui/note/links/media-url";
+import { offersNewNotes } from "../../../ui/note-actions/may-write";
 import type { NoteExtraFactory, NoteScene } from "../contracts";
 import type { WatchMode } from "./watch-mode";
 
@@ -84,10 +85,15 @@ export const createVideo: NoteExtraFactory = (scene) => {
       {
         label: "Fetch transcript",
         icon: "captions",
-        isAvailable: () => videoUrl() !== null,
+        isAvailable: () => videoUrl() !== null && !pane.isReadOnly(),
         run: () => void fetchTranscript(),
       },
-      { label: "New note from a video's transcript…", icon: "captions", run: () => void importTranscript(scene) },
+      {
+        label: "New note from a video's transcript…",
+        icon: "captions",
+        isAvailable: () => offersNewNotes(data),
+        run: () => void importTranscript(scene),
+      },
     ],
     receive({ watchAtSeconds, importTranscript: wantsImport, ...place }) {
       const start = Number(watchAtSeconds ?? Number.NaN);

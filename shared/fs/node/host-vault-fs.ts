@@ -415,9 +415,10 @@ function mayBeUnreachable({ name }: fs.Dirent): boolean {
 /** `null` for what is neither file, folder nor link. */
 function describe(stats: fs.Stats | null | undefined): VaultFsStat | null {
   if (stats?.isDirectory()) return FOLDER;
-  const file = { kind: "file", size: stats?.size ?? 0, modifiedAt: stats?.mtimeMs ?? 0 } as const;
-  if (stats?.isFile()) return file;
-  return stats?.isSymbolicLink() ? { ...file, symbolicLink: true } : null;
+  if (!stats?.isFile() && !stats?.isSymbolicLink()) return null;
+  const { size, mtimeMs: modifiedAt, ctimeMs: changedAt } = stats;
+  const file = { kind: "file", size, modifiedAt, changedAt } as const;
+  return stats.isFile() ? file : { ...file, symbolicLink: true };
 }
 
 function unreachableEntry(path: string): VaultFsEntry {

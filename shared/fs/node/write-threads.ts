@@ -247,7 +247,9 @@ function serveWrites(load: (module: string) => unknown): void {
       if (!written[index]) return null;
       const handle = folders.get(folder) as number;
       const stats = lookAt(wayInto(handle, name));
-      const stat = stats?.isFile() ? ({ kind: "file", size: stats.size, modifiedAt: stats.mtimeMs } as const) : null;
+      const stat = stats?.isFile()
+        ? ({ kind: "file", size: stats.size, modifiedAt: stats.mtimeMs, changedAt: stats.ctimeMs } as const)
+        : null;
       return { stat, hasMoved: !isAt(handle, folder) };
     });
     for (const handle of folders.values()) fs.closeSync(handle);

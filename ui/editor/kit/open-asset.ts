@@ -11,9 +11,10 @@ export type OpenAssetOptions = Readonly<Record<string, unknown>>;
 export async function openAssetTarget(target: string, options: OpenAssetOptions = {}): Promise<boolean> {
   let path: string | null = null;
   try {
-    const { sourceNoteId } = options;
+    const { sourceNoteId, besideNote } = options;
     // A wikilink counts from the vault's root, unless it says otherwise.
-    const from = target.startsWith(".") && typeof sourceNoteId === "string" ? { sourceNoteId } : {};
+    const isFromNote = typeof sourceNoteId === "string" && (besideNote === true || target.startsWith("."));
+    const from = isFromNote ? { sourceNoteId } : {};
     path = (await openLinkData()?.resolveAssetPath?.(target, from)) ?? null;
   } catch {
     // The opener may know better where the file is.

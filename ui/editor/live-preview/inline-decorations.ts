@@ -13,7 +13,14 @@ import type { TextRange } from "../kit/contracts/view-modes";
 import { DrawnLines } from "../kit/drawn-lines";
 import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "../kit/markdown/footnotes";
 import { HIGHLIGHT_PATTERN, readHighlightColorMarker } from "../kit/markdown/highlight-markup";
-import { isAssetLinkTarget, isImageTarget, openLinkData, relativeAssetLinkPath } from "../kit/preview/asset-links";
+import {
+  isAssetLinkTarget,
+  isImageTarget,
+  linkStateTitle,
+  lostLinkPath,
+  openLinkData,
+  relativeAssetLinkPath,
+} from "../kit/preview/asset-links";
 import { linkedTaskState } from "../kit/preview/task-links";
 import { linkDisplayText, linkedNoteName, parseWikilinkParts } from "../kit/preview/wikilinks";
 import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
@@ -386,5 +393,9 @@ function linkAttributes(
   }
   if (path) return { class: "cm-wikilink cm-wikilink--asset", attributes: { "data-wikilink-target": path } };
   const address = normalizeLinkAddress(destination);
-  return address === null ? null : { class: "cm-md-link", attributes: { "data-href": address, title: address } };
+  if (address !== null) return { class: "cm-md-link", attributes: { "data-href": address, title: address } };
+  const lost = lostLinkPath(destination);
+  if (lost === null) return null;
+  const attributes = { "data-lost-path": lost, title: linkStateTitle("asset", "missing") };
+  return { class: "cm-wikilink cm-wikilink--unresolved", attributes };
 }

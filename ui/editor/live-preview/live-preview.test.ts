@@ -113,8 +113,9 @@ it("draws links whose address stands elsewhere, and follows its changes", () => 
 });
 
 it("tells words in brackets from links and footnotes", () => {
-  const view = open("as [sic] in [[Plan]], [web](https://x.org) and word[^1]");
+  const view = open("as [sic] in [[Plan]], [web](https://x.org), [kind](g) and word[^1]");
   expect(Array.from(view.contentDOM.querySelectorAll(".cm-plain-brackets"), (el) => el.textContent)).toEqual(["[sic]"]);
+  expect(view.contentDOM.querySelector<HTMLElement>(".cm-wikilink--unresolved")?.dataset.lostPath).toBe("g");
 });
 
 it("leaves fenced code as it is", () => {

@@ -1,7 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { isReadOnlyFileError } from "../../../shared/fs/errors";
 import { nextTurn } from "../../../shared/fs/next-turn";
-import { noteTitleProblem } from "../../../shared/fs/note-title";
 import { buildElement } from "../../kit/build-element";
 import { commandKey } from "../../kit/command-key";
 import { createButton } from "../../kit/controls";
@@ -718,11 +717,11 @@ class NotePane implements EditorPane {
     } catch (error) {
       this.dropRenameNotice();
       const again = { label: "Try again", onClick: () => this.rename(title) };
-      // What no file can be called never passes: it is given back to be changed, where its field is still there.
+      // Some titles never pass, as one that no link can hold.
       const change = this.isDestroyed ? [] : [{ label: "Change it", onClick: () => this.title.edit(title) }];
       this.dropRenameNotice = this.messages.showNotice(
         `The note could not be renamed to “${title}”. ${messageOf(error)}`,
-        noteTitleProblem(title) === null ? [again] : change,
+        [again, ...change],
       );
     }
     if (this.newTitle !== title) return;

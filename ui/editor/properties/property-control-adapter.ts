@@ -1,9 +1,10 @@
 import { buildElement } from "../../kit/build-element";
 import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldType } from "../../note/properties/field-spec";
+import { isNested } from "../../note/properties/value-text";
 import type { CreatePropertyControlAdapter, PropertyControlOptions } from "./contracts";
 import { createCheckboxControl, createListSelectControl, createSelectControl } from "./controls/choice-controls";
-import { type CreateControl, isNested, type PropertyControl } from "./controls/control";
+import type { CreateControl, PropertyControl } from "./controls/control";
 import { createDateControl, createDateTimeControl, createFormattedDateControl } from "./controls/date-controls";
 import { createListControl } from "./controls/list-control";
 import { createNumberControl } from "./controls/number-control";

@@ -140,8 +140,16 @@ it.each<[string, Partial<PropertyFieldSpec>, unknown]>([
   ["items with blanks and line breaks", { type: "list" }, [" one", "two\nthree", 4]],
 ])("changes nothing when the keyboard only passes through %s", (_, field, value) => {
   const { query, onChange } = openControl(field, value, { renderer: "inline" });
-  query("input").dispatchEvent(new Event("blur"));
+  query("input, textarea").dispatchEvent(new Event("blur"));
   expect(onChange).not.toHaveBeenCalled();
+});
+
+it("keeps the lines of a text that is changed within a line of another one", () => {
+  const { adapter, query, onChange } = openControl({ type: "text" }, "one", { renderer: "inline" });
+  adapter.update("one\ntwo");
+  type(query("textarea"), "one\ntwo!");
+  press(query("textarea"), "Enter");
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", "one\ntwo!");
 });
 
 it("shows a reference that another program has written as a link", () => {

@@ -1,4 +1,3 @@
-import { noteTitleProblem } from "../../../shared/fs/note-title";
 import { splitPath } from "../../../shared/fs/paths";
 import { buildElement } from "../../kit/build-element";
 import { showConfirmDialog } from "../../kit/dialogs";
@@ -74,7 +73,7 @@ export async function rememberNames(
 ): Promise<(files: readonly FileWay[]) => Promise<void>> {
   const clashes = onConflict ? await vault.findMoveConflicts(keys, folder) : [];
   const titleOf = (id: string) => vault.getFile(id)?.title;
-  const titles = clashes.map(({ item, filename }) => ({ id: item, title: titleOf(item), filename }));
+  const titles = clashes.map(({ item }) => ({ id: item, title: titleOf(item) }));
   const replaced =
     onConflict === "replace"
       ? clashes.flatMap(({ occupantId, withinSelection }) => (occupantId && !withinSelection ? [occupantId] : []))
@@ -84,13 +83,12 @@ export async function rememberNames(
       const { filename } = splitPath(was);
       if (splitPath(now).filename !== filename) await vault.renameVaultFile(now, filename);
     }
-    for (const { id, title, filename } of titles) {
+    for (const { id, title } of titles) {
       const now = titleOf(id);
-      if (now === undefined || now === title) continue;
-      const isFileName = title !== undefined && noteTitleProblem(title) === null;
-      await vault.rename(id, isFileName ? title : baseNameOf(filename));
-      // Other programs write titles that no file can have.
-      if (title && !isFileName) await vault.reviseNote(id, "undo-move", () => ({ fields: { title } }));
+      if (now === undefined || title === undefined || now === title) continue;
+      await vault.rename(id, title);
+      // Other programs write titles with blanks around them.
+      if (titleOf(id) !== title) await vault.reviseNote(id, "undo-move", () => ({ fields: { title } }));
     }
     const trash = replaced.length > 0 ? await vault.listTrash() : [];
     const newestFirst = [...trash].sort((a, b) => (b.deletedAt ?? 0) - (a.deletedAt ?? 0));

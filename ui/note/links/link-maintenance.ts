@@ -306,7 +306,11 @@ function nameFormOf(link: WikilinkOccurrence, { title, filename }: NamedFile): N
 function pathsTo({ title, subdir, filename }: LinkedNoteMeta, form: NameForm, depth: number): string[] {
   const folders = subdir.split("/").filter((segment) => segment !== "");
   const fileNames = filename === undefined ? [] : [withoutMarkdownEnding(filename), filename];
-  const names = form === "title" ? [title] : form === "file" ? fileNames : [...fileNames].reverse();
+  const names = {
+    title: [title, ...(isLinkableTitle(title) ? [] : fileNames)],
+    file: fileNames,
+    "file with ending": fileNames.toReversed(),
+  }[form];
   const paths = names.flatMap((name) => {
     const counts = Array.from({ length: Math.max(1, folders.length - depth + 1) }, (_, more) => depth + more);
     return counts.map((count) => [...(count > 0 ? folders.slice(-count) : []), name].join("/"));

@@ -2,6 +2,7 @@ import { isBuiltinProperty } from "../types/builtins";
 import { isEmptyValue } from "./conditional-formatting";
 import type { PropertyDefinition, PropertyDefinitions } from "./definition";
 import { propertyKindOf } from "./kinds";
+import { type PropertyRecord, propertiesIn } from "./listed-properties";
 import { recordFrom } from "./plain-data";
 import { isCustomPropertyKey } from "./property-keys";
 
@@ -16,10 +17,16 @@ export function inferPropertyType(samples: readonly unknown[]): InferredProperty
   const values = filledValues(samples);
   if (values.length === 0) return "text";
   if (values.every((value) => typeof value === "boolean")) return "checkbox";
-  if (values.every((value) => typeof value === "number" && Number.isFinite(value))) return "number";
+  if (values.every((value) => (typeof value === "number" && Number.isFinite(value)) || isDecimal(value)))
+    return "number";
   const areDates = values.every((value) => value instanceof Date && !Number.isNaN(value.getTime()));
   const areDateTexts = values.every((value) => typeof value === "string" && DATE_TEXT.test(value.trim()));
   return areDates || areDateTexts ? "date" : "text";
+}
+
+/** A number with zeros at its end, as in 52.50. Other digits that are spelt in their own way, such as 01234, are texts. */
+function isDecimal(value: unknown): boolean {
+  return typeof value === "string" && /^-?(?:0|[1-9]\d{0,8})\.\d{0,8}0$/.test(value);
 }
 
 /** A definition for a property of which only values are known. */
@@ -54,12 +61,12 @@ export interface UnregisteredProperty {
 
 /** The properties that index records hold and no definition describes, in the order of their keys. */
 export function detectUnregisteredProperties(
-  records: Iterable<{ readonly custom?: Readonly<Record<string, unknown>> | null }>,
+  records: Iterable<PropertyRecord>,
   definitions: PropertyDefinitions,
 ): UnregisteredProperty[] {
   const found = new Map<string, unknown[]>();
-  for (const { custom } of records) {
-    for (const [key, value] of Object.entries(custom ?? {})) {
+  for (const record of records) {
+    for (const [key, value] of propertiesIn(record)) {
       if (isBuiltinProperty(key) || Object.hasOwn(definitions, key) || !isCustomPropertyKey(key)) continue;
       const values = found.get(key);
       if (values) values.push(value);

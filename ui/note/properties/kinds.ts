@@ -58,6 +58,7 @@ export const PROPERTY_KINDS: Readonly<Record<PropertyType, PropertyKind>> = {
     fieldSettings: numberSettings,
     catalogType: "number",
     conditions: "number",
+    read: readNumber,
   },
   date: {
     label: "Date",
@@ -167,6 +168,12 @@ function isStoredType(type: string): type is StoredPropertyType {
 export function asDefined(definition: KindDefinition | null | undefined, value: unknown): unknown {
   const { read } = propertyKindOf(definition);
   return read ? read(value) : value;
+}
+
+/** Digits count, however a note spells them. */
+function readNumber(value: unknown): unknown {
+  const number = typeof value === "string" && value.trim() !== "" ? Number(value) : Number.NaN;
+  return Number.isNaN(number) ? value : number;
 }
 
 // Controls

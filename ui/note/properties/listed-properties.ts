@@ -10,6 +10,19 @@ export function isListedProperty(key: string): boolean {
   return field ? field.hidden !== true && fieldKindOf(field).values !== null : isCustomPropertyKey(key);
 }
 
+/** What a record tells of a note's properties. */
+export interface PropertyRecord {
+  readonly custom?: Readonly<Record<string, unknown>> | null;
+  /** Keys that stand only within other properties. */
+  readonly innerKeys?: readonly string[];
+}
+
+/** The properties that lists can offer. What stands within another one is found by its name, but is none itself. */
+export function propertiesIn({ custom, innerKeys }: PropertyRecord): readonly (readonly [string, unknown])[] {
+  const all = Object.entries(custom ?? {});
+  return innerKeys ? all.filter(([key]) => !innerKeys.includes(key)) : all;
+}
+
 /** What a property is: as the vault defines it, else as the application knows it. */
 export function listedDefinition(defs: PropertyDefinitions, key: string): PropertyDefinition | undefined {
   const own = ownValue(defs, key);

@@ -208,6 +208,8 @@ describe("guessing a definition", () => {
     [[true, false], "checkbox"],
     [[1, 2.5], "number"],
     [[1, "a"], "text"],
+    [[52.5, "13.50"], "number"],
+    [["01234"], "text"],
     [[], "text"],
     [["2026-01-31", " 2026-02-01T10:00 ", ""], "date"],
   ])("%j is %s", (samples, type) => {
@@ -221,6 +223,8 @@ describe("guessing a definition", () => {
     expect(list.options?.[0]).toEqual({ value: "Red" });
     const header = { id: "1", title: "A", status: "done", isbn: 5, read: true, calendarId: "x" };
     expect(inferPropertyDefinitions(header, definitions)).toEqual({ read: { type: "checkbox", label: "read" } });
+    const nested = { custom: { film: { year: 1 }, year: 1, isbn: 1 }, innerKeys: ["year"] };
+    expect(detectUnregisteredProperties([nested], definitions).map(({ key }) => key)).toEqual(["film"]);
     expect(detectUnregisteredProperties([{ custom: header }, { custom: { read: "x" } }, {}], definitions)).toEqual([
       { key: "read", values: [true, "x"], count: 2, suggestedType: "text" },
     ]);

@@ -8,3 +8,9 @@ export function propertyValueText(value: unknown, isPresent = true): string {
   const text = isPlainList ? value.join(", ") : typeof value === "object" ? JSON.stringify(value) : String(value);
   return text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN - 1)}…` : text || "empty";
 }
+
+/** A value with records in it, as other programs write them. No text field could give it back. */
+export function isNested(value: unknown): value is object {
+  if (Array.isArray(value)) return value.some((item) => typeof item === "object" && item !== null);
+  return typeof value === "object" && value !== null;
+}

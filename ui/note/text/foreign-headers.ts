@@ -4,7 +4,7 @@ import { applyEdits } from "./header-edits";
 import { HeaderReader } from "./header-reader";
 import { sameValue } from "./header-values";
 import { changedItems, changeItems } from "./list-change";
-import { ownKeyOf, ownValueOf } from "./own-keys";
+import { isRecordKey, ownKeyOf, ownValueOf } from "./own-keys";
 import type { FrontmatterValue, NoteFrontmatter } from "./records";
 
 // Some programs know their header only in the first line of a file, and in TOML or JSON. Such a header is kept, and
@@ -200,7 +200,7 @@ function readJsonHeader(text: string): ForeignHeader | null {
     entries = object.members.map(([start, end]) => {
       const [key, value] = Object.entries(JSON.parse(`{${text.slice(start, end)}}`) as NoteFrontmatter)[0]!;
       const isMap = typeof value === "object" && value !== null && !Array.isArray(value);
-      return entryOf(key, isMap ? undefined : (value ?? null), start, end);
+      return entryOf(key, isMap && !isRecordKey(key) ? undefined : (value ?? null), start, end);
     });
   } catch {
     return null;

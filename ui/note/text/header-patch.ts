@@ -1,17 +1,20 @@
 import { CANONICAL_FRONTMATTER_KEYS } from "../frontmatter-keys";
-import { type HeaderContent, type HeaderEntry, makesPrivate, readHeader } from "./frontmatter-reader";
-import { headerKeyOrder, isCanonicalEntry, keyText, writeInlineItem, writeKey } from "./frontmatter-writer";
+import { fieldsIn, type HeaderContent, type HeaderEntry, readHeader, says, shownValue } from "./frontmatter-reader";
+import { headerKeyOrder, isCanonicalEntry, isMap, keyText, writeInlineItem, writeKey } from "./frontmatter-writer";
 import { commentLines, textsOf } from "./header-comments";
+import { applyEdits } from "./header-edits";
 import { type HeaderLayout, splitHeaderLines } from "./header-layout";
 import { indentOf, isCommentOrBlank } from "./header-lines";
+import type { WrittenField } from "./header-reader";
 import { sameValue } from "./header-values";
+import { saysPrivate } from "./own-keys";
 import type { FrontmatterValue, NoteFrontmatter } from "./records";
 import type { SourceLine } from "./source-lines";
 import { changeValue } from "./value-change";
 
 /**
  * The header of `text` with new properties. Only the characters of values that are other ones now change; all else stays
- * as it is, where it is, also what means nothing here.
+ * as it is, where it is, also what means nothing here. What stands within a map belongs to it: its names are only read.
  */
 export function patchHeader(text: string, layout: HeaderLayout, frontmatter: NoteFrontmatter): string {
   const { linesStart, closingStart, source, lines } = layout;
@@ -19,7 +22,7 @@ export function patchHeader(text: string, layout: HeaderLayout, frontmatter: Not
   // Without a prototype, so that asking for `constructor` finds only a key of that name.
   const next: NoteFrontmatter = Object.assign(Object.create(null), frontmatter);
   const closing = text.slice(closingStart, closingStart + 3);
-  if (sameFrontmatter(content.data, next)) return text.slice(0, closingStart) + closing;
+  if (isUnchanged(content, next)) return text.slice(0, closingStart) + closing;
   const lineEnd = text[linesStart - 2] === "\r" ? "\r\n" : "\n";
   const patched = new HeaderPatch(source, lines, content, next, lineEnd).text();
   return text.slice(0, linesStart) + keepAnchors(source, content, patched) + closing;
@@ -36,12 +39,6 @@ interface Part {
   readonly unread: string;
   /** Other lines below that belong to no key. */
   readonly stray: string;
-}
-
-/** One key at the outer level with those nested below it. */
-interface Group {
-  readonly root: Part;
-  readonly nested: readonly Part[];
 }
 
 /** Lines of the new header that belong together. */
@@ -65,15 +62,18 @@ class HeaderPatch {
 
   text(): string {
     const { before, parts, tail } = this.cut();
-    const groups = groupParts(parts);
-    const units: Unit[] = groups.map((group) => ({
-      rank: rankOf(group.root.entry.key),
-      indent: group.root.entry.indent,
-      text: this.writeGroup(group),
-    }));
-    const outerIndent = groups.at(-1)?.root.entry.indent ?? 0;
+    const units: Unit[] = [];
+    for (const part of parts) {
+      const { key, indent } = part.entry;
+      const text = this.writePart(part);
+      const last = units.at(-1);
+      // After a slip of the space bar, a key stands deeper than the one above. It stays below that.
+      if (last && indent > last.indent) units.push({ ...units.pop()!, text: last.text + text });
+      else units.push({ rank: rankOf(key), indent, text });
+    }
+    const outerIndent = units.at(-1)?.indent ?? 0;
     for (const key of headerKeyOrder(this.frontmatter)) {
-      if (this.handled.has(key)) continue;
+      if (this.handled.has(key) || this.isInner(key)) continue;
       const value = this.frontmatter[key];
       const rank = isCanonicalEntry(key, value) ? rankOf(key) : -1;
       const at = rank < 0 ? units.length : placeOf(rank, units);
@@ -129,48 +129,53 @@ class HeaderPatch {
     return start;
   }
 
-  private writeGroup({ root, nested }: Group): string {
-    const { entry } = root;
-    const next = this.frontmatter[entry.key] ?? null;
-    if (nested.length > 0 && entry.value === null && next !== null && this.isHolder(entry)) {
-      // Nothing can be nested below a key with a value. The map stays as a comment; its properties get lines of their own.
-      this.handled.add(entry.key);
-      const map = [{ ...root, lead: "" }, ...nested].map(textOf).join("");
-      return root.lead + this.asComment(map, entry.indent) + this.fresh(writeKey(entry.key, next, entry.indent));
-    }
-    const below = nested.map((part) => this.writePart(part)).join("");
-    return this.writePart(root, below !== "" && entry.value === null) + below;
-  }
-
-  private isHolder(entry: HeaderEntry): boolean {
-    return this.content.holders.get(entry.key) === entry;
-  }
-
-  private writePart(part: Part, isParent = false): string {
+  private writePart(part: Part): string {
     const { entry, lead, own, unread, stray } = part;
-    const { key, value, indent } = entry;
+    const { key, indent } = entry;
     const next = this.frontmatter[key];
     const isRemoved = next === undefined || (next === null && this.content.data[key] !== null);
-    const unchanged = textOf(part);
-    if (!this.isHolder(entry)) {
-      // Another value of the same key would take the place of the one that goes, or keep the note private.
-      const isRival = indent <= (this.content.holders.get(key)?.indent ?? -1) || makesPrivate(entry);
-      const goes = isRival && (isRemoved || (key === "private" && next !== this.content.data[key]));
-      return goes ? lead + this.leftOver(part) : unchanged;
+    const holder = this.content.holders.get(key);
+    if (holder !== entry) {
+      // Another line about that would still hide the note, or say something else.
+      if (key === "private") return next === this.content.data[key] ? this.kept(part) : lead + this.leftOver(part);
+      // Nobody was shown this value. It must neither go with the one that was, nor take its place.
+      const isNext = isRemoved && indent <= (holder?.indent ?? -1);
+      return isNext ? lead + this.asComment(own + unread, indent) + stray : this.kept(part);
     }
     this.handled.add(key);
-    if (!isRemoved && sameValue(value, next)) return unchanged;
+    if (!isRemoved && says(entry, next)) return this.kept(part);
     const name = isRemoved ? this.newNameOf(entry) : undefined;
     if (name !== undefined) {
       this.handled.add(name);
       const at = entry.name.from - this.lines[entry.line]!.start;
       return lead + own.slice(0, at) + keyText(name) + own.slice(at + entry.name.to - entry.name.from) + unread + stray;
     }
-    if (isRemoved) return isParent ? unchanged : lead + this.leftOver(part);
+    if (isRemoved) return lead + this.leftOver(part);
     if (isUnseen(part, next)) {
       return lead + this.asComment(own + unread, indent) + this.fresh(writeKey(key, next, indent)) + stray;
     }
-    return lead + changeValue(own, next!, this.lineEnd, unread) + unread + stray;
+    return this.kept({ ...part, own: changeValue(own, next!, this.lineEnd, unread) });
+  }
+
+  /** Whether a value is the one that was read from within a map: it stays there. */
+  private isInner(key: string): boolean {
+    return isReadWithin(this.content, key, this.frontmatter[key]);
+  }
+
+  /** The lines of a key that stays. A note that is private no more has nothing in them that hides it. */
+  private kept(part: Part): string {
+    const { written } = part.entry;
+    const hiding = written.form === "map" && /private/i.test(part.own) ? hidingLines(part.own) : [];
+    if (hiding.length === 0) return textOf(part);
+    if (this.frontmatter["private"] === true) {
+      if (this.content.inner.has("private")) this.handled.add("private");
+      return textOf(part);
+    }
+    const edits = hiding.map(({ written: value, lines, column }) => {
+      const comments = commentLines(part.own, lines, value).map((text) => " ".repeat(column) + text);
+      return { ...lines, insert: this.fresh(comments) };
+    });
+    return textOf({ ...part, own: applyEdits(part.own, edits) });
   }
 
   /** What stays of a key that goes. Nobody has seen its comments, so they must not go with it. */
@@ -190,15 +195,16 @@ class HeaderPatch {
   }
 
   /** The name that a key has now, if its value stands under another one. */
-  private newNameOf({ key, value }: HeaderEntry): string | undefined {
-    if (rankOf(key) >= 0) return undefined;
+  private newNameOf(entry: HeaderEntry): string | undefined {
+    if (rankOf(entry.key) >= 0) return undefined;
     return Object.keys(this.frontmatter).find(
       (other) =>
         !this.handled.has(other) &&
         !this.content.holders.has(other) &&
         rankOf(other) < 0 &&
         this.frontmatter[other] !== undefined &&
-        sameValue(value, this.frontmatter[other]),
+        !this.isInner(other) &&
+        says(entry, this.frontmatter[other]),
     );
   }
 }
@@ -207,10 +213,22 @@ function textOf({ lead, own, unread, stray }: Part): string {
   return lead + own + unread + stray;
 }
 
-/** Whether a value was never shown whole. Replaced, it stays in the file as a comment. */
-function isUnseen({ entry: { key, value }, unread }: Part, next: FrontmatterValue | undefined): boolean {
+/** Whether a value was never shown whole, or goes with more than was shown. Replaced, it stays in the file as a comment. */
+function isUnseen({ entry, unread }: Part, next: FrontmatterValue | undefined): boolean {
+  const { key, value, written } = entry;
+  if (written.form === "map") {
+    const { fields } = written;
+    return value === null && !(isMap(next) && fields.every((field) => Object.hasOwn(next, field.key)));
+  }
   if (value === null) return splitHeaderLines(unread).some(({ text }) => !isCommentOrBlank(text));
   return key === "tags" && !Array.isArray(value) && Array.isArray(next);
+}
+
+/** The lines within a map that make its note private. */
+function hidingLines(own: string): readonly WrittenField[] {
+  const [entry] = entriesOf(own);
+  const fields = entry?.written.form === "map" ? fieldsIn(entry.written) : [];
+  return fields.filter(({ lines }) => saysPrivate(own.slice(lines.from, lines.to).trimEnd()));
 }
 
 /** A text that keeps its last empty lines must not gain those of what now follows it. */
@@ -231,9 +249,10 @@ function joinUnits(units: readonly string[]): string {
 function keepAnchors(source: string, { entries }: HeaderContent, patched: string): string {
   let text = patched;
   let current = anchorsIn(text);
-  for (const [anchor, { written, value }] of anchorsIn(source, entries)) {
+  for (const [anchor, entry] of anchorsIn(source, entries)) {
+    const { written, value } = entry;
     const holder = current.get(anchor);
-    if (written.form === "absent" || (holder && sameValue(holder.value, value))) continue;
+    if (written.form === "absent" || (holder && says(holder, shownValue(entry)))) continue;
     const alias = `*${anchor.slice(1)}`;
     const reference = text.includes(alias)
       ? entriesOf(text)
@@ -242,7 +261,9 @@ function keepAnchors(source: string, { entries }: HeaderContent, patched: string
       : undefined;
     if (!reference) continue;
     const raw = source.slice(written.from, written.to);
-    const named = `${anchor} ${raw.includes("\n") ? writeInlineItem(value) : raw}`;
+    const isLong = raw.includes("\n");
+    const inline = isMap(written.value) ? JSON.stringify(written.value) : isLong ? writeInlineItem(value) : raw;
+    const named = `${anchor} ${inline}`;
     text = text.slice(0, reference.from) + named + text.slice(reference.to);
     if (holder) {
       const at = text.indexOf(anchor, holder.name.to);
@@ -286,21 +307,19 @@ function placeOf(rank: number, units: readonly Unit[]): number {
   return place;
 }
 
-function groupParts(parts: readonly Part[]): readonly Group[] {
-  const groups: { readonly root: Part; readonly nested: Part[] }[] = [];
-  for (const part of parts) {
-    const last = groups.at(-1);
-    if (last && part.entry.indent > last.root.entry.indent) last.nested.push(part);
-    else groups.push({ root: part, nested: [] });
+function isUnchanged(content: HeaderContent, next: NoteFrontmatter): boolean {
+  const { data, holders, inner } = content;
+  // Where a map hides the note, its own line says nothing of that.
+  if (inner.has("private") && next["private"] !== true) return false;
+  for (const [key, entry] of holders) {
+    if (key === "private" && inner.has(key)) continue;
+    if ((data[key] === null && next[key] === undefined) || !says(entry, next[key])) return false;
   }
-  return groups;
+  return Object.keys(next).every(
+    (key) => holders.has(key) || (next[key] ?? null) === null || isReadWithin(content, key, next[key]),
+  );
 }
 
-function sameFrontmatter(old: NoteFrontmatter, next: NoteFrontmatter): boolean {
-  const keys = new Set([...Object.keys(old), ...Object.keys(next)]);
-  for (const key of keys) {
-    if (old[key] === null && next[key] === undefined) return false;
-    if (!sameValue(old[key], next[key])) return false;
-  }
-  return true;
+function isReadWithin({ data, inner }: HeaderContent, key: string, value: FrontmatterValue | undefined): boolean {
+  return inner.has(key) && key !== "private" && sameValue(data[key], value);
 }

@@ -104,6 +104,39 @@ export class HeaderReader {
     return special ?? this.readPlain(line, at, outer);
   }
 
+  /** Reads what stands below a key without a value as a map, with the maps in it. Null when it is none. */
+  readMapBelow(line: number, outer: number): ReadValue | null {
+    const start = this.firstBelow(line, outer);
+    const { text } = this.lines[start]!;
+    return start > line && !isItem(text) && isOwnLine(text) ? this.readFields(start, outer) : null;
+  }
+
+  private readFields(start: number, outer: number): ReadValue | null {
+    const fields: WrittenField[] = [];
+    const value = newMap();
+    let end = start;
+    for (let line = start; line < this.lines.length; ) {
+      const { text } = this.lines[line]!;
+      const column = indentOf(text);
+      if (!isCommentOrBlank(text) && column <= outer) break;
+      const split = isCommentOrBlank(text) ? null : splitKeyLine(text);
+      if (!split) {
+        line += 1;
+        continue;
+      }
+      const read = this.readValue(line, split.valueFrom, column);
+      const field = (read.written.form === "absent" && this.readMapBelow(line, column)) || read;
+      fields.push({ key: split.key, column, written: field.written, lines: this.stretchOf(line, field.end) });
+      value[split.key] = field.written.value;
+      end = field.end;
+      line = end;
+    }
+    const [first] = fields;
+    if (!first) return null;
+    const from = first.lines.from + first.column;
+    return { written: { form: "map", value, fields, from, to: this.lines[end - 1]!.contentEnd }, end };
+  }
+
   /** Reads a text as a list: between its brackets, also where they look like a link, or else as words. */
   asList({ from, to }: Stretch): WrittenList {
     if (this.source[from] === "[" && this.closingBracket(from, to) === to - 1) return this.bracketList({ from, to });

@@ -1,6 +1,6 @@
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
-import { parseFrontmatter } from "./frontmatter-reader";
+import { parseFrontmatter, parseProperties } from "./frontmatter-reader";
 import { noteFileText, patchNoteFile } from "./note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "./records";
 
@@ -85,7 +85,7 @@ Body
 
   const small = "---\na: 1\nb:\n  c: 2\n  d: 3\n# List\nl:\n    - x\n    - 'y'\nt: one\n  two: three\n---\nBody\n";
   it.each<[string, Record<string, FrontmatterValue | undefined>, string, string]>([
-    ["a nested key", { c: 5 }, "  c: 2", "  c: 5"],
+    ["no key within a map", { c: 5 }, "three\n", "three\nc: 5\n"],
     ["an item more", { l: ["x", "z: 1", "y"] }, "- x\n", '- x\n    - "z: 1"\n'],
     ["an item less", { l: ["y"] }, "    - x\n", ""],
     ["a text above a key that is set in", { t: "new" }, "t: one", "t: new"],
@@ -109,12 +109,7 @@ Body
   it.each<[string, string, Record<string, FrontmatterValue | undefined>, string]>([
     ["a text without a last line break", "d: |-\n  one\n  two", { d: "one\nthree" }, "d: |-\n  one\n  three"],
     ["text in an unknown form", "d:\n  ? one", { d: "x" }, "# d:\n#   ? one\nd: x"],
-    [
-      "a map that becomes a text",
-      "id: n\nb:\n  id: 7\n  c: 2",
-      { b: "x" },
-      "id: n\n# b:\n#   id: 7\n#   c: 2\nb: x\nc: 2",
-    ],
+    ["a map that becomes a text", "id: n\nb:\n  id: 7\n  c: 2", { b: "x" }, "id: n\n# b:\n#   id: 7\n#   c: 2\nb: x"],
     ["the tags of an author", "tags: [a]\nby:\n  tags: [b]", { tags: undefined }, "by:\n  tags: [b]"],
     ["privacy below another key", "a:\n  b: 1\n  private: true", { private: undefined }, "a:\n  b: 1"],
     ["a key after a question mark", "title: a\n? long\n: 1", { title: "b", id: "n" }, "id: n\ntitle: b\n? long\n: 1"],
@@ -140,6 +135,20 @@ Body
     ["the title of a picture", "cover:\n  title: Sea", { title: "x" }, "title: x\ncover:\n  title: Sea"],
   ])("loses nothing that another program wrote: %s", (_, before, changes, after) => {
     expect(save(`---\n${before}\n---\n`, changes)).toBe(`---\n${after}\n---\n`);
+  });
+
+  const film = "book:\n  year: 1999\nfilm: # seen\n  cast:\n    by: Ann\n  year: 2003\nzip: 01234";
+  it.each<[string, Record<string, FrontmatterValue | undefined>, string]>([
+    ["one that goes", { film: undefined }, film.replace(/film.*\n(?: .*\n)*/, "# seen\n")],
+    ["a value in it", { film: { cast: { by: "Ben" }, year: 2003 } }, film.replace("Ann", "Ben")],
+    ["a name in two of them", { year: undefined }, film],
+    ["a property of the same name", { year: 2024 }, `${film}\nyear: 2024`],
+    ["digits beside them", { zip: "01235" }, film.replace("01234", "01235")],
+  ])("takes a map for one property: %s", (_, changes, after) => {
+    const text = `---\n${film}\n---\n`;
+    const next = { ...parseProperties(text).own, ...changes };
+    for (const key of Object.keys(changes)) if (changes[key] === undefined) delete next[key];
+    expect(patchNoteFile(text, next, "")).toBe(`---\n${after}\n---\n`);
   });
 
   it.each([
@@ -269,6 +278,17 @@ describe("any header", () => {
   );
   const changes = fc.dictionary(keys, values, { maxKeys: 3 });
 
+  it("stays as it is when its properties are written back as people see them", () => {
+    fc.assert(
+      fc.property(header, (lines) => {
+        const text = `---\n${lines}\n---\nBody`;
+        const { own, content } = parseProperties(text);
+        expect(patchNoteFile(text, own, content)).toBe(text);
+      }),
+      { numRuns: 500, seed: 1 },
+    );
+  });
+
   it("reads back with the changes and nothing else", () => {
     fc.assert(
       fc.property(header, changes, fc.constantFrom("\n", "\r\n"), (lines, changed, lineEnd) => {
@@ -280,6 +300,8 @@ describe("any header", () => {
         for (const key of new Set([...Object.keys(before), ...Object.keys(changed)])) {
           // Text that only looked like a key goes with the text it belongs to.
           if (key === "inner") continue;
+          // And what stands in a map goes with it.
+          if (Object.hasOwn(changed, "f") && (key === "g" || (key === "h" && before["h"] === 1))) continue;
           const expected = Object.hasOwn(changed, key) ? wanted[key] : before[key];
           expect([key, plain(after[key])]).toEqual([key, plain(expected)]);
         }

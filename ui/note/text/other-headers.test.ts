@@ -91,7 +91,7 @@ history: {to: "[[Old Road]]", at: 7}`;
     ["a colour", post, { colour: "#0f0" }, "#f00", '"#0f0"'],
     ["a text that needs quotes now", post, { layout: "a: b" }, "post", '"a: b"'],
     ["an apostrophe", site, { title: "It's a short way" }, "long", "short"],
-    ["a nested number", site, { weight: 20 }, "010", "20"],
+    ["a key that also stands within a map", site, { weight: 20 }, "# The end", "weight: 20\n# The end"],
     ["a line of a map", site, { toc: "x", draft: true }, "false", "true"],
     [
       "a list of people",

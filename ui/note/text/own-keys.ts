@@ -11,6 +11,11 @@ export function saysPrivate(line: string): boolean {
   return /^\s*(["']?)private\1\s*:\s*(["']?)(?:true|yes|y|on|1)\2\s*(?:\s#.*)?$/i.test(line);
 }
 
+/** The application's own records: how a task or a habit comes back. Other programs write them as maps with lines of their own. */
+export function isRecordKey(key: string): boolean {
+  return key === "repeat" || key === "habitSchedule";
+}
+
 /** The application's own checkboxes. */
 const CHECKBOXES: ReadonlySet<string> = new Set(["private", "template", "allDay", "staple", "reminderAlarm"]);
 

@@ -1,4 +1,4 @@
-import { type HeaderEntry, readHeader } from "./frontmatter-reader";
+import { type HeaderEntry, readHeader, says, shownValue } from "./frontmatter-reader";
 import {
   isMap,
   needsQuotes,
@@ -32,12 +32,13 @@ export function changeValue(source: string, next: FrontmatterValue, lineEnd: str
   const comments = commentLines(source, { from: 0, to: source.length }, written);
   const plain = [...comments.map((text) => " ".repeat(indent) + text), ...lines].map((line) => line + lineEnd).join("");
   // A number as a title, or a map, reads as a text.
-  const accepted = [next, readEntry(plain)?.value];
+  const inPlain = readEntry(plain);
+  const accepted = inPlain ? [next, shownValue(inPlain)] : [next];
   const change = new ValueChange(source, entry, lineEnd);
   for (const edits of [change.change(written, next, indent), change.replace(written, next, indent)]) {
     const text = applyEdits(source, edits);
     const read = readEntry(text + below);
-    if (read && accepted.some((value) => sameValue(read.value, value))) return text;
+    if (read && accepted.some((value) => says(read, value))) return text;
   }
   return plain;
 }
@@ -66,7 +67,11 @@ class ValueChange {
   replace(written: Written, next: FrontmatterValue, indent: number): readonly Edit[] {
     const { source, entry } = this;
     const isRoot = written === entry.written;
-    const { inline, below } = isRoot ? writeValue(entry.key, next, indent) : writeOwnValue(next, indent);
+    const { inline, below } = isDigits(written, next)
+      ? { inline: next, below: [] }
+      : isRoot
+        ? writeValue(entry.key, next, indent)
+        : writeOwnValue(next, indent);
     const isList = written.form === "brackets" || written.form === "words";
     const text = isList && Array.isArray(next) && below.length === 0 ? this.inBrackets(written, next) : inline;
     const { from, to } = placeOf(source, written);
@@ -190,6 +195,13 @@ class ValueChange {
 
 /** What other programs read as a number or a truth value. Within brackets it is text to us. */
 const BARE_SCALAR = /^(?:true|false|-?(?:0|[1-9]\d*)(?:\.\d+)?)$/;
+
+/** Whether digits such as 01234 take the place of others. They need no quotes, as those had none. */
+function isDigits(written: Written, next: FrontmatterValue): next is string {
+  return (
+    typeof written.value === "number" && typeof next === "string" && /^[-+]?\d\S*$/.test(next) && !Number.isNaN(+next)
+  );
+}
 
 /** Where a value can be put in the place of another one. What the old one has in the lines below is no part of it. */
 function placeOf(source: string, written: Written): Stretch {

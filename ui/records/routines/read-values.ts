@@ -7,12 +7,22 @@ import { WEEKDAY_TOKENS, type WeekdayToken } from "./date-keys";
 
 /** The map that a header holds, be it as a map or as its JSON on one line. */
 export function readStoredMap(value: unknown): Readonly<PlainObject> | null {
-  if (isPlainObject(value)) return value;
+  if (isPlainObject(value)) return withDays(value);
   if (typeof value !== "string") return null;
   const text = value.trim();
   if (!text.startsWith("{") || !text.endsWith("}")) return null;
   const json = readJsonText(text, STORED_RULE_BOUNDS);
   return json.ok && isPlainObject(json.value) ? json.value : null;
+}
+
+/** Some programs make a time of each day that stands without quotes. */
+function withDays(map: Readonly<PlainObject>): Readonly<PlainObject> {
+  const isTime = (value: unknown) => typeof value === "string" && /^\d{4}-\d\d-\d\dT00:00:00(?:\.0+)?Z$/.test(value);
+  const entries = Object.entries(map).map(([key, value]): [string, unknown] => {
+    if (isPlainObject(value)) return [key, withDays(value)];
+    return [key, isTime(value) ? (value as string).slice(0, 10) : value];
+  });
+  return entries.some(([key, value]) => value !== map[key]) ? Object.fromEntries(entries) : map;
 }
 
 /** A finite number, also when it was written as text. */

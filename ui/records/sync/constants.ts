@@ -76,6 +76,8 @@ export const STATE_KEYS = Object.freeze({
   joining: "joining",
   /** Until all has come that the server had when somebody connected the folder. */
   meeting: "meeting",
+  /** How far the files have been read that nothing shows to have changed. */
+  dailyReading: "daily-reading",
   /** Until a device has seen all that was changed while it couldn't send, and what lay there before it was connected. */
   forNobody: "for-nobody",
 });

@@ -3,6 +3,7 @@ import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { notePropertyField } from "../../note/properties/schema";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { isEmptyValue } from "../../search/formulas/values";
+import { propertyNamesOf } from "../columns/values";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { propertyNameOf } from "../group-values";
@@ -13,7 +14,7 @@ const BUILTIN_KEYS: readonly string[] = ["tags", "status", "priority", "due", "s
 export function bulkEditableFields(view: SearchView, rows: readonly ViewRow[]): BulkPropertyDescriptor[] {
   const { columns, editing } = view.parts;
   if (rows.length === 0 || !view.can.editValues || !editing) return [];
-  const found = new Set(rows.flatMap(({ custom }) => Object.keys(custom)));
+  const found = propertyNamesOf(rows);
   const displayed = displayedKeys(view);
   const keys = new Map<string, string>();
   for (const key of [...BUILTIN_KEYS, ...displayed, ...Object.keys(currentPropertyDefinitions()), ...found]) {

@@ -2,6 +2,7 @@ import { validateNoteTypeDraft } from "../../editor/pane/note-type-draft";
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import { isDerivedPropertyDefinition } from "../../note/properties/derived";
 import { inferPropertyDefinition, inferPropertyType } from "../../note/properties/infer";
+import { propertiesIn } from "../../note/properties/listed-properties";
 import { ownValue } from "../../note/properties/plain-data";
 import { isCustomPropertyKey } from "../../note/properties/property-keys";
 import type { NoteTypeDefinitions, NoteTypeRegistrySnapshot } from "../../note/types/note-type";
@@ -24,14 +25,14 @@ export function parentTypeOptions(
 }
 
 export function inventoryCustomProperties(
-  rows: readonly Pick<ViewRow, "custom">[],
+  rows: readonly Pick<ViewRow, "custom" | "innerKeys">[],
   { parent, snapshot }: { readonly parent: string; readonly snapshot: NoteTypeRegistrySnapshot },
 ): InventoryItem[] {
   const { definitions, propertyDefinitions } = snapshot;
   const provided = typePropertyKeys(definitions, parent) ?? new Set<string>();
   const found = new Map<string, { count: number; readonly values: unknown[] }>();
-  for (const { custom } of rows) {
-    for (const [key, value] of Object.entries(custom)) {
+  for (const row of rows) {
+    for (const [key, value] of propertiesIn(row)) {
       if (!isCustomPropertyKey(key) || isDerivedPropertyDefinition(ownValue(propertyDefinitions, key))) continue;
       const known = found.get(key) ?? { count: 0, values: [] };
       known.count += 1;

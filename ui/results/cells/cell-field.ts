@@ -1,6 +1,9 @@
 import { PropertyFieldClass } from "../../note/properties/field-class";
+import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import { ownValue } from "../../note/properties/plain-data";
 import { notePropertyField } from "../../note/properties/schema";
+import { isNested } from "../../note/properties/value-text";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
@@ -23,11 +26,16 @@ export function cellFieldOf(view: SearchView, row: ViewRow, column: SearchColumn
   const { id, type: noteType, custom: customValues } = row;
   // A cell is there for a value that the note doesn't have yet, too.
   const field = notePropertyField(name, { noteType, frontmatter: { id, [name]: "" }, customValues });
-  if (!field) return null;
+  if (!field || isOnlyRead(row, name, field)) return null;
   const { classification } = field;
   return classification === PropertyFieldClass.ADDRESSABLE || classification === PropertyFieldClass.TITLE
     ? field
     : null;
+}
+
+/** What stands within another property belongs to that, and records that other programs wrote fit into no field. */
+function isOnlyRead({ custom, innerKeys = [] }: ViewRow, name: string, field: PropertyFieldSpec): boolean {
+  return innerKeys.includes(name) || (isNested(ownValue(custom, name)) && fieldKindOf(field).values !== null);
 }
 
 /** What the host allows, and the calendar leaves to people. */

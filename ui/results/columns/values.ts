@@ -1,4 +1,5 @@
 import { isFormulaProperty } from "../../note/properties/derived";
+import { propertiesIn } from "../../note/properties/listed-properties";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { displayText, isEmptyValue } from "../../search/formulas/values";
@@ -61,8 +62,8 @@ export function cellSignature(row: ViewRow, column: SearchColumnDef): string {
 export function propertyNamesOf(rows: readonly ViewRow[]): ReadonlySet<string> {
   const names = new Set<string>();
   let last: readonly string[] = [];
-  for (const { custom } of rows) {
-    const keys = Object.keys(custom);
+  for (const row of rows) {
+    const keys = row.innerKeys ? propertiesIn(row).map(([key]) => key) : Object.keys(row.custom);
     // Notes of one kind mostly have the same header, and comparing is much faster than adding.
     if (keys.length === last.length && keys.every((key, at) => key === last[at])) continue;
     for (const key of keys) names.add(key);

@@ -1,5 +1,6 @@
 import { isDerivedProperty } from "../../note/properties/derived";
 import { propertyKindOf } from "../../note/properties/kinds";
+import { propertiesIn } from "../../note/properties/listed-properties";
 import { ownValue } from "../../note/properties/plain-data";
 import { isCustomPropertyKey } from "../../note/properties/property-keys";
 import { currentPropertyDefinitions } from "../../note/properties/services";
@@ -62,7 +63,7 @@ function listLookupFields(view: SearchView, path: readonly string[]): RelatedFie
         .resolve(target)
         .properties.map(({ key }) => key)
     : [];
-  const held = collectRelatedNotes(view, path).flatMap(({ custom }) => Object.keys(custom ?? {}));
+  const held = collectRelatedNotes(view, path).flatMap((note) => propertiesIn(note).map(([key]) => key));
   return [...new Set([...BUILTIN_LOOKUP_FIELDS, ...declared, ...held])].flatMap((key): RelatedField[] => {
     const property = ownValue(defs, key);
     const isKnown = isBuiltinProperty(key) || isCustomPropertyKey(key);

@@ -3,6 +3,7 @@ import { buildElement } from "../../kit/build-element";
 import { propertyValueColors } from "../../note/properties/field-specs";
 import { propertyKindOf } from "../../note/properties/kinds";
 import { listOptionsOf } from "../../note/properties/list-options";
+import { propertiesIn } from "../../note/properties/listed-properties";
 import { ownValue } from "../../note/properties/plain-data";
 import { propertyFieldContext } from "../../note/properties/services";
 import { PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
@@ -72,8 +73,8 @@ export function listSizeByChoices(view: SearchView): FieldChoice[] {
     return hasOptions || conditions === "number" ? [{ key: `custom:${name}`, label: definition.label || name }] : [];
   });
   const numeric = new Set<string>();
-  for (const { custom } of view.rows) {
-    for (const [name, value] of Object.entries(custom ?? {})) {
+  for (const row of view.rows) {
+    for (const [name, value] of propertiesIn(row)) {
       if (ownValue(definitions, name) || numeric.has(name)) continue;
       const text = displayText(value).trim();
       if (text !== "" && Number.isFinite(Number(text))) numeric.add(name);

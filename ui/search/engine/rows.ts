@@ -75,6 +75,7 @@ export function buildResultRow(
     ...(record.repeatFrequency !== undefined && { repeatFrequency: record.repeatFrequency }),
     mealPlanning: record.mealPlanning ?? null,
     custom: record.custom ?? NO_VALUES,
+    ...(record.innerKeys && { innerKeys: record.innerKeys }),
     firstBodyImage,
     created: record.created ?? "",
     updated: changedAt(record),

@@ -46,7 +46,10 @@ export function displayText(value: unknown): string {
   if (typeof value === "number") return String(Number(value.toPrecision(15)));
   if (value instanceof Date) return Number.isNaN(value.getTime()) ? "" : dayKeyOf(calendarDayNumber(value));
   if (Array.isArray(value)) return value.map(displayText).join(", ");
-  return isPlainObject(value) ? JSON.stringify(value) : String(value);
+  if (!isPlainObject(value)) return String(value);
+  return Object.entries(value)
+    .map(([name, member]) => `${name}: ${displayText(member)}`)
+    .join(", ");
 }
 
 /** The values of a list, or the one value, as texts. */

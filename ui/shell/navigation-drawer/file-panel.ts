@@ -72,6 +72,12 @@ export class FilePanel {
   private readonly search = new PanelSearch(() => this.tree.render());
   private readonly searchBox: SearchBox;
   private readonly header: ReturnType<typeof createVaultHeader>;
+  private readonly newButton: HTMLButtonElement = createIconButton({
+    label: "New",
+    icon: "add",
+    onClick: () => this.menus.openNew(this.tree.place, this.newButton),
+    attributes: { id: "file-panel-new", "aria-haspopup": "menu" },
+  });
   private readonly pinButton = createIconButton({
     label: "Pin file browser",
     icon: "pin",
@@ -176,12 +182,7 @@ export class FilePanel {
   }
 
   private createElement(): HTMLElement {
-    const newButton = createIconButton({
-      label: "New",
-      icon: "add",
-      onClick: () => this.menus.openNew(this.tree.place, newButton),
-      attributes: { id: "file-panel-new", "aria-haspopup": "menu" },
-    });
+    const { newButton } = this;
     const collapse = createIconButton({
       label: "Collapse all folders",
       icon: "chevron-up",
@@ -387,6 +388,9 @@ export class FilePanel {
       zoomSlot.dataset.crumbs = shown;
       zoomSlot.replaceChildren(...(crumbs.length > 0 ? [this.createZoomBar(crumbs)] : []));
     }
+    const mayMake = this.actions.offersNew;
+    this.newButton.hidden = !mayMake;
+    this.element.classList.toggle("is-for-reading", !mayMake);
     this.searchBox.drawStatus(search.status);
     if (this.vault) this.emptySlot.replaceChildren(...this.createEmptyState());
     this.saveFocus();
@@ -436,7 +440,7 @@ export class FilePanel {
         "section",
         { class: "fp-empty", "aria-label": search.isActive ? "No search matches" : `Empty ${kind}` },
         buildElement("p", { text: search.isActive ? found : `This ${kind} is empty.` }),
-        !search.isActive && newNote,
+        !search.isActive && this.actions.offersNew && newNote,
       ),
     ];
   }

@@ -137,7 +137,9 @@ it.each([
   ["leaves the focus in a name that was begun while a new folder was made", true],
 ])("%s", async (_, goesOn) => {
   const createFolder = async (path: string) => void vault.folders.push(path);
-  new PanelActions({ tree, vault: () => ({ createFolder }) } as unknown as PanelActionPorts).newFolder("");
+  new PanelActions({ tree, vault: () => ({ ...vault.port, createFolder }) } as unknown as PanelActionPorts).newFolder(
+    "",
+  );
   const input = document.activeElement as HTMLInputElement;
   input.value = "Seeds";
   input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));

@@ -15,10 +15,13 @@ import { withoutHash } from "../../note/text/inline-tags";
 import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
 import { beginningWith, linkedNoteDialogOptions } from "../../note-actions/linked-note";
+import { isRefused, offersNewNotes } from "../../note-actions/may-write";
 import type { PageId } from "../../records/workspace/core-pages";
 import type { ShellActions } from "../../records/workspace/shell-actions";
 import { syncScreens } from "../../sync/sync-screens-port";
 import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
+import type { WorkspaceOperation } from "../../vault/data-layer/workspace/workspace-context";
+import { offersChange } from "../../vault/data-layer/workspace/workspace-policies";
 import { baseNameOf } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
 import { showFileReferences } from "../references-panel/show-references";
@@ -63,6 +66,27 @@ const DELETED_AT_ONCE = 8;
 /** What the menus, the keys and the clicks of the panel do. Each answers for itself: a failure is told, never thrown. */
 export class PanelActions {
   constructor(private readonly ports: PanelActionPorts) {}
+
+  /** Whether the open vault is the person's own, with all that they set up for it. */
+  get isOwnVault(): boolean {
+    return this.ports.vault()?.workspacePolicy.kind !== "shared-workspace";
+  }
+
+  offers(operation: WorkspaceOperation, { path }: Pick<PanelItem, "path">): boolean {
+    const policy = this.ports.vault()?.workspacePolicy;
+    return !policy || offersChange(policy, path, operation);
+  }
+
+  get offersNew(): boolean {
+    const vault = this.ports.vault();
+    return !vault || offersNewNotes(vault);
+  }
+
+  /** Whoever uses a key is told at once, and asked for no name or place in vain. */
+  private isRefused(operation: WorkspaceOperation, path: string): boolean {
+    const vault = this.ports.vault();
+    return vault !== null && isRefused(vault, path, operation);
+  }
 
   canOpen(item: PanelItem): boolean {
     return this.hasPageFor(item) || isPicture(item);
@@ -140,6 +164,7 @@ export class PanelActions {
   }
 
   newFolder(parent: string, typed?: string): void {
+    if (this.isRefused("create", joinPath(parent, "New"))) return;
     const { tree } = this.ports;
     const create = async (name: string, wentOn: boolean) => {
       const path = joinPath(parent, name);
@@ -160,6 +185,7 @@ export class PanelActions {
   }
 
   rename(item: PanelItem): void {
+    if (this.isRefused("rename", item.path)) return;
     if (item.kind === "folder") this.renameFolder(item);
     else if (item.kind === "note") void this.renameNote(item);
     else void this.renameFile(item);
@@ -337,7 +363,7 @@ export class PanelActions {
 
   async moveTo(items: readonly PanelItem[]): Promise<void> {
     const [first] = items;
-    if (!first) return;
+    if (!first || this.isRefused("move", first.path)) return;
     const one = items.length === 1;
     const folder = await this.ports.pickFolder({
       heading: one ? `Move ${first.kind === "folder" ? "folder" : "file"}` : `Move ${items.length} files`,
@@ -353,7 +379,7 @@ export class PanelActions {
 
   async delete(items: readonly FileItem[]): Promise<void> {
     const [first] = items;
-    if (!first) return;
+    if (!first || this.isRefused("delete", first.path)) return;
     const sure = await confirmFileDeletion(
       items.map((item) => ({ name: item.name, path: item.path, ...(item.kind === "note" && { id: item.meta.id }) })),
     );

@@ -50,28 +50,30 @@ export class PanelMenus {
     const { path } = folder;
     const isRoot = path === "";
     const zoomedHere = tree.view.zoomedFolderPath === path;
+    const mayMake = actions.offersNew;
     this.open(anchor, folder.name || "Vault root", [
       [
         !isRoot && !zoomedHere && { label: "Zoom in", icon: "zoom-in", onSelect: () => tree.zoomTo(path) },
         zoomedHere && { label: "Zoom out", icon: "zoom-out", onSelect: () => tree.zoomTo(null) },
       ],
       [
-        { label: "New note", icon: "new-file", onSelect: () => actions.newNote(path) },
-        { label: "New folder", icon: "new-folder", onSelect: () => actions.newFolder(path) },
+        mayMake && { label: "New note", icon: "new-file", onSelect: () => actions.newNote(path) },
+        mayMake && { label: "New folder", icon: "new-folder", onSelect: () => actions.newFolder(path) },
         this.newCollectionIn({ kind: "folder", path }),
         placements.newViewEntry({ kind: "folder", path }) ?? false,
       ],
-      placements.newSurfaces({ kind: "folder", path }, false),
+      mayMake ? placements.newSurfaces({ kind: "folder", path }, false) : [],
       [
         { label: "Sort files…", icon: "sort", onSelect: () => void actions.sort(path) },
-        !isRoot && { label: "Share…", icon: "open-outside", onSelect: () => void actions.share(folder) },
+        !isRoot &&
+          actions.isOwnVault && { label: "Share…", icon: "open-outside", onSelect: () => void actions.share(folder) },
       ],
       isRoot ? [] : this.trustEntries(folder),
       [
         { label: "Collapse all", icon: "chevron-up", onSelect: () => tree.collapseAll() },
         { label: "Expand all", icon: "chevron-down", onSelect: () => tree.expandAll() },
       ],
-      isRoot || zoomedHere
+      isRoot || zoomedHere || !actions.offers("rename", folder)
         ? []
         : [
             { label: "Rename folder", icon: "edit", onSelect: () => actions.rename(folder) },
@@ -105,10 +107,12 @@ export class PanelMenus {
     const shown = actions.hasPageFor(file);
     const isNote = file.kind === "note";
     const conversion = isNote ? noteTaskConversionLabel(file.meta) : null;
+    const mayChange = actions.offers("update", file);
+    const mayMake = actions.offersNew;
     this.open(anchor, file.name, [
       before,
-      [isNote && actions.propertyEntry(file)],
-      isEmailFile(file.path)
+      [isNote && mayChange && actions.propertyEntry(file)],
+      isEmailFile(file.path) && mayMake
         ? [
             { label: "Convert to note", icon: "file", onSelect: () => void actions.convertEmail(file) },
             { label: "Create task from email", icon: "tasks", onSelect: () => actions.createEmailTask(file) },
@@ -150,26 +154,30 @@ export class PanelMenus {
             },
           ]
         : [],
-      [favouriteEntry(file)],
+      [itemFavourites.isOffered && favouriteEntry(file)],
       [
-        isNote && { label: "New linked note…", icon: "new-file", onSelect: () => actions.newLinkedNote(file) },
-        { label: "Rename", icon: "edit", onSelect: () => actions.rename(file) },
         isNote &&
+          mayMake && { label: "New linked note…", icon: "new-file", onSelect: () => actions.newLinkedNote(file) },
+        mayChange && { label: "Rename", icon: "edit", onSelect: () => actions.rename(file) },
+        isNote &&
+          mayChange &&
           hasOtherFileName(file) && {
             label: "Use file name as title",
             icon: "file",
             onSelect: () => void actions.useFileName(file),
           },
         isNote &&
+          mayChange &&
           conversion !== null && { label: conversion, icon: "tasks", onSelect: () => void actions.convert(file) },
         isNote &&
+          mayChange &&
           isMergeableNote(file.meta) && {
             label: "Merge into another file…",
             icon: "arrow-right",
             onSelect: () => void actions.merge(file),
           },
-        { label: "Move to…", icon: "folder", onSelect: () => void actions.moveTo([file]) },
-        { label: "Delete", icon: "delete", danger: true, onSelect: () => void actions.delete([file]) },
+        mayChange && { label: "Move to…", icon: "folder", onSelect: () => void actions.moveTo([file]) },
+        mayChange && { label: "Delete", icon: "delete", danger: true, onSelect: () => void actions.delete([file]) },
       ],
     ]);
   }
@@ -190,6 +198,7 @@ export class PanelMenus {
     const atTop = files.every(({ key }) => placements.isAtTop(key));
     const bare = files.filter(({ kind }) => kind === "bare");
     const notes = files.filter(({ kind }) => kind !== "asset");
+    const mayChange = files.every((file) => actions.offers("update", file));
     this.open(anchor, links.length > 0 ? `${items.length} items` : `${count} files`, [
       [
         bare.length > 0 && {
@@ -207,16 +216,18 @@ export class PanelMenus {
             icon: atTop ? "unpin" : "pin",
             onSelect: () => void placements.toggleAtTop(files),
           },
-        notes.length > 1 && {
-          label: `Tags… (${notes.length} files)`,
-          icon: "tag",
-          onSelect: () => void actions.editTags(files),
-        },
-        links.length === 0 && {
-          label: `Move ${count} files to…`,
-          icon: "folder",
-          onSelect: () => void actions.moveTo(files),
-        },
+        mayChange &&
+          notes.length > 1 && {
+            label: `Tags… (${notes.length} files)`,
+            icon: "tag",
+            onSelect: () => void actions.editTags(files),
+          },
+        mayChange &&
+          links.length === 0 && {
+            label: `Move ${count} files to…`,
+            icon: "folder",
+            onSelect: () => void actions.moveTo(files),
+          },
         count === 0 && {
           label: `Move ${links.length} shortcuts to…`,
           icon: "folder",
@@ -228,12 +239,13 @@ export class PanelMenus {
           danger: true,
           onSelect: () => placements.removeShortcuts(links),
         },
-        count > 0 && {
-          label: `Delete ${countOf(count, "file")}`,
-          icon: "delete",
-          danger: true,
-          onSelect: () => void actions.delete(files),
-        },
+        mayChange &&
+          count > 0 && {
+            label: `Delete ${countOf(count, "file")}`,
+            icon: "delete",
+            danger: true,
+            onSelect: () => void actions.delete(files),
+          },
       ],
     ]);
   }

@@ -5,6 +5,7 @@ import type {
   PlacementTarget,
 } from "../../records/navigation/placements";
 import type { SavedViewRecord } from "../../records/search/saved-views";
+import type { PanelVault } from "./panel-vault";
 
 /** What the panel uses of the vault for things that are filed without being moved. */
 export interface PlacementVault {
@@ -31,7 +32,8 @@ export interface PlacementVault {
   convertSavedViewToFile(id: string, revision: string): Promise<{ readonly id: string }>;
 }
 
-/** The same object with these operations, when it has them. */
-export function placementsOf(vault: object | null): PlacementVault | null {
-  return vault && "getFilePlacements" in vault && "listSavedViews" in vault ? (vault as PlacementVault) : null;
+/** The same object with these operations, when it has them. What others share, its owner files. */
+export function placementsOf(vault: Partial<Pick<PanelVault, "workspacePolicy">> | null): PlacementVault | null {
+  const isOwn = vault?.workspacePolicy?.kind !== "shared-workspace";
+  return vault && isOwn && "getFilePlacements" in vault && "listSavedViews" in vault ? (vault as PlacementVault) : null;
 }

@@ -128,7 +128,7 @@ export class RecentPanel {
       "separator",
       { label: "Open in new tab", icon: "new-tab", onSelect: () => shellActions.openInNewTab?.(pageId, params) },
     ];
-    if (typeof noteId === "string" && !itemFavourites.isFavourite(noteId)) {
+    if (typeof noteId === "string" && itemFavourites.isOffered && !itemFavourites.isFavourite(noteId)) {
       const add = () => void itemFavourites.addFavouriteWithDialog(noteId, title);
       entries.push({ label: "Add to favourites", icon: "favourite", onSelect: add });
     }

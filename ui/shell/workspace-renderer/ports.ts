@@ -45,6 +45,8 @@ export interface WorkspaceVault {
 }
 
 export interface Favourites {
+  /** Whether menus offer them: those of other people's folders are their owner's. */
+  readonly isOffered: boolean;
   isFavourite(itemId: string): boolean;
   addFavouriteWithDialog(itemId: string, alias: string): unknown;
   remove(itemId: string): unknown;

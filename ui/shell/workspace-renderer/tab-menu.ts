@@ -30,7 +30,7 @@ export function openTabMenu(
       ? { label: "Unpin Tab", icon: "unpin", onSelect: () => workspace.togglePin(leaf.id) }
       : { label: "Pin Tab", icon: "pin", onSelect: () => workspace.togglePin(leaf.id) },
   ];
-  if (item && favourites) {
+  if (item && favourites?.isOffered) {
     entries.push(
       favourites.isFavourite(item.id)
         ? { label: "Remove from Favourites", icon: "favourite", onSelect: () => void favourites.remove(item.id) }

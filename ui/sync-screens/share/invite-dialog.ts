@@ -26,6 +26,8 @@ export interface FolderHere {
   readonly key: string;
   /** Of what is shared, as it was when it came here. */
   readonly name: string | null;
+  /** How its folder on this device is called. */
+  readonly place: string;
 }
 
 /** What others share, as far as this device has it. */

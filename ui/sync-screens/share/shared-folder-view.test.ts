@@ -22,7 +22,7 @@ it("says of a shared folder that doesn't sync why, and never that all is well", 
     ["wrong-share-space", "This is another shared folder now", 2],
     ["wrong-origin-vault", "This folder comes from another vault now", 2],
     ["unknown-folder", "Not joined on this device", 1],
-    ["revoked", "Access removed — local copy retained", 2],
+    ["revoked", "Access removed — local copy retained", 3],
   ] as const) {
     const shown = show({ state, role: "editor" });
     expect(shown).toEqual({ text: expect.stringContaining(heading), buttons });

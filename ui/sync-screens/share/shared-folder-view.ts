@@ -10,6 +10,7 @@ import { accountRow, buttons, run } from "../view-parts";
 import { openDeletedFiles } from "./deleted-files";
 import { exportCopy } from "./export-copy";
 import { codeRow, folderCode } from "./security-code";
+import { removeEndedCopy } from "./shared-with-me";
 import { describeSharedWorkspaceStatus } from "./shared-workspace-status";
 
 /** As this device remembers it from the day on which it joined. */
@@ -43,7 +44,17 @@ export function sharedFolderView(
       if (trash) openDeletedFiles({ trash, folder: "", folderName, canRestore: role !== "viewer", canPurge: false });
     },
   });
-  const row = createSettingsRow("", " ", buttons(state === "running" ? deleted : describe().reconnect && reconnect), {
+  const remove = createButton({
+    label: "Remove from this device…",
+    onClick: () =>
+      run(remove, failure, async () => {
+        const { sharesHere } = await import("../share-folders");
+        await removeEndedCopy(sharesHere);
+      }),
+  });
+  const isOver = state === "revoked" && remove;
+  const actions = buttons(isOver, state === "running" ? deleted : describe().reconnect && reconnect);
+  const row = createSettingsRow("", " ", actions, {
     id: "sync-vault",
     keywords: "shared",
   });

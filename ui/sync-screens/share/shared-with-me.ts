@@ -1,4 +1,5 @@
 import type { ShareSpace } from "../../../shared/account/share-records";
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
@@ -7,7 +8,7 @@ import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
 import { showToast } from "../../kit/toast";
 import type { SharingKeyStatus } from "../../sync/share/account-sharing-key";
 import type { SharedOffer } from "../../sync/share/recipient-sharing-manager";
-import { type FolderHere, type InviteContext, openShareInviteModal } from "./invite-dialog";
+import { type FolderHere, type InviteContext, openShareInviteModal, type SharesHere } from "./invite-dialog";
 import { ROLES } from "./roles";
 import "../dialogs.css";
 import "./share.css";
@@ -41,6 +42,12 @@ const WHAT_IS_MISSING: Partial<Record<SharingKeyStatus, string>> = {
   "not-registered": "Others can invite you once you have set up sharing under Settings → Sharing.",
 };
 
+interface ShareHere extends ShareSpace {
+  readonly name: string;
+  /** Where it lies, if it is on this device. */
+  readonly folder?: FolderHere;
+}
+
 class SharedWithMe {
   private readonly status = buildElement("p", { class: "sync-dialog-hint", role: "status" });
   private readonly error = buildElement("p", { class: "sync-form-error", role: "alert" });
@@ -68,19 +75,30 @@ class SharedWithMe {
         recipient.listMemberships(),
         here.folders(),
       ]);
+      const shares = await Promise.all(memberships.map((share) => this.describe(share, folders)));
       const isEmpty = offers.length + memberships.length === 0;
+      const current = here.current();
+      const isOver = current !== null && memberships.every(({ shareSpaceId }) => shareSpaceId !== current.shareSpaceId);
       this.status.textContent = isEmpty ? await this.describeNothing() : "";
       // What was offered before somebody had set up sharing comes some minutes later.
       if (isEmpty) setTimeout(() => !this.shell.isClosed() && void this.load(), LOOK_MS);
       this.lists.replaceChildren(
         ...list(
           "Offers",
-          offers.map((offer) => this.offerRow(offer)),
+          offers.map((offer) => {
+            const isSame = (other: SharedOffer) =>
+              other.ownerEmail === offer.ownerEmail && other.folderName === offer.folderName;
+            return this.offerRow(offer, offers.filter(isSame).length > 1);
+          }),
         ),
         ...list(
           "Your shares",
-          memberships.map((membership) => this.membershipRow(membership, folders.get(membership.shareSpaceId))),
+          shares.map((share) => {
+            const isSame = ({ name, ownerEmail }: ShareHere) => name === share.name && ownerEmail === share.ownerEmail;
+            return this.shareRow(share, shares.filter(isSame).length > 1);
+          }),
         ),
+        ...list("No longer shared with you", isOver ? [this.endedRow(folders.get(current.shareSpaceId))] : []),
       );
     } catch (error) {
       console.warn("[sync] what others share could not be read", error);
@@ -95,7 +113,10 @@ class SharedWithMe {
     return ["Nothing has been shared with you yet.", missing].filter(Boolean).join(" ");
   }
 
-  private offerRow({ inviteId, ownerEmail, role, folderName, message }: SharedOffer): HTMLElement {
+  private offerRow(
+    { inviteId, ownerEmail, role, folderName, message, createdAt }: SharedOffer,
+    hasTwin: boolean,
+  ): HTMLElement {
     // Tells its buttons from those of the other offers when the list is drawn anew.
     const attributes = { "data-offer": inviteId };
     const accept = createButton({
@@ -111,12 +132,27 @@ class SharedWithMe {
       attributes,
       onClick: () => void this.change(() => this.context.recipient.declineOffer(inviteId)),
     });
-    return row(`${ownerEmail} shared ${folderName ?? "a folder"}`, [message, ROLES[role]], accept, decline);
+    return row(
+      `${ownerEmail} shared ${folderName ?? "a folder"}`,
+      [message, joined(ROLES[role], hasTwin && momentOf(createdAt))],
+      accept,
+      decline,
+    );
   }
 
-  private membershipRow({ shareSpaceId, ownerEmail, callerRole }: ShareSpace, folder?: FolderHere): HTMLElement {
+  private async describe(share: ShareSpace, folders: ReadonlyMap<string, FolderHere>): Promise<ShareHere> {
+    const folder = folders.get(share.shareSpaceId);
+    const name = folder?.name ?? (await this.context.recipient.nameOf(share.shareSpaceId));
+    return { ...share, name: name ?? "Shared folder", ...(folder && !this.missing.has(folder.key) && { folder }) };
+  }
+
+  /** One of several folders that somebody shares under one name also tells where it is, or since when. */
+  private shareRow(
+    { shareSpaceId, ownerEmail, callerRole, name, folder, createdAt }: ShareHere,
+    hasTwin: boolean,
+  ): HTMLElement {
     const isOpen = this.context.here.current()?.shareSpaceId === shareSpaceId;
-    const isHere = folder !== undefined && !this.missing.has(folder.key);
+    const isHere = folder !== undefined;
     const attributes = { "data-share": shareSpaceId };
     const open = createButton({
       label: isHere ? "Open" : "Add to this device",
@@ -127,16 +163,23 @@ class SharedWithMe {
     });
     const leave = createButton({
       label: "Leave",
-      kind: "danger",
       small: true,
       attributes,
       onClick: () => this.leave(shareSpaceId, isOpen, isHere),
     });
-    // One person may share several folders, and only one of them is to be left.
-    const notes = [folder?.name, callerRole !== "owner" && ROLES[callerRole], isOpen && "Open now"]
-      .filter(Boolean)
-      .join(" · ");
-    return row(`Shared by ${ownerEmail}`, [notes], open, leave);
+    const role = callerRole !== "owner" && ROLES[callerRole];
+    const twin = hasTwin && (folder?.place ? `Folder: ${folder.place}` : momentOf(createdAt));
+    return row(name, [`Shared by ${ownerEmail}`, joined(role, isOpen && "Open now", twin)], open, leave);
+  }
+
+  /** What is left here of a share that somebody is in no more. */
+  private endedRow(folder?: FolderHere): HTMLElement {
+    const remove = createButton({
+      label: "Remove…",
+      small: true,
+      onClick: () => void this.change(() => removeEndedCopy(this.context.here)),
+    });
+    return row(folder?.name ?? "Shared folder", ["Open now. Your copy can still be read."], remove);
   }
 
   private async leave(shareSpaceId: string, isOpen: boolean, isHere: boolean): Promise<void> {
@@ -186,6 +229,27 @@ class SharedWithMe {
     }
     await this.load();
   }
+}
+
+/** Asks whether the copy is to go that this window shows of a share that is over for its person. */
+export async function removeEndedCopy(here: Pick<SharesHere, "current" | "removeCurrent">): Promise<void> {
+  const unsent = here.current()?.unsentEdits ?? 0;
+  const lost = unsent > 0 && `${countOf(unsent, "edit")} of yours never reached the others.`;
+  const isSure = await showConfirmDialog({
+    heading: "Remove this copy?",
+    message: joinedWords("Its files are removed from this device. Others keep theirs.", lost),
+    confirmText: "Remove",
+    cancelText: "Cancel",
+    danger: true,
+  });
+  if (isSure) await here.removeCurrent(async () => {});
+}
+
+const joinedWords = (...parts: readonly (string | false)[]) => parts.filter(Boolean).join(" ");
+const joined = (...parts: readonly (string | false)[]) => parts.filter(Boolean).join(" · ");
+
+function momentOf(time: number): string {
+  return `Shared ${new Date(time).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" })}`;
 }
 
 function list(title: string, rows: readonly HTMLElement[]): readonly HTMLElement[] {

@@ -110,9 +110,9 @@ it("leads from a folder's menu to the same folder on the device of somebody else
   await vi.waitFor(() => expect(steps).toEqual([["olga@example.org", "Projects"], "open", "reload"]));
   expect(await fs.stat("Projects")).toMatchObject({ kind: "dir" });
   const [shareSpaceId] = Object.keys((await shares.read()).spaces);
-  folders.set(shareSpaceId!, { key: "folder", name: "Projects" });
+  folders.set(shareSpaceId!, { key: "folder", name: "Projects", place: "Projects" });
   openSharedWithMeDialog(context);
-  await vi.waitFor(() => expect(texts()).toContain("Shared by olga@example.orgProjects · Can edit"));
+  await vi.waitFor(() => expect(texts()).toContain("ProjectsShared by olga@example.orgCan edit"));
   await press("Open");
   await vi.waitFor(() => expect(steps.at(-1)).toBe("folder"));
   // Whoever is let in again goes on with the copy from before, and with what they wrote there last.

@@ -7,6 +7,7 @@ import {
 } from "../../../shared/fs/errors";
 import { toHandOver } from "../../../shared/fs/hand-over";
 import { folderOf } from "../../../shared/fs/paths";
+import type { VaultFsStat } from "../../../shared/fs/types";
 import type { RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { SharedBodyAccess, SyncedPathChange } from "../../records/sync/synced-vault";
@@ -20,12 +21,15 @@ export interface LocalContent {
   /** With what is typed in its editor and not saved yet. */
   readonly bytes: Uint8Array;
   readonly hash: string;
-  readonly onDisk: { readonly bytes: Uint8Array; readonly sha256: string; readonly mtime: number };
+  readonly onDisk: { readonly bytes: Uint8Array; readonly sha256: string } & FileTimes;
   readonly open: SharedBodyAccess | undefined;
 }
 
 /** What an entry says of a file as it lies here. */
-export type LocalMembers = Pick<ManifestEntry, "path" | "contentHash" | "size" | "mtime" | "noteId" | "lastSeenAt">;
+export type LocalMembers = Pick<ManifestEntry, "path" | "contentHash" | "size" | "noteId" | "lastSeenAt"> & FileTimes;
+
+/** By which a change shows without a look into the file. */
+export type FileTimes = Pick<ManifestEntry, "mtime" | "changedAt">;
 
 /** What one revision does to the files here, in their turn. Whatever it replaces is kept first. */
 export class LocalFiles {
@@ -38,14 +42,14 @@ export class LocalFiles {
   async read(path: string, open: SharedBodyAccess | undefined): Promise<LocalContent> {
     const { fs } = this.context.vault;
     // Its time before it is read: whatever is written from then on shows.
-    const mtime = (await fs.stat(path))?.modifiedAt ?? 0;
+    const times = timesOf(await fs.stat(path));
     const onDisk = await fs.read(path);
     // Another program has written since, and the editor doesn't have that yet.
     if (open && !sameBytes(open.onDisk, onDisk)) throw fileChangedError();
     const sha256 = await this.hashes.of(onDisk);
     const bytes = open?.getCurrentBytes() ?? onDisk;
     const hash = await this.hashes.of(bytes);
-    return { bytes, hash, onDisk: { bytes: onDisk, sha256, mtime }, open };
+    return { bytes, hash, onDisk: { bytes: onDisk, sha256, ...times }, open };
   }
 
   /** False when another file here has the name, but for letter case or Unicode form. */
@@ -125,17 +129,22 @@ export class LocalFiles {
   /** What an entry says of a file with this content, which lay here before or was just written. */
   async describe(path: string, content: Uint8Array, before: LocalContent | null): Promise<LocalMembers> {
     const isUntouched = before && (await this.hashes.areSame(before.onDisk.bytes, content));
-    const mtime = isUntouched ? before.onDisk.mtime : ((await this.context.vault.fs.stat(path))?.modifiedAt ?? 0);
+    const { mtime, changedAt } = isUntouched ? before.onDisk : timesOf(await this.context.vault.fs.stat(path));
     return {
       path,
       contentHash: await this.hashes.of(content),
       size: content.length,
       mtime,
+      changedAt,
       noteId: noteIdIn(path, content),
       // Somebody may have written right after. The next look reads the file.
       lastSeenAt: isUntouched ? this.context.now() : mtime,
     };
   }
+}
+
+export function timesOf(stat: VaultFsStat | null): FileTimes {
+  return { mtime: stat?.modifiedAt ?? 0, changedAt: stat?.changedAt };
 }
 
 /** Somebody else has changed, moved or removed the file in between. */

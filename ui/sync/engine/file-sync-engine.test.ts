@@ -8,6 +8,7 @@ import { ANSWER_TIMEOUT_MS, STATE_KEYS } from "../../records/sync/constants";
 import { MemorySyncStateStore } from "../safety/memory-state-store";
 import { VaultWire } from "../safety/vault-wire";
 import { createVaultEngine } from "./file-sync-engine";
+import { CONTENT_PARTS } from "./unseen-changes";
 
 async function openTwo(files: Readonly<Record<string, string>>) {
   const server = new BenchServer();
@@ -210,6 +211,17 @@ it("finds what changed when nobody could say what", async () => {
   here.put("b.md", "b");
   await send("");
   await expect.poll(paths).toEqual(["a.md", "b.md"]);
+  await stop();
+});
+
+it("finds what changed without a sign, as on a disk that tells no other times", async () => {
+  const { here, ours, text, stop } = await openTwo({ "a.md": "one", "b.md": "two" });
+  await expect.poll(() => text("a.md")).toBe("one");
+  const { modifiedAt } = (await here.stat("a.md"))!;
+  here.put("a.md", "new", modifiedAt);
+  for (let part = 0; part < CONTENT_PARTS; part++) await ours.readPart(part);
+  await exchanged(ours);
+  await expect.poll(() => text("a.md")).toBe("new");
   await stop();
 });
 

@@ -53,6 +53,7 @@ import { moveHere } from "./step-aside";
 import { buildSubscribe } from "./subscribe";
 import { isTakenOut } from "./taken-out";
 import { settleForgotten } from "./unfinished-reports";
+import { unseenChanges } from "./unseen-changes";
 import { VaultRemote, type VaultRemoteOptions } from "./vault-remote";
 import { Worklist } from "./worklist";
 
@@ -106,7 +107,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private lookAt(paths: readonly string[]): void {
     // Something changed, and nobody could say what.
     if (paths.includes(ROOT)) this.reconsider();
-    this.loop.look(paths.filter((path) => path !== ROOT));
+    this.loop.look(
+      paths.filter((path) => path !== ROOT),
+      true,
+    );
   }
 
   /** Other files are to travel than before. These folders and files may have to leave: the whole vault if nobody can say. */
@@ -344,6 +348,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** Whatever has changed is at rest: nobody needs to wait for more. */
   hurry(): void {
     this.lookAt(this.quiet.takeAll());
+  }
+
+  /** Looks into one of `CONTENT_PARTS` parts of all files, also where nothing shows that they have changed. */
+  async readPart(part: number): Promise<void> {
+    await this.started;
+    const changed = await unseenChanges(this.engine, part);
+    if (changed.length > 0) this.look(changed);
   }
 
   async caughtUp(): Promise<void> {

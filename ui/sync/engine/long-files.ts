@@ -2,6 +2,7 @@ import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
+import { type FileTimes, timesOf } from "../apply/local-files";
 import { hashLongContent } from "../safety/long-content";
 import type { SealedContent } from "../safety/payload";
 import { Lanes } from "./lanes";
@@ -54,13 +55,14 @@ export class LongFiles {
   }
 
   /** What a file holds. Undefined while it is being read; the path is looked at again afterwards. */
-  sightOf(path: string, { size, modifiedAt }: VaultFsStat): Sight | undefined {
+  sightOf(path: string, stat: VaultFsStat): Sight | undefined {
+    const times = timesOf(stat);
     const sight = this.sights.get(path);
     this.sights.delete(path);
-    if (sight?.size === size && sight.mtime === modifiedAt) return sight;
+    if (sight?.size === stat.size && sight.mtime === times.mtime && sight.changedAt === times.changedAt) return sight;
     if (!this.reading.has(path)) {
-      this.reading.set(path, size);
-      void this.lane.run(() => this.read(path, modifiedAt));
+      this.reading.set(path, stat.size);
+      void this.lane.run(() => this.read(path, times));
     }
     return undefined;
   }
@@ -97,14 +99,14 @@ export class LongFiles {
     this.sealed.clear();
   }
 
-  private async read(path: string, mtime: number): Promise<void> {
+  private async read(path: string, times: FileTimes): Promise<void> {
     if (this.isOver) return;
     const { ports } = this;
     const readAt = ports.now();
     try {
       const bytes = await ports.fs.read(path);
       const size = bytes.length;
-      this.sights.set(path, { contentHash: await hashLongContent(bytes), size, mtime, noteId: null, readAt });
+      this.sights.set(path, { contentHash: await hashLongContent(bytes), size, ...times, noteId: null, readAt });
       this.reading.delete(path);
       ports.lookNow([path]);
     } catch (error) {

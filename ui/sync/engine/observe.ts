@@ -7,6 +7,7 @@ import { Slices } from "../../../shared/slices";
 import { COARSE_TIME_MS, LONGEST_READ_BYTES, MOVE_WINDOW_MS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { timesOf } from "../apply/local-files";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
 import { isDirty, newManifestEntry } from "../safety/manifest-entry";
@@ -258,8 +259,9 @@ class Observation {
     return isFree ? known : createNumber(path);
   }
 
-  private found(entry: ManifestEntry, path: string, { contentHash, size, mtime, noteId, readAt }: Sight): void {
-    const { forNobody, missing, now, resting, worklist } = this.engine;
+  private found(entry: ManifestEntry, path: string, sight: Sight): void {
+    const { contentHash, size, mtime, changedAt, noteId, readAt } = sight;
+    const { forNobody, handedOver, isShared, missing, now, resting, worklist } = this.engine;
     missing.delete(entry.file);
     if (entry.contentHash !== contentHash) {
       // What kept it from leaving may be gone with that.
@@ -267,14 +269,16 @@ class Observation {
       // A note that was private until now may have the name that the others gave it.
       if (entry.staysAt != null) worklist.renamable.add(entry.file);
     }
+    // It was found there as another one was looked for, and lies on the server where it was.
+    if (isShared(path)) handedOver.add(entry.file);
     const isSame = entry.path === path && entry.contentHash === contentHash;
     // Something in it may be older that isn't for others.
     const isOwn = forNobody.covers(path, entry) || (entry.isOwn === true && isDirty(entry));
     forNobody.seen(path);
-    if (isSame && entry.mtime === mtime && entry.lastSeenAt - mtime > COARSE_TIME_MS) return;
+    if (isSame && sight.changedAt === entry.changedAt && isSettled(entry, mtime)) return;
     // Somebody has given it the server's place after all.
     const staysAt = path === entry.serverPath ? undefined : entry.staysAt;
-    const seen = { path, staysAt, contentHash, size, mtime, noteId, lastSeenAt: readAt ?? now() };
+    const seen = { path, staysAt, contentHash, size, mtime, changedAt, noteId, lastSeenAt: readAt ?? now() };
     this.files.set(entry.file, { ...entry, ...seen, ...(!isSame && { isOwn: isOwn || undefined }) });
   }
 
@@ -360,12 +364,13 @@ export async function lookAtFile(
     if (stat?.kind !== "file" || stat.symbolicLink) return null;
     if (entry && !isDoubted && isAsSeen(entry, stat)) return entry;
     const { size, modifiedAt: mtime } = stat;
+    const times = timesOf(stat);
     // Size and time stand for what it holds: so it is found again after a move, too.
-    if (size > LONGEST_READ_BYTES) return { contentHash: sha256Hex(`${size} ${mtime}`), size, mtime, noteId: null };
+    if (size > LONGEST_READ_BYTES) return { contentHash: sha256Hex(`${size} ${mtime}`), size, ...times, noteId: null };
     if (longFiles?.isLong(path, size)) return longFiles.sightOf(path, stat);
     const bytes = await fs.read(path);
     const contentHash = await hashOf(bytes);
-    return { contentHash, size: bytes.length, mtime, noteId: noteIdIn(path, bytes) };
+    return { contentHash, size: bytes.length, ...times, noteId: noteIdIn(path, bytes) };
   } catch (error) {
     if (isMissingEntryError(error)) return null;
     throw error;
@@ -388,9 +393,21 @@ async function linksIn(fs: Pick<IVaultFs, "list">, folder: string): Promise<Read
   }
 }
 
-/** A file of this size and time needn't be read, unless it was written so shortly before the last look that nobody can tell. */
-export function isAsSeen({ size, mtime, lastSeenAt }: ManifestEntry, stat: VaultFsStat): boolean {
-  return stat.size === size && stat.modifiedAt === mtime && lastSeenAt - mtime > COARSE_TIME_MS;
+/**
+ * A file of this size and these times needn't be read, unless it was written so shortly before the last look that nobody
+ * can tell, or somebody says that it has changed.
+ */
+export function isAsSeen(entry: ManifestEntry, stat: VaultFsStat): boolean {
+  const isTouched = [entry.changedAt, stat.changedAt].every(isKnown) && entry.changedAt !== stat.changedAt;
+  return stat.size === entry.size && !isTouched && isSettled(entry, stat.modifiedAt);
+}
+
+function isKnown(time: number | undefined): boolean {
+  return time !== undefined;
+}
+
+function isSettled({ mtime, lastSeenAt }: ManifestEntry, modifiedAt: number): boolean {
+  return modifiedAt === mtime && lastSeenAt - mtime > COARSE_TIME_MS;
 }
 
 function isBelow(path: string, folders: ReadonlySet<string>): boolean {

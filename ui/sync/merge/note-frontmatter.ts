@@ -1,8 +1,7 @@
 import { compareText, jsonEqual } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
+import { readProperties } from "../../note/properties/read-properties";
 import { mergeLists } from "../../note/text/compare-lists";
-import { parseFrontmatter, readHeader } from "../../note/text/frontmatter-reader";
-import { locateHeader } from "../../note/text/header-layout";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { mergeJsonValues } from "./json-merge";
@@ -119,8 +118,8 @@ export interface SplitNote {
 }
 
 export function splitNote(text: string): SplitNote {
-  const { data, content } = parseFrontmatter(text);
-  return { header: text.slice(0, text.length - content.length), frontmatter: data, body: content };
+  const { own, content } = readProperties(text);
+  return { header: text.slice(0, text.length - content.length), frontmatter: own, body: content };
 }
 
 /**
@@ -130,44 +129,22 @@ export function splitNote(text: string): SplitNote {
 export function joinNote(headers: Headers, frontmatter: NoteFrontmatter, body: string): string {
   const [, ours, theirs] = headers;
   const text = body.replace(/^(?:\r?\n)+/, "");
-  const merged = mergeHeaderLines(headers);
-  const grounds: [header: string, frontmatter: NoteFrontmatter][] = [[merged.header, withNested(frontmatter, merged)]];
   // Lines of one side may not fit those of the other: then one side's header is the ground.
-  for (const header of [ours, theirs].sort(compareText).reverse()) grounds.push([header, frontmatter]);
-  for (const [header, wanted] of grounds) {
-    const note = patchNoteFile(header + body, wanted, body);
-    const read = parseFrontmatter(note);
-    if (read.content === text && jsonEqual(withoutEmpty(read.data), withoutEmpty(wanted))) return note;
+  for (const header of [mergeHeaderLines(headers), ...[ours, theirs].sort(compareText).reverse()]) {
+    const note = patchNoteFile(header + body, frontmatter, body);
+    const read = readProperties(note);
+    if (read.content === text && jsonEqual(withoutEmpty(read.own), withoutEmpty(frontmatter))) return note;
   }
   return patchNoteFile(body, frontmatter, body);
 }
 
-/**
- * Names inside of a property read as properties of the note, whichever one they stand in. So what became of them in one
- * says nothing of another, but the merged lines do.
- */
-function withNested(frontmatter: NoteFrontmatter, { header, isClashing }: MergedHeader): NoteFrontmatter {
-  const layout = locateHeader(header);
-  const holders = layout ? [...readHeader(layout.source, layout.lines).holders] : [];
-  const isTold = (name: string) => isClashing && Object.hasOwn(frontmatter, name);
-  const nested = holders.filter(([name, { indent }]) => indent > 0 && !isTold(name));
-  if (nested.length === 0) return frontmatter;
-  return recordFrom([...Object.entries(frontmatter), ...nested.map(([name, { value }]) => [name, value] as const)]);
-}
-
 type Headers = readonly [base: string, ours: string, theirs: string];
-
-interface MergedHeader {
-  readonly header: string;
-  /** Both sides changed the same lines inside of a property, and only those of one are here. */
-  readonly isClashing: boolean;
-}
 
 /**
  * Each property comes from the side that changed it, with what is nested below it: lines of two properties next to each
  * other, or with the same names inside, have nothing to do with each other.
  */
-function mergeHeaderLines(headers: Headers): MergedHeader {
+function mergeHeaderLines(headers: Headers): string {
   const [base, ours, theirs] = headers.map(linesByProperty) as [Parts, Parts, Parts];
   const isChanged = (side: Parts, name: string) =>
     side.has(name) && side.get(name)!.join("") !== base.get(name)!.join("");
@@ -178,18 +155,16 @@ function mergeHeaderLines(headers: Headers): MergedHeader {
   const order = mergeLists([...ours.keys()], known, [...theirs.keys()]).flatMap(
     ({ ok, conflict }) => ok ?? inOneOrder(conflict.a, conflict.b).flat(),
   );
-  let isClashing = false;
   const merged = [...new Set(order)].flatMap((name) => {
     const [before, left, right] = [base, ours, theirs].map((parts) => parts.get(name) ?? []);
     return mergeLists(left!, before!, right!).flatMap(({ ok, conflict }) => {
       if (ok) return ok;
       const [other, taken] = inOneOrder(conflict.a, conflict.b);
-      isClashing ||= [...other, ...taken].some((line) => /^\s+[^\s#]/.test(line));
       // The values are put right afterwards, but a remark stands nowhere else.
       return [...other.filter((line) => /^\s*#/.test(line) && ![...taken, ...conflict.o].includes(line)), ...taken];
     });
   });
-  return { header: merged.join(""), isClashing };
+  return merged.join("");
 }
 
 /** The same on every device, whichever side is its own. */

@@ -111,6 +111,7 @@ function openFolder() {
           return {
             buildSubscribe: async () => [],
             hurry() {},
+            readPart: async () => {},
             reconsider() {},
             letGo() {},
             sealKept: async () => {},

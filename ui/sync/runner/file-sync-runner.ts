@@ -7,6 +7,7 @@ import { notStarted, READING_PHASE, type SyncStartup, type SyncStatus } from "..
 import type { LiveDocRegistry } from "../../vault/live/live-doc-registry";
 import type { EngineProgress } from "../engine/progress";
 import { Batch } from "./batch";
+import { DailyReading } from "./daily-reading";
 import { FolderRecords } from "./folder-records";
 import { createSyncedVault } from "./open-vault";
 import { RewriteWarnings } from "./rewrite-warnings";
@@ -55,7 +56,10 @@ const PROGRESS_MS = 100;
 /** Syncs the files of the open folder with a vault of the account, or with what somebody shares. */
 export class FileSyncRunner implements SyncRunner {
   readonly writes: RunnerWrites = {
-    beginLocalWrite: async (path) => ({ path }),
+    beginLocalWrite: async (path) => {
+      this.dailyReading?.putOff();
+      return { path };
+    },
     commitLocalWrite: async ({ path }) => {
       this.sync?.engine.look([path]);
       this.sync?.presence?.showWriting(path);
@@ -74,6 +78,7 @@ export class FileSyncRunner implements SyncRunner {
   private outage: Exclude<StorageAvailability, { kind: "available" }> | null = null;
   private source: SyncSource | null = null;
   private sync: RunningSync | null = null;
+  private dailyReading: DailyReading | null = null;
   /** Undo what sync at work has begun, the last first. */
   private readonly endings: (() => unknown)[] = [];
   private readonly reading = new Batch();
@@ -279,6 +284,12 @@ export class FileSyncRunner implements SyncRunner {
     );
     // What is typed gets into its file before the engine ends. An editor saves at the end of a word or a thought.
     this.endings.push(await liveDocs.handOver({ saveLiveDoc: (save) => save().finally(() => engine.hurry()) }));
+    const dailyReading = new DailyReading({
+      readPart: (part) => engine.readPart(part),
+      ...{ state: this.options.state, scope: this.localStateId, now: Date.now },
+    });
+    this.endings.push(() => dailyReading.dispose());
+    this.dailyReading = dailyReading;
     this.sync = sync;
     this.startup = { ...this.startup, phase: "connecting" };
     this.showProgress();

@@ -19,6 +19,10 @@ export class JoinedEngine implements RunningEngine {
     for (const engine of this.all) engine.hurry();
   }
 
+  async readPart(part: number): Promise<void> {
+    for (const engine of this.all) await engine.readPart(part);
+  }
+
   async settled(): Promise<void> {
     await Promise.all(this.all.map((engine) => engine.settled()));
   }

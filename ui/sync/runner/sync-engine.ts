@@ -41,6 +41,7 @@ export interface SyncEngine extends SyncEndpoint, SyncReview, SyncedBefore {
   buildSubscribe(credential: string): Promise<readonly FileSyncSubscribe[]>;
   /** Whatever has changed is at rest: nobody needs to wait for more. */
   hurry(): void;
+  readPart(part: number): Promise<void>;
   /** Other files are to travel than before. These folders and files may have to leave. */
   reconsider(places: readonly string[]): void;
   /** Shares have more files than before: what they have may go from here. */

@@ -16,6 +16,8 @@ import type { SyncReview } from "./sync-runner";
 export interface RunningEngine extends SyncEndpoint, SyncReview {
   /** Whatever has changed is at rest: nobody needs to wait for more. */
   hurry(): void;
+  /** Looks into one of `CONTENT_PARTS` parts of all files, also where nothing shows that they have changed. */
+  readPart(part: number): Promise<void>;
   progress(): EngineProgress;
   /** Tries a change of another device again that couldn't be used here. */
   retryQuarantinedRevision(path: string): Promise<void>;

@@ -95,6 +95,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   contentHash: orNull(isSha256),
   size: isWhole,
   mtime: isTime,
+  changedAt: optional(isTime),
   noteId: orNull(isText),
   lastSeenAt: isTime,
   lastUploadedAt: orNull(isTime),

@@ -25,7 +25,7 @@ import {
 } from "./pending-membership";
 import { RecipientSharingError, toShareAcceptError } from "./recipient-sharing-error";
 import type { generateSharingKeyBundle, unlockSharingKeyBundle } from "./sharing-key-bundle";
-import { buildSharedWorkspaceMetadata } from "./workspace-metadata";
+import { buildSharedWorkspaceMetadata, openRootMetadata, type ShareKeys } from "./workspace-metadata";
 import {
   type EstablishedWorkspace,
   type SharedWorkspaceSetup,
@@ -119,6 +119,27 @@ export class RecipientSharingManager {
       cursor = page.nextCursor;
     } while (cursor !== null);
     return joined;
+  }
+
+  /** What a share is called that isn't on this device. Null where only a password would tell. */
+  async nameOf(shareSpaceId: string): Promise<string | null> {
+    const owner = await this.ports.session.getSession();
+    const own = owner && (await this.key.openedBefore(owner.userId));
+    if (!own) return null;
+    try {
+      const [{ wrapping }, { roots }] = await Promise.all([this.ownWrapping(shareSpaceId), this.control(shareSpaceId)]);
+      const { keyGeneration } = wrapping;
+      const key = await own.unwrapShareKey(wrapping, { shareSpaceId, recipientUserId: owner.userId, keyGeneration });
+      const keys: ShareKeys = { withKey: (_, work) => work(key) };
+      const opened = await Promise.all(roots.map((root) => openRootMetadata(keys, root))).finally(() => key.fill(0));
+      return opened.map(({ name }) => name).join(", ") || null;
+    } catch (error) {
+      // Its key may be about to change.
+      console.warn("[sync] a share's name could not be read", error);
+      return null;
+    } finally {
+      own.close();
+    }
   }
 
   async declineOffer(inviteId: string): Promise<void> {

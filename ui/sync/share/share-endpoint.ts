@@ -221,6 +221,10 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     for (const { engine } of this.roots) engine.hurry();
   }
 
+  async readPart(part: number): Promise<void> {
+    for (const { engine } of this.roots) await engine.readPart(part);
+  }
+
   /** Of all folders together. */
   progress(): EngineProgress {
     const { conflicts, ...progress } = joinProgress(

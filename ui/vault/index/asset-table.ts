@@ -1,7 +1,20 @@
-import { splitPath } from "../../../shared/fs/paths";
+import { folderOf, splitPath } from "../../../shared/fs/paths";
 import { compareText } from "../../../shared/json/values";
 import { canonicalPath } from "./path-rules";
 import type { AssetLookup, AssetMeta } from "./records";
+
+/**
+ * Of files with one name, those whose folder ends like the one that a link names, the likeliest first. In another letter
+ * case they are meant only where none is written like that.
+ */
+export function chooseByFolder(paths: readonly string[], folder: string): readonly string[] {
+  const sorted = [...paths].sort(compareText);
+  if (folder === "") return sorted;
+  const exact = sorted.filter((path) => `/${folderOf(path)}`.endsWith(`/${folder}`));
+  if (exact.length > 0) return exact;
+  const wanted = `/${folder}`.toLowerCase();
+  return sorted.filter((path) => `/${folderOf(path)}`.toLowerCase().endsWith(wanted));
+}
 
 /** The vault's files other than notes, by path and by file name. */
 export class AssetTable {
@@ -39,10 +52,8 @@ export class AssetTable {
     const exact = canonicalPath(reference);
     if (this.assets.has(exact)) return { state: "found", path: exact, ambiguous: false };
     const { subdir, filename } = splitPath(reference.normalize("NFC"));
-    const found = (this.names().get(filename.toLowerCase()) ?? [])
-      .filter((asset) => subdir === "" || asset.subdir === subdir || asset.subdir.endsWith(`/${subdir}`))
-      .map((asset) => asset.path)
-      .sort(compareText);
+    const named = (this.names().get(filename.toLowerCase()) ?? []).map((asset) => asset.path);
+    const found = chooseByFolder(named, subdir);
     return found[0] === undefined
       ? { state: "missing" }
       : { state: "found", path: found[0], ambiguous: found.length > 1 };

@@ -13,16 +13,20 @@ import type { AssetMeta, CustomProperties, NoteMeta } from "./records";
 
 /**
  * The record of a note file. Its header must hold an id and a title. Without the body, the record lacks what is
- * read from there.
+ * read from there. `inner` is what stands within the header's properties.
  */
 export function buildNoteMeta(
-  frontmatter: NoteFrontmatter,
+  properties: NoteFrontmatter,
   filename: string,
   subdir: string,
   lastModified: number,
   body?: string,
+  inner: NoteFrontmatter = {},
 ): NoteMeta {
-  if (isLockedNoteHeader(frontmatter)) return buildLockedNoteMeta(frontmatter, filename, subdir, lastModified);
+  if (isLockedNoteHeader(properties)) return buildLockedNoteMeta(properties, filename, subdir, lastModified);
+  const innerKeys = Object.keys(inner).filter((key) => !Object.hasOwn(properties, key));
+  const frontmatter =
+    innerKeys.length > 0 ? recordFrom([...Object.entries(inner), ...Object.entries(properties)]) : properties;
   const value = (key: string) => frontmatter[key];
   const { tags, allDay, attendees, habitQuantity } = frontmatter;
   return withoutGaps({
@@ -51,6 +55,7 @@ export function buildNoteMeta(
     drawingFile: textOf(value("drawingFile")),
     inkFile: textOf(value("inkFile")),
     custom: customPropertiesOf(frontmatter),
+    innerKeys: innerKeys.length > 0 ? innerKeys : undefined,
     ...derivedFields(frontmatter, body),
   });
 }
@@ -91,6 +96,7 @@ export function buildBareFileMeta(
   subdir: string,
   lastModified: number,
   body?: string,
+  inner?: NoteFrontmatter,
 ): NoteMeta {
   const written = frontmatter?.["title"];
   const title = typeof written === "string" && written.trim() !== "" ? written : baseNameOf(filename);
@@ -104,7 +110,7 @@ export function buildBareFileMeta(
     locked: _locked,
     lockedAssets: _assets,
     ...meta
-  } = buildNoteMeta(header, filename, subdir, lastModified, body);
+  } = buildNoteMeta(header, filename, subdir, lastModified, body, inner);
   return meta;
 }
 

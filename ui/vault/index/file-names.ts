@@ -75,6 +75,13 @@ export class FileNames {
     return key;
   }
 
+  /** The file at a path, whose letter case doesn't count. */
+  atPath(path: string): string | null {
+    const wanted = noteTitleKey(path);
+    const named = [...this.names.ids(baseNameOf(splitPath(wanted).filename))];
+    return this.shallowest(named.filter((key) => noteTitleKey(notePath(this.fileOf(key)!)) === wanted));
+  }
+
   /** By its whole path, or by its name and the end of its folder. */
   private lookupPath(target: string): string | null {
     const path = normalizePathSegments(target.trim());
@@ -124,14 +131,19 @@ function comparePaths(a: NamedFile, b: NamedFile): number {
 
 /** The Markdown file that a Markdown link of another one means: as seen from its folder, else from the vault's root. */
 export function resolveLinkPath(
-  index: Pick<IndexLookups, "getFile" | "getFileKey">,
+  index: Pick<IndexLookups, "getFile" | "getFileKey" | "findFileKey">,
   sourceKey: string,
   { path, root }: LocalLinkDestination,
 ): string | null {
   const { subdir = "" } = index.getFile(sourceKey) ?? {};
   const folders = root ? [""] : path.startsWith(".") ? [subdir] : [subdir, ""];
-  for (const folder of folders) {
-    const key = index.getFileKey(normalizePathSegments(`${folder}/${path}`));
+  const paths = folders.map((folder) => normalizePathSegments(`${folder}/${path}`));
+  return firstFound(paths, (each) => index.getFileKey(each)) ?? firstFound(paths, (each) => index.findFileKey(each));
+}
+
+function firstFound(paths: readonly string[], find: (path: string) => string | null): string | null {
+  for (const path of paths) {
+    const key = find(path);
     if (key !== null) return key;
   }
   return null;

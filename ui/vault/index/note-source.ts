@@ -1,7 +1,7 @@
 import { splitPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
+import { readProperties } from "../../note/properties/read-properties";
 import { decodeNoteText } from "../../note/text/decode-utf8";
-import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { isLockedNoteHeader } from "../../records/locked-notes/locked-note-file";
 import { buildBareFileMeta, buildNoteMeta } from "./build-records";
@@ -14,6 +14,8 @@ export interface NoteSource {
   readonly fingerprint: SourceFingerprintRecord & { readonly hash: string };
   /** Null when the text has no header. */
   readonly frontmatter: NoteFrontmatter | null;
+  /** What is read from within its properties. */
+  readonly inner: NoteFrontmatter;
   /** Empty for a locked note, whose text is sealed. */
   readonly body: string;
 }
@@ -28,9 +30,9 @@ export async function readNoteSource(
 
 export function noteSourceOf(bytes: Uint8Array, fingerprint: NoteSource["fingerprint"]): NoteSource {
   const text = decodeNoteText(bytes);
-  const { data, content } = parseFrontmatter(text);
-  if (content === text) return { fingerprint, frontmatter: null, body: text };
-  return { fingerprint, frontmatter: data, body: isLockedNoteHeader(data) ? "" : content };
+  const { own, inner, content } = readProperties(text);
+  if (content === text) return { fingerprint, frontmatter: null, inner, body: text };
+  return { fingerprint, frontmatter: own, inner, body: isLockedNoteHeader(own) ? "" : content };
 }
 
 /**
@@ -39,9 +41,9 @@ export function noteSourceOf(bytes: Uint8Array, fingerprint: NoteSource["fingerp
  */
 export function recordOfSource(path: string, source: NoteSource): { note: NoteMeta } | { bare: NoteMeta } {
   const { subdir, filename } = splitPath(path);
-  const { frontmatter, body, fingerprint } = source;
-  if (!frontmatter || !isNoteId(frontmatter["id"]) || !Object.hasOwn(frontmatter, "title")) {
-    return { bare: withOwnTexts(buildBareFileMeta(frontmatter, filename, subdir, fingerprint.modifiedAt, body)) };
-  }
-  return { note: withOwnTexts(buildNoteMeta(frontmatter, filename, subdir, fingerprint.modifiedAt, body)) };
+  const { frontmatter, inner, body, fingerprint } = source;
+  const about = [filename, subdir, fingerprint.modifiedAt, body, inner] as const;
+  return frontmatter && isNoteId(frontmatter["id"]) && Object.hasOwn(frontmatter, "title")
+    ? { note: withOwnTexts(buildNoteMeta(frontmatter, ...about)) }
+    : { bare: withOwnTexts(buildBareFileMeta(frontmatter, ...about)) };
 }

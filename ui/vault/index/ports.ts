@@ -50,6 +50,8 @@ export interface IndexLookups {
   lookupFile(target: string): string | null;
   /** What `lookupFile` gives, for the file at a path. */
   getFileKey(path: string): string | null;
+  /** The same for a path that a link may write in another letter case. */
+  findFileKey(path: string): string | null;
   /** A note, or a file without an id. */
   getFile(key: FileKey): NoteMeta | null;
   /** What a file goes by that had this key: it may have got an id since, or been moved. */

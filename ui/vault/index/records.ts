@@ -38,6 +38,8 @@ export interface NoteMeta extends TaskAndEventFields, HabitFields {
   readonly mealPlanning?: MealSummary;
   /** The properties without a field here. Ask only for what the map itself holds: any text can be a key. */
   readonly custom?: CustomProperties;
+  /** Keys that stand only within other properties. Notes are found by them, but they are no properties of the vault. */
+  readonly innerKeys?: readonly string[];
   /** The note's text is sealed; the record holds nothing of it. */
   readonly locked?: true;
   readonly lockedAssets?: readonly string[];

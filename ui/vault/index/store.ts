@@ -172,6 +172,10 @@ export class IndexStore implements StoreOperations {
     return note ?? (this.bareFiles.has(canonicalPath(path)) ? fileKeyOf(path) : null);
   }
 
+  findFileKey(path: string): string | null {
+    return this.getFileKey(path) ?? this.names.atPath(path);
+  }
+
   listFilesByTitle(title: string): readonly NoteMeta[] {
     return [...this.names.withTitle(title)].map((key) => this.getFile(key)!);
   }

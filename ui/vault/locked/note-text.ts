@@ -1,12 +1,12 @@
 import { hashOf } from "../../../shared/json/digest";
-import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { readProperties } from "../../note/properties/read-properties";
 import { noteFileText } from "../../note/text/note-file";
 import type { LockedNoteText, WrittenNoteText } from "./ports";
 
 /** Takes the text that was sealed apart. */
 export function parseNoteText(markdown: string): WrittenNoteText {
-  const { data, content } = parseFrontmatter(markdown.replace(/^\ufeff/, ""));
-  return { frontmatter: data, content, rawText: markdown };
+  const { own, content } = readProperties(markdown.replace(/^\ufeff/, ""));
+  return { frontmatter: own, content, rawText: markdown };
 }
 
 /**

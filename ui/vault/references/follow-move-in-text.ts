@@ -1,3 +1,4 @@
+import { isMarkdownPath } from "../../../shared/fs/paths";
 import type { PathMove } from "../../records/workspace/navigation-paths";
 import { buildReferenceRecord, extractReferences } from "./extract";
 import type { ReferenceResolutionContext } from "./ports";
@@ -7,7 +8,7 @@ import { planReferenceRepair } from "./repair-plan";
 export interface TextAndFiles {
   /** Of the note that the text is in. */
   readonly notePath: string;
-  /** What the text links to. Everything is where it was before the move. */
+  /** What the text links to, but for notes. Everything is where it was before the move. */
   readonly files: readonly string[];
 }
 
@@ -15,7 +16,7 @@ export interface TextAndFiles {
 export function followMoveInText(body: string, move: PathMove, { notePath, files }: TextAndFiles): string {
   const known = new Set(files);
   const context: ReferenceResolutionContext = {
-    exists: (path) => known.has(path),
+    exists: (path) => known.has(path) || isMarkdownPath(path),
     noteExists: () => false,
     resolveNote: () => null,
     assetCandidates: (name) => files.filter((path) => path === name || path.endsWith(`/${name}`)),

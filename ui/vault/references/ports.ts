@@ -11,6 +11,8 @@ import type {
 export interface ReferenceResolutionContext {
   /** Whether the index knows a file at exactly this path. */
   exists(path: string): boolean;
+  /** The file that a path means which is written in another letter case than the file's own. */
+  findInAnyCase?(path: string): string | null;
   noteExists(id: string): boolean;
   /** The note that a wikilink means, for a link of `sourceNoteId` by its bindings. */
   resolveNote(spec: string, sourceNoteId?: string): string | null;

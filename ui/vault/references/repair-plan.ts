@@ -1,3 +1,4 @@
+import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
 import { decodeReadable } from "../../../shared/decode-readable";
 import { fileNameOf, folderOf, isMarkdownPath, normalizePathSegments } from "../../../shared/fs/paths";
 import { cloneJson } from "../../../shared/json/values";
@@ -37,7 +38,7 @@ export function planReferenceRepair(record: ReferenceSourceRecord, moves: readon
     // Only a relative path depends on where its own file lies.
     const isTouched =
       target.before !== target.after ||
-      (entry.pathStyle === "relative" && source.before !== source.after) ||
+      (entry.pathStyle === "relative" && source.before !== source.after && !leadsNowhere(entry)) ||
       isContested;
     const after = isTouched ? repairedText(entry, source, target) : null;
     // Whether another file stands beside the note then, and comes first, is seen once all have moved.
@@ -45,6 +46,15 @@ export function planReferenceRepair(record: ReferenceSourceRecord, moves: readon
     edits.push({ kind: entry.kind, locator: entry.locator, before: entry.raw, after });
   }
   return { record: cloneJson(record), edits };
+}
+
+/**
+ * Whether there is nothing for a link to follow, as in `[page kind](g)`. A picture that is missing may still be on its
+ * way from another device.
+ */
+function leadsNowhere({ resolution, target }: ReferenceEntry): boolean {
+  if (resolution !== "missing" || target.kind !== "path") return false;
+  return isMarkdownPath(target.path) || assetOpenRoute(target.path) === null;
 }
 
 /** A wikilink to a Markdown file names it by its title or name, and follows like all links between such files. */

@@ -38,9 +38,9 @@ describe("references after a move", () => {
     [
       "a note that moved alone",
       "a/n.md",
-      "![](img.png) ![[img.png]]",
+      "![](img.png) ![[img.png]] [page kind](g) [x](Gone.md) ![](late.png)",
       [{ from: "a/n.md", to: "c/n.md" }],
-      "![](../a/img.png) ![[img.png]]",
+      "![](../a/img.png) ![[img.png]] [page kind](g) [x](Gone.md) ![](../a/late.png)",
     ],
     ["both in one folder", "a/n.md", "![](img.png)", [{ from: "a", to: "z/b" }], "![](img.png)"],
     [

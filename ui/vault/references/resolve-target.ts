@@ -171,8 +171,12 @@ function resolveLocalPath(
 ): ResolvedReferenceTarget | null {
   const link = namedAsWritten(raw, source, context) ?? parseLocalLinkDestination(raw);
   if (!link) return null;
-  const canonical = normalizePathSegments(link.path);
-  const relative = normalizePathSegments(`${folderOf(source.path)}/${link.path}`);
+  let canonical = normalizePathSegments(link.path);
+  let relative = normalizePathSegments(`${folderOf(source.path)}/${link.path}`);
+  if (!context.exists(canonical) && !context.exists(relative)) {
+    relative = context.findInAnyCase?.(relative) ?? relative;
+    canonical = context.findInAnyCase?.(canonical) ?? canonical;
+  }
   const isRelative =
     !isWiki &&
     !link.root &&

@@ -1,3 +1,4 @@
+import { decodeReadable } from "../../../../shared/decode-readable";
 import { harmlessAddress, isUncheckedPicture } from "../../../../shared/pictures/harmless-picture";
 import { buildElement } from "../../../kit/build-element";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
@@ -29,12 +30,11 @@ export function isOutsideImage(source: string): boolean {
 export function createVaultImage(options: VaultImageOptions): HTMLElement {
   const { source, alt, width, height, sourceNoteId = "" } = options;
   const image = buildElement("img", { class: "cm-image-embed-img", alt: shortName(alt), draggable: "false" });
-  const note = buildElement("span", {
-    class: "cm-image-embed-note",
-    text: `Image not found: ${shortName(alt || source)}`,
-  });
-  const holder = buildElement("span", { class: "cm-image-embed" }, image);
   const isOutside = isOutsideImage(source);
+  // Whoever looks for a file has to know its name. An address may be a whole picture.
+  const name = isOutside ? alt || source : decodeReadable(source);
+  const note = buildElement("span", { class: "cm-image-embed-note", text: `Image not found: ${shortName(name)}` });
+  const holder = buildElement("span", { class: "cm-image-embed" }, image);
   let hasRetried = false;
   /** An address whose file is no picture. */
   let unreadable = "";

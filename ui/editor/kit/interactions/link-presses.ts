@@ -17,6 +17,12 @@ export function tell(element: Element, type: "wikilinkClick" | "tagClick" | "wik
 
 /** Follows a link to a note or a file. False for one that names nothing. */
 export function pressWikilink(root: Element, link: HTMLElement, sourceNoteId: string): boolean {
+  const { lostPath } = link.dataset;
+  if (lostPath) {
+    // It opens all the same where somebody has made the file meanwhile, and says what is missing where not.
+    void openAssetTarget(lostPath, { sourceNoteId, besideNote: true });
+    return true;
+  }
   const target = readWikilinkTarget(link);
   if (!target) return false;
   if (isImageTarget(target)) void openAssetTarget(target, { sourceNoteId });

@@ -1,5 +1,6 @@
 import { assetOpenRoute } from "../../../../shared/asset-viewer-registry/built-in";
 import { assetExtension } from "../../../../shared/asset-viewer-registry/extensions";
+import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import type { WikilinkTarget } from "../../../note/links/records";
 import { linkTargetSpec } from "../../../note/links/wikilinks";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
@@ -32,6 +33,11 @@ export function relativeAssetLinkPath(destination: string): string | null {
   } catch {
     return null;
   }
+}
+
+/** The path that a Markdown link names where nothing of the vault is found; null for what is no path. */
+export function lostLinkPath(destination: string): string | null {
+  return parseLocalLinkDestination(destination)?.path.trim() || null;
 }
 
 /** Whether an embed of this target is a picture. */

@@ -11,11 +11,11 @@ import { findInlineMathRegions } from "../../../note/text/inline-math";
 import { openExternalLink } from "../external-links";
 import { readHighlightColorMarker } from "../markdown/highlight-markup";
 import { createMathElement, type EquationCount } from "../math/math-element";
-import { openLinkData, readPictureEmbed, relativeAssetLinkPath } from "./asset-links";
+import { lostLinkPath, openLinkData, readPictureEmbed, relativeAssetLinkPath } from "./asset-links";
 import { type InlineMarkup, scanInlineMarkup } from "./inline-markup";
 import { findPropertyTokens, readPropertyFieldContext, renderPropertyField } from "./property-fields";
 import { previewServices } from "./services";
-import { type LinkContext, renderFileLink, renderWikilink } from "./wikilinks";
+import { type LinkContext, renderFileLink, renderLostLink, renderWikilink } from "./wikilinks";
 
 /** What a line of Markdown is rendered with. */
 export interface InlineContext extends LinkContext {
@@ -200,7 +200,9 @@ export function createLink(label: string, destination: string, context: InlineCo
     const path = relativeAssetLinkPath(destination);
     if (path) return renderFileLink(path, label, context);
   }
-  return createOutsideLink(label, destination, context);
+  const outside = createOutsideLink(label, destination, context);
+  const lost = outside || context.untrustedSharedContent ? null : lostLinkPath(destination);
+  return lost ? renderLostLink(lost, label, context) : outside;
 }
 
 function createOutsideLink(label: string, destination: string, context: InlineContext): HTMLElement | null {

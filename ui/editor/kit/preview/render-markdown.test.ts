@@ -140,14 +140,15 @@ const data: LinkData = {
 
 it("shows where links lead, and what became of those that lead nowhere", async () => {
   const options = { dataModule: data, sourceNoteId: "source" };
-  await renderMarkdown(element, "[[Plan#Soon]] [[Plan#Gone]] [[Nobody]] [[photo.png]] [[Task]]", options);
-  const [soon, gone, nobody, photo, task] = element.querySelectorAll<HTMLElement>(".md-wikilink");
+  await renderMarkdown(element, "[[Plan#Soon]] [[Plan#Gone]] [[Nobody]] [[photo.png]] [[Task]] [kind](g)", options);
+  const [soon, gone, nobody, photo, task, lost] = element.querySelectorAll<HTMLElement>(".md-wikilink");
   expect(soon?.dataset).toMatchObject({ wikilinkNoteId: "plan", wikilinkLineStart: "3", wikilinkPreview: "All" });
   expect(gone?.title).toBe("Heading link no longer resolves");
   expect(gone?.textContent).toBe("Gone Reconnect");
   expect(nobody?.dataset["wikilinkBrokenReason"]).toBe("note");
   expect(photo?.dataset).toMatchObject({ linkKind: "asset", linkState: "ok" });
   expect(task?.querySelector("input")?.getAttribute("aria-label")).toBe("Mark task complete");
+  expect([lost?.textContent, lost?.dataset["lostPath"]]).toEqual(["kind", "g"]);
 
   const reconnect = vi.fn();
   element.addEventListener("wikilinkReconnect", (event) => reconnect((event as CustomEvent).detail));

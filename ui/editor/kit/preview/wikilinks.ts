@@ -118,6 +118,19 @@ export function renderFileLink(path: string, label: string, { sourceNoteId, inte
   return link;
 }
 
+/** A Markdown link to something that isn't there. */
+export function renderLostLink(path: string, label: string, { sourceNoteId, interactive }: LinkContext): HTMLElement {
+  const link = buildElement("span", {
+    class: "md-wikilink md-wikilink--unresolved",
+    "data-lost-path": path,
+    "data-wikilink-source-note-id": sourceNoteId || undefined,
+    title: linkStateTitle("asset", "missing"),
+    text: label,
+  });
+  if (interactive) makeLinkReachable(link);
+  return link;
+}
+
 /** Whoever shows the note listens for presses of the mouse, so the keyboard makes one. */
 function makeLinkReachable(link: HTMLElement): void {
   link.tabIndex = 0;

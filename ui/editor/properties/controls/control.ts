@@ -1,4 +1,5 @@
 import type { PropertyFieldSpec } from "../../../note/properties/field-spec";
+import { isNested } from "../../../note/properties/value-text";
 import type { PropertyControlOptions } from "../contracts";
 
 /** What builds a control: it puts its elements into `container`. */
@@ -43,10 +44,4 @@ export function chosenValue(text: string, shown: unknown): unknown {
 /** A text for an input, which would run the words around a line break together. */
 export function asOneLine(text: string): string {
   return text.replace(/[\r\n]+/g, " ");
-}
-
-/** A value with records in it, as other programs write them. No text field could give it back. */
-export function isNested(value: unknown): value is object {
-  if (Array.isArray(value)) return value.some((item) => typeof item === "object" && item !== null);
-  return typeof value === "object" && value !== null;
 }

@@ -7,22 +7,10 @@ import { createPropertyField } from "../property-field";
 import { type CreateControl, textOf } from "./control";
 import { createTypedInput } from "./typed-input";
 
-/** Text that shows as Markdown in a row of its own; within a line of text it is a plain input. */
+/** Text that shows as Markdown in a row of its own; within a line of text it is a plain field. */
 export const createTextControl: CreateControl = (request) => {
   const { container, field, value, onChange, options, name } = request;
-  if (options.renderer === "inline" || options.renderer === "creation") {
-    const input = createInput(request, "prop-inline-text-input");
-    return createTypedInput({
-      input,
-      value,
-      options,
-      show: textOf,
-      take(text) {
-        onChange(text);
-        return text;
-      },
-    });
-  }
+  if (options.renderer === "inline" || options.renderer === "creation") return createPlainText(request);
   const textField = createPropertyField({
     host: options.host!,
     value,
@@ -41,6 +29,33 @@ export const createTextControl: CreateControl = (request) => {
     focus: () => textField.el.focus(),
     focusRange: (from, to) => textField.focusRange(from, to),
     destroy: () => textField.destroy(),
+  };
+};
+
+/** A plain field for a text. With several lines, it has as many. */
+const createPlainText: CreateControl = (request) => {
+  const { options, onChange } = request;
+  const hasLines = (value: unknown) => textOf(value).includes("\n");
+  const create = (value: unknown) => {
+    const input = hasLines(value) ? createTextArea(request) : createInput(request, "prop-inline-text-input");
+    const take = (text: string) => {
+      onChange(text);
+      return text;
+    };
+    return { input, control: createTypedInput({ input, value, options, show: textOf, take }) };
+  };
+  let { input, control } = create(request.value);
+  return {
+    update(value) {
+      const isArea = input.tagName === "TEXTAREA";
+      if (hasLines(value) === isArea || document.activeElement === input) return control.update(value);
+      control.destroy();
+      ({ input, control } = create(value));
+    },
+    commit: () => control.commit?.(),
+    isComposing: () => control.isComposing?.() ?? false,
+    focus: () => control.focus(),
+    destroy: () => control.destroy(),
   };
 };
 
@@ -118,6 +133,14 @@ export const createTagsControl: CreateControl = (request) => {
 
 function tagsOf(value: unknown): string[] {
   return Array.isArray(value) ? value.map(String) : parseTagListText(value);
+}
+
+/** As high as its text has lines, which an input would run together. */
+function createTextArea({ container, field, name }: Parameters<CreateControl>[0]): HTMLTextAreaElement {
+  const { placeholder } = field;
+  const area = buildElement("textarea", { class: "prop-inline-text-input", rows: 1, placeholder, "aria-label": name });
+  container.append(area);
+  return area;
 }
 
 function createInput(

@@ -2,7 +2,7 @@ import type { PropertyControlOptions } from "../contracts";
 import { asOneLine, type PropertyControl } from "./control";
 
 export interface TypedInputOptions {
-  readonly input: HTMLInputElement;
+  readonly input: HTMLElement & Pick<HTMLInputElement, "value" | "placeholder">;
   readonly value: unknown;
   readonly options: Pick<PropertyControlOptions, "onCommit" | "onCancel">;
   /** What the input shows of a value. */
@@ -13,9 +13,13 @@ export interface TypedInputOptions {
   readonly onReset?: () => void;
 }
 
-/** An input that hands over its text on Enter and when it is left, and takes it back on Escape. */
+/**
+ * An input that hands over its text on Enter and when it is left, and takes it back on Escape. Where there can be several
+ * lines, Shift+Enter begins the next.
+ */
 export function createTypedInput(request: TypedInputOptions): PropertyControl {
   const { input, options, show, take, onReset } = request;
+  const isArea = input.tagName === "TEXTAREA";
   let committed = show(request.value);
   let isTyped = false;
   let isComposing = false;
@@ -35,6 +39,7 @@ export function createTypedInput(request: TypedInputOptions): PropertyControl {
   input.addEventListener("blur", commit);
   input.addEventListener("keydown", (event) => {
     if (isComposing || event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+    if (event.key === "Enter" && event.shiftKey && isArea) return;
     event.preventDefault();
     if (event.key === "Enter") {
       commit();
@@ -64,7 +69,7 @@ export function createTypedInput(request: TypedInputOptions): PropertyControl {
   }
 
   function put(text: string): void {
-    input.value = asOneLine(text);
+    input.value = isArea ? text : asOneLine(text);
     untouched = input.value;
     input.placeholder = (untouched === "" && text) || placeholder;
   }

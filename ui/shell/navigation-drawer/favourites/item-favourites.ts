@@ -12,9 +12,16 @@ import { favouritesStore } from "./favourites-store";
  * is kept by its path, too, until it has one.
  */
 export const itemFavourites: Favourites = {
+  get isOffered() {
+    return openVaultData()?.workspacePolicy.kind !== "shared-workspace";
+  },
   isFavourite: (id) => favouritesStore.isFavourite(id) || favouritesStore.isAssetFavourite(pathOfItem(id)),
-  addFavouriteWithDialog: (id, alias) =>
-    tellIfRefused(hasId(id) ? addFavouriteWithDialog(id, alias) : addAssetFavouriteWithDialog(pathOfItem(id), alias)),
+  async addFavouriteWithDialog(id, alias) {
+    if (!itemFavourites.isOffered) return void showToast({ message: "Favourites are kept in your own vault." });
+    await tellIfRefused(
+      hasId(id) ? addFavouriteWithDialog(id, alias) : addAssetFavouriteWithDialog(pathOfItem(id), alias),
+    );
+  },
   remove: (id) =>
     tellIfRefused(
       favouritesStore.isFavourite(id)

@@ -156,14 +156,14 @@ export class AuditRecovery {
   /** Brings the index in line with the note, and gives what there is to tell of it. */
   private async indexNote({ meta, file }: AuditedNote, { changes }: AuditRecoveryJournal): Promise<IndexChangeBatch> {
     const { index, fs } = this.data;
-    const { frontmatter, content, rawText, lastModified, size } = file;
+    const { frontmatter, inner, content, rawText, lastModified, size } = file;
     const previous: Record<string, FrontmatterValue | undefined> = { ...frontmatter };
     for (const { property, before } of changes) {
       if (before.present) previous[property] = before.value as FrontmatterValue;
       else delete previous[property];
     }
     const metaOf = (header: NoteFrontmatter) =>
-      buildNoteMeta(header, meta.filename, meta.subdir, lastModified, content);
+      buildNoteMeta(header, meta.filename, meta.subdir, lastModified, content, inner);
     const after = metaOf(frontmatter);
     const event = changes.find((change) => change.event)?.event;
     const origin = !event

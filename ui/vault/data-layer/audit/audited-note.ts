@@ -39,7 +39,7 @@ export async function readAuditedNote(
   );
   if (!isAudited(file.frontmatter)) ambiguous("The recorded recovery path no longer contains the audited note.");
   const { subdir, filename } = splitPath(path);
-  const meta = known ?? buildNoteMeta(file.frontmatter, filename, subdir, file.lastModified, file.content);
+  const meta = known ?? buildNoteMeta(file.frontmatter, filename, subdir, file.lastModified, file.content, file.inner);
   if (!known) data.index.upsertNoteMeta(meta);
   return { meta, path, file };
 }

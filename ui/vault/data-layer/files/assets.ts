@@ -6,6 +6,7 @@ import { createIndexChangeBatch } from "../../index/change-batch";
 import { isAssetPath } from "../../index/path-rules";
 import type { AssetLookup, AssetMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
+import { isSameEntry } from "../notes/note-names";
 import type { AssetOperations, AssetReferenceOptions } from "../operations/assets";
 import { sharedAssetAt } from "../workspace/shared-assets";
 import { ifStill, untilReplaced } from "../writing/replacing";
@@ -30,7 +31,8 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
     for (const reading of note && !reference.startsWith("/") ? readings : []) {
       // Only the very file: a name that fits elsewhere is found below.
       const beside = pathOfReference(joinPath(note!.subdir, reading));
-      if (beside !== "" && (await resolveAssetPath(data, beside, () => list.read())) === beside) return beside;
+      const found = beside === "" ? null : await resolveAssetPath(data, beside, () => list.read());
+      if (found !== null && isSameEntry(found, beside)) return found;
     }
     for (const reading of readings) {
       const path = await resolveAssetPath(data, reading, () => list.read());

@@ -56,7 +56,7 @@ export async function restoreNoteBytes(
     const { subdir, filename } = splitPath(path);
     const keepLinkTargets = await data._prepareCreateDisambiguation(title);
     const written = await writeAll(data, noteId, files);
-    const meta = buildNoteMeta(frontmatter, filename, subdir, written.lastModified, content);
+    const meta = buildNoteMeta(frontmatter, filename, subdir, written.lastModified, content, note.inner);
     addFolders(data, batch, subdir);
     indexWrittenNote(data, batch, meta, content, { ...written, hash: await hashOf(note.bytes) });
     if (content !== "") await data._reconcileLinkBindingsForBodyChange(noteId, "", content);
@@ -111,21 +111,21 @@ export class NoteStillThereError extends WorkspacePolicyError {
 
 /** The file as it was, but for what a note can't be without. */
 function restoredNote(data: DataLayerInternals, noteId: string, bytes: Uint8Array) {
-  const { frontmatter: before, content: text, rawText, isUtf8 } = parseNoteFile(bytes);
+  const { frontmatter: before, inner, content: text, rawText, isUtf8 } = parseNoteFile(bytes);
   const title =
     typeof before["title"] === "string" && before["title"] !== "" ? before["title"] : TITLE_OF_NOTES_WITHOUT;
   const content = isLockedNoteHeader(before) ? text : data._normalizeBlockIdsForWrite(text);
   // A title that is no text means something to another program.
   const keepsTitle = before["title"] === title || (before["title"] !== "" && Object.hasOwn(before, "title"));
   const isWhole = before["id"] === noteId && keepsTitle && content === text;
-  if (isWhole || !isUtf8) return { bytes, frontmatter: before, content: text, title };
+  if (isWhole || !isUtf8) return { bytes, frontmatter: before, inner, content: text, title };
   const frontmatter = recordFrom<FrontmatterValue | undefined>([
     ...Object.entries(before),
     ["id", noteId],
     ...(keepsTitle ? [] : [["title", title] as const]),
   ]);
   const patched = new TextEncoder().encode(patchNoteFile(rawText, frontmatter, content));
-  return { bytes: patched, frontmatter, content, title };
+  return { bytes: patched, frontmatter, inner, content, title };
 }
 
 interface RestoredFile {

@@ -30,7 +30,7 @@ it.each([
   await data.restoreVersion("abc", first!.filename);
   const isNow = before.replace(/updated: .*/, "updated: now").replace("zip:", "private: true\nzip:");
   expect(await shown()).toBe(isNow);
-  expect(data.index.getNoteMeta("abc")?.custom).toEqual({ zip: 1234 });
+  expect(data.index.getNoteMeta("abc")?.custom).toEqual({ zip: "01234" });
   const undo = (await data.getVersions("abc")).find(({ source }) => source === "restore");
   await data.restoreVersion("abc", undo!.filename);
   expect(await shown()).toBe(after);

@@ -1,5 +1,4 @@
 import { alreadyExistsError } from "../../../../shared/fs/errors";
-import { noteTitleProblem } from "../../../../shared/fs/note-title";
 import { validateVaultRelativePath } from "../../../../shared/fs/paths";
 import { VaultWriterUnavailableError } from "../../../../shared/fs/writer-authority-types";
 import { recordFrom } from "../../../note/properties/plain-data";
@@ -45,7 +44,7 @@ export async function createInk(
 ): Promise<InkCreationResult> {
   const { operationId, noteId, title } = request;
   try {
-    if (!isInkOperationId(operationId) || !isInkOperationId(noteId) || noteTitleProblem(title) !== null) {
+    if (!isInkOperationId(operationId) || !isInkOperationId(noteId)) {
       throw new InkFileOperationError("invalid-input");
     }
     const writer = await acquireInkWriter(data);

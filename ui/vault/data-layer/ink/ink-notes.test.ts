@@ -22,7 +22,6 @@ it("creates a note with its handwriting, under a free name, and only once", asyn
 });
 
 it.each([
-  ["a title that is no file name", inkRequest({ title: "a/b" }), "invalid-input"],
   [
     "a sheet of another note",
     inkRequest({ initialSheet: inkRequest({ noteId: inkId(2) }).initialSheet }),

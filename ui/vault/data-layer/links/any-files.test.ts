@@ -60,6 +60,23 @@ it("lets every link follow a file without an id that is renamed or moved, alone 
   expect(await text("docs/manual/Intro.md")).toBe("[next](../../Install.md#setup) [[Install]] [[Install.md]]\n");
 });
 
+it("finds files and folders in whatever letter case they are written, and lets such links follow", async () => {
+  const links = "[p](../course%20notes/plan.md) [[COURSE notes/plan]] ![d](../pics/DOT.png) ![[PICS/dot.PNG]]";
+  const { data, text } = await open({
+    "Notes/A.md": noteText("a", "A", links),
+    "Course notes/Plan.md": "Theirs",
+    "Pics/dot.png": "png",
+  });
+  expect(data.markdownLinkTarget("../course%20notes/plan.md", { sourceNoteId: "a" })).toBe("/Course notes/Plan.md");
+  expect(data.resolveAssetSync("PICS/dot.PNG")).toMatchObject({ state: "found", path: "Pics/dot.png" });
+  expect(await data.resolveAssetPath("../pics/DOT.png", { sourceNoteId: "a" })).toBe("Pics/dot.png");
+  await data.renameFolder("Course notes", "Courses");
+  await data.renameFolder("Pics", "Images");
+  expect(await text("Notes/A.md")).toContain(
+    "[p](../Courses/Plan.md) [[Courses/Plan]] ![d](../Images/dot.png) ![[Images/dot.png]]",
+  );
+});
+
 it("lets every link follow folders that another program renames, and what that has done itself stands", async () => {
   const { data, fs, text } = await open({
     "Work/Plan.md": noteText("plan", "Plan", "[back](../A.md) ![](p.png) [[Work/Bare]]"),

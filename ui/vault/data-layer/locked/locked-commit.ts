@@ -23,8 +23,8 @@ export async function commitLockedFile(
   replaced: string,
 ): Promise<void> {
   const written = await writeNote(data, noteId, notePath(meta), bytes, {}, await ifStill(replaced));
-  const { frontmatter, content } = parseNoteFile(bytes);
-  const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, content);
+  const { frontmatter, inner, content } = parseNoteFile(bytes);
+  const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, content, inner);
   const body = after.locked ? "" : content;
   await prepareLinks(body);
   const batch = createIndexChangeBatch(LOCKED_NOTES_ORIGIN);

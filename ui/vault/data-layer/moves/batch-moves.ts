@@ -1,10 +1,9 @@
-import { noteTitleProblem } from "../../../../shared/fs/note-title";
 import { joinPath, splitPath } from "../../../../shared/fs/paths";
 import { inSlices } from "../../../../shared/slices";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { baseNameOf, notePath, pathOfFileKey } from "../../index/path-rules";
+import { notePath, pathOfFileKey } from "../../index/path-rules";
 import { prepareAhead } from "../../index/prepare-ahead";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
@@ -203,9 +202,8 @@ async function freeTitle(
   folder: string,
   chosen: Set<string>,
 ): Promise<string> {
-  const base = noteTitleProblem(title) === null ? title : baseNameOf(noteFilenameForTitle(title));
   for (let number = 2; ; number += 1) {
-    const candidate = `${base}-${number}`;
+    const candidate = `${title}-${number}`;
     const filename = noteFilenameForTitle(candidate);
     const paths = [joinPath(folder, filename), joinPath(subdir, filename)];
     if (chosen.has(filename.toLowerCase()) || paths.some((path) => index.getNoteMetaByPath(path))) continue;

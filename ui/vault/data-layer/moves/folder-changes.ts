@@ -1,5 +1,5 @@
 import { isDiskFullError } from "../../../../shared/fs/errors";
-import { isInFolder, splitPath } from "../../../../shared/fs/paths";
+import { fileNameOf, folderOf, isInFolder, splitPath } from "../../../../shared/fs/paths";
 import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
 import type { FavouriteItem } from "../../favourites/favourites";
@@ -9,7 +9,7 @@ import { forgetPdfPlace } from "../files/pdf-annotations";
 import { MAX_BOUNDED_READ } from "../files/raw-files";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
-import { assertShown } from "../notes/note-names";
+import { assertFolderName, assertShown } from "../notes/note-names";
 import { HiddenFilesError } from "../operations/moves";
 import { followFavourites } from "../settings/favourite-files";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
@@ -30,6 +30,10 @@ export async function createFolderIntoChangeSet(
   if (folder === "") throw new Error("Invalid folder name");
   assertShown(data, folder);
   data.workspace.policy.assertCanMutate(folder, "create");
+  // Folders that another program has made stay as they are.
+  for (let path = folder; path !== "" && !data.index.listFolders().includes(path); path = folderOf(path)) {
+    assertFolderName(fileNameOf(path));
+  }
   await data._assertPhysicalFolderNameAvailable(folder);
   if ((await data.fs.stat(folder))?.kind === "file") throw new Error("A file already exists with that name");
   await data.fs.mkdir(folder);

@@ -7,7 +7,7 @@ import { applyPathChangeToIndex } from "../../index/path-changes";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
-import { assertShown, isSameEntry } from "../notes/note-names";
+import { assertFolderName, assertShown, isSameEntry } from "../notes/note-names";
 import { withTurns } from "../notes/note-turns";
 import type { FileMove } from "../operations/moves";
 import { folderPathOf } from "./folder-listings";
@@ -19,6 +19,7 @@ export async function renameFolder(data: DataLayerInternals, given: string, newN
   if (name === "" || name === "." || name === ".." || name.includes("/")) throw new Error("Invalid folder name");
   const to = joinPath(splitPath(from).subdir, name);
   if (to === from) return;
+  assertFolderName(name);
   assertShown(data, to);
   data.workspace.policy.assertCanMove(from, to, "rename");
   const changeSet = createIndexChangeBatch();

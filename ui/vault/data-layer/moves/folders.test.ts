@@ -218,6 +218,17 @@ it("refuses places in which nobody would see a file again, whoever asks", async 
   expect(await own()).toEqual(before);
 });
 
+it("makes no folder that other systems refuse, and goes on using those that are there", async () => {
+  const { data, paths } = await open({ "Q: a/Plan.md": noteText("a", "Plan", "") });
+  for (const name of ["Why?", "a.", "con"]) {
+    await expect(data.createFolder(`Q: a/${name}`)).rejects.toThrow(/other systems/i);
+    await expect(data.renameFolder("Q: a", name)).rejects.toThrow(/other systems/i);
+  }
+  await data.createFolder("Q: a/b");
+  await data.create("note", { title: "New" }, "", "Q: a/Why?");
+  expect(await paths()).toContain("Q: a/Why-/New.md");
+});
+
 it("has new notes go to the folder that was renamed, wherever it was chosen", async () => {
   const settings = new Map<string, unknown>([
     ["general.inboxFolder", "In/Box"],

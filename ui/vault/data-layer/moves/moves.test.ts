@@ -27,11 +27,20 @@ it("lets every link follow a renamed note, also its own", async () => {
   expect(await vault.text("Road.md")).toContain("[[Road#Goals]] and [[A]]");
 });
 
-it("renames to a title with the blanks of Japanese and French keyboards", async () => {
-  const vault = await open({ "Plan.md": noteText("a", "Plan"), "A.md": noteText("b", "A", "[[Plan]]") });
-  await vault.data.rename("a", "山田\u3000太郎\u00a0!");
-  expect(await files(vault)).toEqual(["A.md", "山田 太郎 !.md"]);
-  expect(await vault.text("A.md")).toContain("[[山田 太郎 !]]");
+it.each([
+  ["the blanks of Japanese and French keyboards", "山田\u3000太郎\u00a0!", "山田 太郎 !", "山田 太郎 !.md"],
+  ["signs that no file's name can have", "Why 1/2: *so*?", "Why 1/2: *so*?", "Why 1-2- -so--.md"],
+  ["a sign that ends a link's target", "Tea | milk", "Tea - milk", "Tea - milk.md"],
+])("renames to a title with %s, and back", async (_, title, link, file) => {
+  const vault = await open({ "Plan.md": noteText("a", "Plan"), "A.md": noteText("b", "A", "[[Plan]] [p](Plan.md)") });
+  const { data } = vault;
+  await data.rename("a", title);
+  expect(await files(vault)).toEqual(["A.md", file]);
+  expect(data.getFile("a")?.title).toBe(title.replace(/\s/g, " "));
+  expect(await vault.text("A.md")).toContain(`[[${link}]]`);
+  await data.rename("a", `${title}!`);
+  await data.rename("a", "Plan");
+  expect(await vault.text("A.md")).toContain("[[Plan]] [p](Plan.md)");
 });
 
 it("renames two notes that link to each other at the same time", async () => {
@@ -248,7 +257,6 @@ it("leaves everything where it is when a note can't be moved", async () => {
   fs.beforeStep = null;
   expect(await files(vault)).toEqual(["A.md", "Plan.md"]);
   expect(await vault.text("A.md")).toContain("[[Plan]]");
-  await expect(data.rename("a", "Plan: two")).rejects.toThrow("Titles can't contain");
   await expect(data.rename("a", "Plan [two")).rejects.toThrow("Other notes link to this one");
 });
 

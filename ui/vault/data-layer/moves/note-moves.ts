@@ -1,5 +1,5 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
-import { noteTitleProblem, withPlainSpaces } from "../../../../shared/fs/note-title";
+import { asTitle } from "../../../../shared/fs/note-title";
 import { joinPath } from "../../../../shared/fs/paths";
 import { isLinkableTitle } from "../../../note/links/link-text";
 import { createIndexChangeBatch } from "../../index/change-batch";
@@ -49,12 +49,10 @@ export async function renameAndMoveNote(
   options?: RenameOptions,
 ): Promise<void> {
   const meta = requireNote(data, noteId);
-  const newTitle = givenTitle === meta.title ? givenTitle : withPlainSpaces(givenTitle);
+  const newTitle = givenTitle === meta.title ? givenTitle : asTitle(givenTitle);
   const target = folder === null ? null : knownFolder(data, folderPathOf(folder));
   const placeOf = (note: NoteMeta) =>
     joinPath(target ?? note.subdir, newTitle === note.title ? note.filename : renamedFilename(note, newTitle));
-  const problem = newTitle === meta.title ? null : noteTitleProblem(newTitle);
-  if (problem) throw new Error(problem);
   await runMove(data, meta, placeOf, { title: newTitle, links: options }, async () => {
     const { title, subdir } = requireNote(data, noteId);
     if (newTitle !== title) assertLinkable(data, noteId, newTitle);

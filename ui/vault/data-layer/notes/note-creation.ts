@@ -238,7 +238,7 @@ export async function adoptBareFile(
         });
       const batch = changeSet ?? createIndexChangeBatch();
       const bare = data.index.getBareFile(path);
-      const meta = buildNoteMeta(frontmatter, filename, subdir, written.lastModified, file.content);
+      const meta = buildNoteMeta(frontmatter, filename, subdir, written.lastModified, file.content, file.inner);
       data.index.promoteBareFile(subdir, filename, meta);
       indexWrittenNote(data, batch, meta, file.content, { ...written, hash });
       data.index.links.refreshLinksForTitle(id, null, meta.title);

@@ -1,7 +1,7 @@
 import type { IVaultFs, VaultCondition } from "../../../../shared/fs/types";
 import { writeAndLook } from "../../../../shared/fs/write-and-look";
+import { readProperties } from "../../../note/properties/read-properties";
 import { decodeOtherText, decodeUtf8 } from "../../../note/text/decode-utf8";
-import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import type { NoteFileRead } from "../operations/notes";
 
@@ -17,7 +17,7 @@ export class NoteLockedError extends Error {
 
 const BYTE_ORDER_MARK = "\ufeff";
 
-export type ParsedNote = Pick<NoteFileRead, "frontmatter" | "content" | "rawText" | "isUtf8">;
+export type ParsedNote = Pick<NoteFileRead, "frontmatter" | "inner" | "content" | "rawText" | "isUtf8">;
 
 /** Reads a note file and takes it apart. A locked note fails with `NoteLockedError`. */
 export async function readNoteFile(fs: Pick<IVaultFs, "read" | "stat">, path: string): Promise<NoteFileRead> {
@@ -38,8 +38,8 @@ function parseOpenNote(bytes: Uint8Array, path: string): ParsedNote {
 
 export function parseNoteFile(bytes: Uint8Array): ParsedNote {
   const { text: rawText, isUtf8 } = decode(bytes);
-  const { data, content } = parseFrontmatter(withoutMark(rawText));
-  return { frontmatter: data, content, rawText, isUtf8 };
+  const { own, inner, content } = readProperties(withoutMark(rawText));
+  return { frontmatter: own, inner, content, rawText, isUtf8 };
 }
 
 export interface VerifiedNoteWrite {

@@ -1,5 +1,10 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
-import { joinPath } from "../../../../shared/fs/paths";
+import {
+  joinPath,
+  type PortableComponentProblem,
+  portableComponentProblem,
+  suggestPortableName,
+} from "../../../../shared/fs/paths";
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { calendarEventKeyOfNote } from "../../../records/calendar/reconciliation";
 import { baseNameOf, notePath } from "../../index/path-rules";
@@ -67,7 +72,22 @@ export function assertShown(data: DataLayerInternals, path: string): void {
   throw new Error(`"${name}" can't be used. ${reason}, with all that is in it.`);
 }
 
-/** The folder for something new, as the vault spells it where one is there that differs only in letter case. */
+const FOLDER_NAME_PROBLEMS: Readonly<Record<PortableComponentProblem, string>> = {
+  "reserved-character": "Folder names can't contain < > : \" | ? * or \\, because other systems refuse them.",
+  "trailing-space-or-dot": "Folder names can't end with a space or a dot, because other systems refuse them.",
+  "reserved-device-name": "Other systems keep this name for themselves, so no folder can have it.",
+};
+
+/** Refuses the name of a folder that the vault couldn't take along to every system. */
+export function assertFolderName(name: string): void {
+  const problem = portableComponentProblem(name);
+  if (problem) throw new Error(FOLDER_NAME_PROBLEMS[problem]);
+}
+
+/**
+ * The folder for something new, as the vault spells it where one is there that differs only in letter case. A folder
+ * that is still to be made gets a name that every system takes.
+ */
 export function knownFolder(data: DataLayerInternals, wanted: string): string {
   assertShown(data, wanted);
   const folders = new Set(data.index.listFolders());
@@ -75,7 +95,9 @@ export function knownFolder(data: DataLayerInternals, wanted: string): string {
   let known = "";
   for (const name of wanted.split("/")) {
     const path = joinPath(known, name);
-    known = folders.has(path) ? path : ([...folders].find((folder) => isSameEntry(folder, path)) ?? path);
+    known = folders.has(path)
+      ? path
+      : ([...folders].find((folder) => isSameEntry(folder, path)) ?? joinPath(known, suggestPortableName(name)));
   }
   return known;
 }

@@ -6,6 +6,7 @@ import { hashOf } from "../../../../shared/json/digest";
 import { jsonEqual } from "../../../../shared/json/values";
 import { prepareLinks } from "../../../note/links/link-destinations";
 import { ownValue, recordFrom } from "../../../note/properties/plain-data";
+import { readProperties } from "../../../note/properties/read-properties";
 import { patchNoteFile } from "../../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType, declaredTypeOfMeta, noteTypeOf } from "../../../note/types/type-names";
@@ -221,7 +222,8 @@ export async function doUpdate(
       change.body ?? file.content,
       options.isTyped ? file.content : undefined,
     );
-    const bytes = await encodeInSlices(patchNoteFile(change.madeFrom ?? file.rawText, frontmatter, body));
+    const text = patchNoteFile(change.madeFrom ?? file.rawText, frontmatter, body);
+    const bytes = await encodeInSlices(text);
     // Whoever types in a long note must not wait for all of this at a time.
     await nextTurnIfLong(body);
     const condition = await ifStill(file.rawText);
@@ -229,16 +231,18 @@ export async function doUpdate(
     const indexing = data.index.links.indexingOf(noteId);
     const written = await writeNote(data, noteId, path, bytes, options, condition);
     options.onWritten?.(bytes);
-    return { file, change, frontmatter, body, written, isIndexed, indexing };
+    // As the next look at the file reads it: names within a map stay there, whatever was to become of them.
+    const { own, inner } = readProperties(text);
+    return { file, change, frontmatter: own, inner, body, written, isIndexed, indexing };
   });
   if (!result) return;
-  const { file, change, frontmatter, body, written, isIndexed, indexing } = result;
+  const { file, change, frontmatter, inner, body, written, isIndexed, indexing } = result;
 
   const bodyWritten = change.body !== undefined || body !== file.content;
   // After this write, the index takes the file for known: also what another program wrote just before.
   const bodyChanged = bodyWritten || !isIndexed;
   if (bodyChanged) await prepareLinks(body);
-  const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, body);
+  const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, body, inner);
   // Somebody may have read the new text already, to list its backlinks.
   const indexedBody = isIndexed && data.index.links.indexingOf(noteId) === indexing ? file.content : undefined;
   indexWrittenNote(data, batch, after, bodyChanged ? body : null, written, indexedBody);
@@ -380,11 +384,14 @@ function typeChangeError(): Error {
   return new Error("Declared note-type changes must use commitNoteTypeChange.");
 }
 
+type TextOfNote = Pick<NoteRecord, "frontmatter" | "content" | "rawText"> & Partial<Pick<NoteFileRead, "inner">>;
+
 /** A note as everybody reads it, from its header and its text. */
 export function noteRecordOf(
-  { frontmatter, content, rawText }: Pick<NoteRecord, "frontmatter" | "content" | "rawText">,
+  { frontmatter: properties, inner = {}, content, rawText }: TextOfNote,
   meta: NoteMeta,
 ): NoteRecord {
+  const frontmatter: NoteFrontmatter = recordFrom([...Object.entries(inner), ...Object.entries(properties)]);
   const value = (key: string) => frontmatter[key] ?? null;
   const text = (key: string) => (typeof frontmatter[key] === "string" ? frontmatter[key] : null);
   // Other programs write a single item without brackets. It must not be lost with the first one that is added.
@@ -431,8 +438,8 @@ export function noteRecordOf(
     customProperties: recordFrom(
       Object.entries(frontmatter).filter(([key, entry]) => entry !== undefined && isCustomPropertyEntry(key, entry)),
     ),
-    frontmatterKeys: Object.keys(frontmatter),
-    frontmatter,
+    frontmatterKeys: Object.keys(properties),
+    frontmatter: properties,
     rawText,
   };
 }

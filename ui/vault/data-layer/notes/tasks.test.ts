@@ -114,6 +114,35 @@ it("takes sound rules only, and none to end the series", async () => {
   expect(await text("Water.md")).not.toContain("repeat");
 });
 
+const asMap = `repeat:
+  version: 1
+  enabled: true
+  frequency: weekly # on Fridays
+  weekdays:
+    - FR
+  start: '2026-05-01'
+  end:
+    type: count
+    count: 3`;
+
+it.each([
+  ["with lines of its own", asMap, asMap],
+  ["with times for days", asMap.replace("'2026-05-01'", "2026-05-01T00:00:00.000Z"), "repeat:\n"],
+  [
+    "in braces",
+    "repeat: {version: 1, enabled: true, frequency: weekly, weekdays: [FR], start: 2026-05-01}",
+    "repeat: {",
+  ],
+])("moves a task on whose rule another program has written as a map %s", async (_, written, kept) => {
+  vault = await openTestVault({ "Water.md": note(`status: todo\ndue: 2999-05-03\n${written}`) });
+  const { data, text } = vault;
+  expect(data.getFile("a")).toMatchObject({ isRecurring: true, repeatFrequency: "weekly" });
+  expect(data.getFile("a")?.start).toBeUndefined();
+  expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2999-05-10", seriesEnded: false });
+  expect(await data.completeTaskOccurrence("a")).toMatchObject({ seriesEnded: false });
+  expect(await text("Water.md")).toContain(kept);
+});
+
 it("puts a new rule in the place of one that another program wrote as a map, whose keys become no properties", async () => {
   vault = await openTestVault({
     "Water.md": note("repeat:\n  start: 2020-01-01\n  every: day\n  private: true\nsize: 2"),

@@ -1,5 +1,4 @@
 import { jsonEqual } from "../../../../shared/json/values";
-import { propertiesBelow } from "../../../note/text/frontmatter-reader";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType } from "../../../note/types/type-names";
 import { completionTimestamp } from "../../../records/routines/completion-inputs";
@@ -28,14 +27,7 @@ export function taskOperations(data: DataLayerInternals): TaskOperations {
       await data._lockedWrite(noteId, async () => {
         const repeat = rule === null || rule === undefined ? undefined : normalizeTaskRepeatRule(rule);
         if (repeat === null) throw new TypeError("Invalid repeat rule: rule must normalize successfully");
-        await writeTask(data, noteId, {}, "task-repeat-update", options, {
-          revise({ rawText }) {
-            // Another program may have written the old rule as a map, whose keys mean nothing outside of it.
-            const below = repeat ? propertiesBelow(rawText, "repeat") : [];
-            const gone = Object.fromEntries(below.map((key) => [key, undefined]));
-            return { fields: { ...gone, repeat: repeat && storedRule(repeat) } };
-          },
-        });
+        await writeTask(data, noteId, { repeat: repeat && storedRule(repeat) }, "task-repeat-update", options);
       });
     },
     async listTaskOccurrences(noteId) {

@@ -46,7 +46,10 @@ type Nullable<T> = { readonly [K in keyof T]-?: Exclude<T[K], undefined> | null 
 
 /** A note file, read and taken apart. */
 export interface NoteFileRead {
+  /** Its properties. What stands within one is part of that, and is written with it. */
   readonly frontmatter: NoteFrontmatter;
+  /** What is read from within them as if it were a property, too. */
+  readonly inner: NoteFrontmatter;
   readonly content: string;
   /** The whole file, with a byte-order mark if it has one: what the next save patches. */
   readonly rawText: string;

@@ -1,6 +1,6 @@
-import { folderOf, splitPath } from "../../../../shared/fs/paths";
-import { compareText } from "../../../../shared/json/values";
+import { folderOf, isInFolder, splitPath } from "../../../../shared/fs/paths";
 import { Slices } from "../../../../shared/slices";
+import { chooseByFolder } from "../../index/asset-table";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import { isNotePath } from "../../index/path-rules";
@@ -159,9 +159,16 @@ class Past {
         const present = this.after(path);
         return now.exists(present) && (present !== path || this.before(path) === path);
       },
+      findInAnyCase: (path) => {
+        const spelled = moves.flat().reduce((each, { from }) => {
+          return isInFolder(each.toLowerCase(), from.toLowerCase()) ? from + each.slice(from.length) : each;
+        }, path);
+        if (this.context.exists(spelled)) return spelled;
+        const present = now.findInAnyCase?.(this.after(spelled)) ?? null;
+        return present && this.before(present);
+      },
       assetCandidates: (reference) => {
         const { filename } = splitPath(reference);
-        const folder = folderOf(reference);
         const renamed = moves
           .flat()
           .filter(({ from }) => isNamed(from, filename) && !isNotePath(from) && this.context.exists(from));
@@ -169,9 +176,10 @@ class Past {
           ...now.assetCandidates(filename).map((path) => this.before(path)),
           ...renamed.map(({ from }) => from),
         ];
-        return [...new Set(known)]
-          .filter((path) => isNamed(path, filename) && (folder === "" || `/${folderOf(path)}`.endsWith(`/${folder}`)))
-          .sort(compareText);
+        return chooseByFolder(
+          [...new Set(known)].filter((path) => isNamed(path, filename)),
+          folderOf(reference),
+        );
       },
     };
   }

@@ -1,8 +1,9 @@
 import { fileNameOf, folderOf } from "../../../../shared/fs/paths";
-import { compareText, isPlainObject } from "../../../../shared/json/values";
+import { isPlainObject } from "../../../../shared/json/values";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { PROPERTY_DEFINITIONS_PATH } from "../../../note/registry-files";
-import { fileKeyOf, pathOfFileKey } from "../../index/path-rules";
+import { chooseByFolder } from "../../index/asset-table";
+import { fileKeyOf, notePath, pathOfFileKey } from "../../index/path-rules";
 import type { ReferenceResolutionContext } from "../../references/ports";
 import type { DataLayerInternals } from "../internals";
 
@@ -31,16 +32,10 @@ export class ReferenceTargets {
         const key = data._resolveLinkedFile(noteId ?? fileKeyOf(path), parseWikilinkTarget(text));
         return key === null || data.index.getNoteMeta(key) ? null : pathOfFileKey(key);
       },
-      assetCandidates: (reference) => {
-        const folder = folderOf(reference);
-        const paths = [...(this.names().get(nameKey(reference)) ?? [])];
-        return (
-          paths
-            .filter((path) => folder === "" || `/${folderOf(path)}`.endsWith(`/${folder}`))
-            // As `lookupAssetPath` chooses, by which they are shown.
-            .sort(compareText)
-        );
-      },
+      findInAnyCase: (path) => this.findInAnyCase(path),
+      // As `lookupAssetPath` chooses, by which they are shown.
+      assetCandidates: (reference) =>
+        chooseByFolder([...(this.names().get(nameKey(reference)) ?? [])], folderOf(reference)),
       propertyDefinitions,
     };
   }
@@ -48,6 +43,14 @@ export class ReferenceTargets {
   exists(path: string): boolean {
     const { index } = this.data;
     return (index.getNoteMetaByPath(path) ?? index.getBareFile(path) ?? index.getAssetMeta(path)) !== null;
+  }
+
+  private findInAnyCase(path: string): string | null {
+    const { index } = this.data;
+    const file = index.getFile(index.findFileKey(path) ?? "");
+    if (file) return notePath(file);
+    const wanted = path.toLowerCase();
+    return [...(this.names().get(nameKey(path)) ?? [])].find((asset) => asset.toLowerCase() === wanted) ?? null;
   }
 
   /** Takes note of an asset that may have come or gone. False when it surely did neither. */

@@ -47,6 +47,33 @@ export function canRead(policy: WorkspacePolicy, path: string, operation: Worksp
   }
 }
 
+/** Why a path can't be changed, as a sentence to be told before anybody is asked anything. Null where it can. */
+export function refusalOfChange(
+  policy: Pick<WorkspacePolicy, "assertCanMutate">,
+  path: string,
+  operation: WorkspaceOperation,
+): string | null {
+  try {
+    policy.assertCanMutate(path, operation);
+    return null;
+  } catch (error) {
+    if (!(error instanceof WorkspacePolicyError)) throw error;
+    return new WorkspacePolicyError(error.code, operation).message;
+  }
+}
+
+/**
+ * Whether menus offer to change a path. In other people's folders they leave out what somebody may not do; in their own
+ * vault people hear why something can't be done just now.
+ */
+export function offersChange(
+  policy: Pick<WorkspacePolicy, "kind" | "assertCanMutate">,
+  path: string,
+  operation: WorkspaceOperation,
+): boolean {
+  return policy.kind === "personal" || refusalOfChange(policy, path, operation) === null;
+}
+
 /** A person's own files may have any name their system allows, but no path leads out of the vault. */
 function assertInsideVault(path: string, operation: WorkspaceOperation): void {
   const leaves = path.startsWith("/") || path.split("/").some((name) => name === "." || name === "..");

@@ -1,0 +1,18 @@
+import { showToast } from "../kit/toast";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { WorkspaceOperation } from "../vault/data-layer/workspace/workspace-context";
+import { refusalOfChange } from "../vault/data-layer/workspace/workspace-policies";
+
+type Workspace = Pick<VaultDataLayer, "workspacePolicy">;
+
+/** Whether buttons and menus offer to make anything: some may only read what others share. */
+export function offersNewNotes({ workspacePolicy }: Workspace): boolean {
+  return workspacePolicy.role !== "viewer";
+}
+
+/** Tells whoever may not change a path, before a dialog asks for a name or a place. True if so. */
+export function isRefused({ workspacePolicy }: Workspace, path: string, operation: WorkspaceOperation): boolean {
+  const refusal = refusalOfChange(workspacePolicy, path, operation);
+  if (refusal !== null) showToast({ message: refusal });
+  return refusal !== null;
+}
