@@ -335,10 +335,14 @@ class InlineDrawing {
   private drawFootnote(className: string, from: number, label: string): void {
     const to = from + label.length + 3;
     this.taken.push({ from, to });
-    if (this.isEdited(from, to)) return;
-    const attributes = { "data-footnote-label": label };
+    const mark = Decoration.mark({ class: className, attributes: { "data-footnote-label": label } });
+    if (this.isEdited(from, to)) {
+      // Whoever came here by a press stands right before the mark, and the next press leads back.
+      if (this.caret === from) this.ranges.push(mark.range(from, to));
+      return;
+    }
     this.hide(from, from + 2);
-    this.ranges.push(Decoration.mark({ class: className, attributes }).range(from + 2, to - 1));
+    this.ranges.push(mark.range(from + 2, to - 1));
     this.hide(to - 1, to);
   }
 

@@ -199,6 +199,9 @@ it("jumps between a footnote and its first explanation outside code", () => {
   const { doc } = open("```\n[^a]: code\n```\nb[^a]\n[^a]: first\n[^a]: second").state;
   expect(footnoteDefinitionIndex(doc).get("a")).toBe(4);
   expect(findFootnoteReferenceLine(doc, "a")).toBe(3);
+  // A jump ends right before the mark, which leads back at once. Within it, the caret changes it.
+  const marks = (text: string) => open(text).contentDOM.querySelectorAll(".cm-footnote-backref").length;
+  expect([marks("b[^a]\n¦[^a]: first"), marks("b[^a]\n[^¦a]: first")]).toEqual([1, 0]);
 });
 
 it.each([
