@@ -30,9 +30,10 @@ describe("places in the navigation", () => {
 
   it("lets no Collection have a folder's name, lie in itself or hide internal files", async () => {
     const { data } = await open();
-    await expect(data.createFileCollection("work", ROOT)).resolves.toBeDefined();
-    await expect(data.createFileCollection("WORK", ROOT)).rejects.toThrow("A Collection already exists");
-    await expect(data.createFolder("woRk")).rejects.toThrow("A Collection already exists");
+    await expect(data.createFileCollection("later", ROOT)).resolves.toBeDefined();
+    await expect(data.createFileCollection("LATER", ROOT)).rejects.toThrow("A Collection already exists");
+    await expect(data.createFolder("laTer")).rejects.toThrow("A Collection already exists");
+    await expect(data.createFileCollection("work", ROOT)).rejects.toThrow("A folder already exists");
     await expect(data.createFileCollection("In", WORK)).rejects.toThrow("A folder already exists");
     const outer = await data.createFileCollection("A", ROOT);
     const inner = await data.createFileCollection("B", { kind: "collection", id: outer.id });

@@ -10,6 +10,7 @@ import type {
 import { sidecarKindOf } from "../../fs/classification";
 import type { DataLayerInternals } from "../internals";
 import { folderPathOf } from "../moves/folder-listings";
+import { isSameEntry } from "../notes/note-names";
 import type { DocumentChange, FileLinkResult, PlacementOperations, RankedPlacements } from "../operations/views";
 import { PLACEMENTS_PATH } from "../vault-files";
 import { readDocument, unlessUnreadable, updateDocument } from "../writing/vault-documents";
@@ -295,7 +296,9 @@ async function assertNameAvailable(
 ): Promise<void> {
   assertNoCollectionNamed(name, parent, placements, exceptId);
   if (parent.kind !== "folder" || name.includes("/") || name === "." || name === "..") return;
-  if ((await data.fs.stat(joinPath(parent.path, name)))?.kind === "dir") {
+  const path = joinPath(parent.path, name);
+  const isFolder = data.index.listFolders().some((folder) => isSameEntry(folder, path));
+  if (isFolder || (await data.fs.stat(path))?.kind === "dir") {
     throw new Error("A folder already exists with that name");
   }
 }
