@@ -11,12 +11,18 @@ interface CaretState {
   readonly placed: boolean;
   /** While the pointer is down, text must not move under it: the caret counts as where it was before. */
   readonly held: number | null;
+  /** A search has selected what is drawn as something else. It shows until something else is selected. */
+  readonly sought: boolean;
 }
 
 /** A second press within this time selects a word, and must find it where the first one was. */
 const SECOND_PRESS_MS = 250;
 
 const setCaretState = StateEffect.define<Partial<CaretState>>();
+
+/** Shows the source of what a search has selected, also where nobody writes. */
+export const showSoughtSource = setCaretState.of({ sought: true });
+export const hideSoughtSource = setCaretState.of({ sought: false });
 
 /** Takes the caret into the source of something drawn, for a press that asks for it, and shows it at once. */
 export function showSourceAt(view: EditorView, anchor: number): void {
@@ -29,12 +35,13 @@ export function showSourceAt(view: EditorView, anchor: number): void {
 const caretField = StateField.define<CaretState>({
   create({ doc, selection }) {
     const before = doc.sliceString(0, selection.main.to);
-    return { focused: false, placed: firstCaret(before) < before.length, held: null };
+    return { focused: false, placed: firstCaret(before) < before.length, held: null, sought: false };
   },
   update(value, transaction) {
     const { effects, changes } = transaction;
     let next = value;
     if (!next.placed && placesCaret(transaction)) next = { ...next, placed: true };
+    if (next.sought && transaction.selection) next = { ...next, sought: false };
     // Whoever types wants to see what is typed into.
     if (next.held !== null && !changes.empty) next = { ...next, held: null };
     for (const effect of effects) if (effect.is(setCaretState)) next = { ...next, ...effect.value };
@@ -104,8 +111,9 @@ export const caretTracking: Extension = [
  * the focus, and in one that was only opened.
  */
 export function caretPosition(state: EditorState): number {
-  if (state.readOnly) return -1;
   const caret = state.field(caretField, false);
+  if (caret?.sought) return state.selection.main.head;
+  if (state.readOnly) return -1;
   if (caret?.held != null) return caret.held;
   return caret && !(caret.focused && caret.placed) ? -1 : state.selection.main.head;
 }

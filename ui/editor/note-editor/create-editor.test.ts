@@ -255,6 +255,20 @@ it("gives back folds and the structure level when the last filter is gone", () =
   expect(foldedLines()).toEqual([5]);
 });
 
+it.each([false, true])(
+  "marks what was found where a link leads, and shows the link again after that",
+  (initialReadOnly) => {
+    open({ content: "go [there](https://x.org/find) now", initialReadOnly });
+    vi.spyOn(editor.getView(), "focus").mockReturnValue();
+    const { contentDOM } = editor.getView();
+    editor.setFindQuery("find");
+    editor.revealBodyFindRange(editor.findBodyMatches("find")[0]!);
+    expect(contentDOM.querySelector(".cm-find-in-file-match--active")?.textContent).toBe("find");
+    editor.clearFindQuery();
+    expect(contentDOM.textContent).toBe("go there now");
+  },
+);
+
 it("reveals what was found inside a fold", () => {
   open({ content: "# A\nfind me" });
   // This document reports each selection at once, in the middle of the editor's update.

@@ -1,6 +1,7 @@
 import { Compartment, EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { buildElement } from "../../kit/build-element";
+import { hideSoughtSource, showSoughtSource } from "../kit/caret";
 import { insertAtCaret } from "../kit/commands/insertions";
 import type { ContentFilterSnapshot, TextRange } from "../kit/contracts/view-modes";
 import { STRUCTURE_LEVEL_OFF } from "../kit/contracts/view-modes";
@@ -12,7 +13,7 @@ import { documentText } from "../kit/structure/document-text";
 import { focusLine, setFilterCriterion, setStructureLevel } from "../kit/view-effects";
 import type { CreateEditorOptions, NoteEditorView } from "./contracts";
 import { noteEditorExtensions } from "./extensions";
-import { findQueryOf, setFindQuery } from "./find";
+import { findQueryOf, setFindQuery, showsSelectedMatch } from "./find";
 import { findInFile } from "./find-in-file";
 import { type FoldedHeadings, restoreFoldedHeadings, takeFoldedHeadings } from "./heading-folds";
 import { minimalContentChange } from "./minimal-change";
@@ -185,7 +186,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
       columnsController?.setFindQuery?.(query);
     },
     clearFindQuery() {
-      view.dispatch({ effects: setFindQuery.of(null) });
+      view.dispatch({ effects: [setFindQuery.of(null), hideSoughtSource] });
       columnsController?.setFindQuery?.("");
     },
     findBodyMatches: (query) => findInFile(documentText(view.state.doc), query).matches,
@@ -197,11 +198,10 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
       revealPosition(view, from);
       if (columnsController?.revealFindRange?.({ from, to })) return;
       foundRange = { from, to };
-      view.dispatch({
-        selection: { anchor: from, head: to },
-        effects: EditorView.scrollIntoView(from, { y: "center", yMargin: FIND_MARGIN }),
-        userEvent: "select.search",
-      });
+      const scroll = EditorView.scrollIntoView(from, { y: "center", yMargin: FIND_MARGIN });
+      view.dispatch({ selection: { anchor: from, head: to }, effects: scroll, userEvent: "select.search" });
+      // The address of a link, a formula or a diagram is drawn as something else.
+      if (!showsSelectedMatch(view)) view.dispatch({ effects: [showSoughtSource, scroll] });
       view.focus();
     },
 

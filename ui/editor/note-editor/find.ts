@@ -35,6 +35,13 @@ const findMatches = ViewPlugin.define(
 
 export const findInEditor: Extension = [findQuery, findMatches];
 
+/** Whether the selected match can be seen once the view has come to it. */
+export function showsSelectedMatch(view: EditorView): boolean {
+  // Asked for a place, the editor scrolls first.
+  view.coordsAtPos(view.state.selection.main.from);
+  return view.contentDOM.querySelector(".cm-find-in-file-match--active") !== null;
+}
+
 function markMatches(view: EditorView): DecorationSet {
   const query = view.state.field(findQuery);
   if (!query) return Decoration.none;
