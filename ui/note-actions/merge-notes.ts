@@ -10,33 +10,19 @@ import type { WikilinkSpan } from "../note/links/records";
 import { findWikilinks, parseWikilinkTarget, withoutAlias } from "../note/links/wikilinks";
 import { recordFrom } from "../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
+import { PLANNING_KEYS } from "../note/types/builtins";
 import { joinHabitLogs } from "../records/routines/habit-log";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { WordGuard } from "../vault/data-layer/operations/links";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
+import { habitFieldsFor } from "../vault/index/habit-fields";
 import { notePath } from "../vault/index/path-rules";
 import type { NoteMeta } from "../vault/index/records";
 import { isMergeableNote } from "./mergeable-notes";
 
 const SOURCE = "note-merge";
 /** What goes over to a note that doesn't say it yet, beside the properties of the person's own. */
-const MOVED_FIELDS = [
-  "status",
-  "priority",
-  "due",
-  "date",
-  "start",
-  "end",
-  "allDay",
-  "attendees",
-  "habitQuantity",
-  "habitUnit",
-  "habitMode",
-  "habitSchedule",
-  "habitTimezone",
-  "habitPausedUntil",
-  "habitLifecycle",
-] as const;
+const MOVED_FIELDS: readonly string[] = [...PLANNING_KEYS, ...habitFieldsFor("merging")];
 
 /** The text arrived, but the first note is still there. */
 class SourceKeptError extends Error {

@@ -1,5 +1,11 @@
 import type { SearchDateContext } from "../records/search/date-groups";
-import type { CustomProperties, HabitFields, NoteMeta, TaskAndEventFields } from "../vault/index/records";
+import type {
+  AllHabitFields,
+  CustomProperties,
+  HabitFields,
+  NoteMeta,
+  TaskAndEventFields,
+} from "../vault/index/records";
 import type { ParsedSearchQuery, QueryDiagnostic } from "./language/query";
 import type { AggregateCalculation, DerivedValue } from "./relations/spec";
 
@@ -50,7 +56,7 @@ type Nullable<T> = { readonly [Key in keyof T]-?: Exclude<T[Key], undefined> | n
 /** A result as every consumer receives it: notes, bare Markdown files and assets alike. */
 export interface SearchResultRow
   extends Nullable<Omit<TaskAndEventFields, TextFields | "attendees" | Repeats>>,
-    Nullable<HabitFields> {
+    AllHabitFields {
   readonly id: string;
   readonly _bare?: true;
   readonly bareRef?: BareRef;

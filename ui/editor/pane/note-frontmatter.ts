@@ -1,4 +1,5 @@
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
+import type { PlanningKey } from "../../note/types/builtins";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -26,22 +27,22 @@ const TYPE_KEYS: Readonly<Record<string, readonly (readonly [key: string, fallba
   ],
 };
 
-/** Keys that a note of any type may hold. */
-const COMMON_KEYS = [
-  "status",
-  "priority",
-  "due",
-  "repeat",
-  "habitSchedule",
-  "habitQuantity",
-  "habitUnit",
-  "habitMode",
-  "date",
-  "start",
-  "end",
-  "allDay",
-  "attendees",
-] as const;
+/** Keys that a note of any type may hold, with what an absent value is written as. */
+const COMMON_KEYS: Readonly<Record<PlanningKey | "repeat" | "habitSchedule", FrontmatterValue>> = {
+  status: "",
+  priority: "",
+  due: "",
+  repeat: "",
+  habitSchedule: "",
+  habitQuantity: "",
+  habitUnit: "",
+  habitMode: "",
+  date: "",
+  start: "",
+  end: "",
+  allDay: false,
+  attendees: [],
+};
 
 /** The properties of a note in the order in which its file holds them, made from the fields of its record. */
 export function buildNoteFrontmatter(note: object): NoteFrontmatter {
@@ -65,11 +66,11 @@ export function buildNoteFrontmatter(note: object): NoteFrontmatter {
     if (!isSet(key, value) && !isListed(key)) continue;
     add(key, key === "allDay" ? value === true : (value ?? copyOf(fallback)));
   }
-  for (const key of COMMON_KEYS) {
+  for (const [key, fallback] of Object.entries(COMMON_KEYS)) {
     const value = fields[key];
     const isEmpty = value === undefined || value === null || value === "" || (Array.isArray(value) && !value.length);
     if (Object.hasOwn(frontmatter, key) || (isEmpty && !isListed(key))) continue;
-    add(key, value ?? (key === "attendees" ? [] : key === "allDay" ? false : ""));
+    add(key, value ?? copyOf(fallback));
   }
   for (const [key, value] of Object.entries((fields["customProperties"] as Fields | undefined) ?? {})) add(key, value);
   return frontmatter;

@@ -4,9 +4,10 @@ import { summarizeRepeatRule } from "../../editor/properties/repeat-rule";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { BUILTIN_PROPERTY_FIELDS, DEFAULT_PRIORITY } from "../../note/types/builtins";
-import { localDateKey } from "../../records/routines/completion-inputs";
 import { isDateKey } from "../../records/routines/date-keys";
 import { habitScheduleSummary } from "../../records/routines/habit-schedule-text";
+import { habitTargetToFields } from "../../records/routines/habit-target";
+import { defaultHabitSchedule } from "../../records/routines/new-habit";
 import type { HabitPlan, QuickNoteOptions, QuickNoteResult } from "./new-note-request";
 import { createRow, createSection } from "./new-note-rows";
 
@@ -136,31 +137,18 @@ function createHabitRow({ focusTitle, editHabitSchedule }: DetailPorts) {
       plan = everyDay();
       show();
     },
-    read(): Partial<QuickNoteResult> {
-      const { mode, quantity, unit } = plan.target;
-      return {
-        status: "active",
-        habitSchedule: plan.schedule,
-        habitMode: mode,
-        ...(quantity !== null && { habitQuantity: quantity }),
-        ...(unit !== "" && { habitUnit: unit }),
-      };
-    },
+    read: (): Partial<QuickNoteResult> => ({
+      status: "active",
+      habitSchedule: plan.schedule,
+      ...habitTargetToFields(plan.target),
+    }),
   };
 }
 
-function everyDay(): HabitPlan {
-  return {
-    schedule: {
-      version: 1,
-      kind: "daily",
-      timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
-      start: localDateKey(Date.now()),
-      pausedUntil: null,
-    },
-    target: { mode: "doneOnly", quantity: null, unit: "" },
-  };
-}
+const everyDay = (): HabitPlan => ({
+  schedule: defaultHabitSchedule(),
+  target: { mode: "doneOnly", quantity: null, unit: "" },
+});
 
 function createDrawingRow({ hasTitle, suggestTitle }: DetailPorts) {
   let scene: unknown;

@@ -373,12 +373,8 @@ export const HABIT_STATUS_FIELD: PropertyFieldSpec = {
   ...choices(HABIT_STATUSES),
 };
 
-/** Built-in properties that the index keeps on the note's record itself, not among its custom properties. */
-export const BUILTIN_META_KEYS: ReadonlySet<string> = new Set([
-  "title",
-  "type",
-  "tags",
-  "private",
+/** What tasks, events and habits say of themselves. A record of the index has each under the same name. */
+export const PLANNING_KEYS = [
   "status",
   "priority",
   "due",
@@ -390,6 +386,16 @@ export const BUILTIN_META_KEYS: ReadonlySet<string> = new Set([
   "habitQuantity",
   "habitUnit",
   "habitMode",
+] as const;
+export type PlanningKey = (typeof PLANNING_KEYS)[number];
+
+/** Built-in properties that the index keeps on the note's record itself, not among its custom properties. */
+export const BUILTIN_META_KEYS: ReadonlySet<string> = new Set([
+  "title",
+  "type",
+  "tags",
+  "private",
+  ...PLANNING_KEYS,
   "created",
   "updated",
   "drawingFile",

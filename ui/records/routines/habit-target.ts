@@ -54,6 +54,11 @@ export function habitTargetFromFields(habit: unknown): HabitTarget {
   return target ?? { mode: "atLeast", quantity: 1, unit: "" };
 }
 
+/** The same as a note's header holds it. What is undefined isn't there. */
+export function habitTargetToFields({ mode, quantity, unit }: HabitTarget) {
+  return { habitMode: mode, habitQuantity: quantity ?? undefined, habitUnit: unit || undefined };
+}
+
 /** Whether a check-in counts, and why. */
 export interface HabitOccurrenceEvaluation {
   readonly status: "completed" | "skipped";

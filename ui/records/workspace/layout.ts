@@ -1,4 +1,5 @@
 import type { PageId } from "./core-pages";
+
 /** What a page was asked to show. Open-ended: each page reads its own keys and ignores the rest. */
 export type PageParams = Readonly<Record<string, unknown>>;
 

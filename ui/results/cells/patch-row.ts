@@ -1,24 +1,11 @@
+import { PLANNING_KEYS } from "../../note/types/builtins";
 import { readStoredMap } from "../../records/routines/read-values";
 import type { SearchResultRow } from "../../search/result";
 import type { ViewRow } from "../contract/columns";
 import { propertyNameOf } from "../group-values";
 
 /** What a row holds itself. Everything else is among its properties. */
-const OWN_FIELDS: readonly string[] = [
-  "title",
-  "tags",
-  "status",
-  "priority",
-  "due",
-  "start",
-  "end",
-  "date",
-  "allDay",
-  "attendees",
-  "habitQuantity",
-  "habitUnit",
-  "habitMode",
-];
+const OWN_FIELDS: readonly string[] = ["title", "tags", ...PLANNING_KEYS];
 
 type OpenRow = { -readonly [Key in keyof SearchResultRow]?: unknown } & { custom: ViewRow["custom"] };
 

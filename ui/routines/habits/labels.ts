@@ -1,9 +1,6 @@
 import { asPlainObject } from "../../../shared/json/values";
-import { type DateKey, validDateKey } from "../../records/routines/date-keys";
 import { habitTargetFromFields, normalizeHabitTarget } from "../../records/routines/habit-target";
-import { habitToday, systemTimeZone } from "../../records/routines/habit-today";
-import { isValidTimeZone } from "../../records/routines/time-zones";
-import type { HabitSchedule, HabitTargetMode } from "../../records/routines/types";
+import type { HabitTargetMode } from "../../records/routines/types";
 import type { NoteMeta } from "../../vault/index/records";
 
 export const TARGET_MODE_LABELS: Readonly<Record<HabitTargetMode, string>> = {
@@ -38,18 +35,4 @@ export function habitLegacyScheduleNotice(habit: unknown): string {
   if (kind === "mapped" && mapping) return `Legacy recurrence mapped as ${mapping}.`;
   const text = kind === "invalid" ? "Legacy recurrence is invalid" : "Legacy recurrence is not exactly representable";
   return reason ? `${text}: ${reason}.` : `${text}.`;
-}
-
-/** A schedule for every day, for habits that nobody said more about. */
-export function defaultHabitSchedule({
-  date,
-  timezone,
-}: {
-  readonly date?: unknown;
-  readonly timezone?: unknown;
-} = {}): HabitSchedule {
-  const wanted = typeof timezone === "string" && timezone.trim() !== "" ? timezone.trim() : systemTimeZone();
-  const zone = isValidTimeZone(wanted) ? wanted : "UTC";
-  const start: DateKey = validDateKey(date) ?? habitToday(zone);
-  return { version: 1, kind: "daily", timezone: zone, start, pausedUntil: null };
 }

@@ -1,6 +1,7 @@
 import { joinPath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
 import { changedAt } from "../../vault/index/changed-at";
+import { habitFieldsOf } from "../../vault/index/habit-fields";
 import type { SearchRecord, SearchResultRow } from "../result";
 import type { TextMatch } from "./match-text";
 import type { RecordsById } from "./universe";
@@ -61,16 +62,7 @@ export function buildResultRow(
     habitQuantity: record.habitQuantity ?? null,
     habitUnit: record.habitUnit ?? null,
     habitMode: record.habitMode ?? null,
-    habitTarget: record.habitTarget ?? null,
-    habitSchedule: record.habitSchedule ?? null,
-    habitScheduleSource: record.habitScheduleSource ?? null,
-    habitScheduleLegacyKind: record.habitScheduleLegacyKind ?? null,
-    habitScheduleLegacyReason: record.habitScheduleLegacyReason ?? null,
-    habitScheduleLegacyMapping: record.habitScheduleLegacyMapping ?? null,
-    habitTimezone: record.habitTimezone ?? null,
-    habitPausedUntil: record.habitPausedUntil ?? null,
-    habitLifecycle: record.habitLifecycle ?? null,
-    habitRecent: record.habitRecent ?? null,
+    ...habitFieldsOf(record),
     ...(record.isRecurring !== undefined && { isRecurring: record.isRecurring }),
     ...(record.repeatFrequency !== undefined && { repeatFrequency: record.repeatFrequency }),
     mealPlanning: record.mealPlanning ?? null,

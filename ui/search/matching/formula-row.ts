@@ -2,36 +2,26 @@ import type { PropertyDefinition } from "../../note/properties/definition";
 import { asDefined } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
+import { PLANNING_KEYS } from "../../note/types/builtins";
 import { changedAt } from "../../vault/index/changed-at";
+import { habitFieldsFor } from "../../vault/index/habit-fields";
 import type { FormulaRow } from "../formulas/formula";
 import type { SearchRecord } from "../result";
 import { customValue } from "./fields";
 
-const OWN_FIELDS = [
+const OWN_FIELDS: readonly (keyof SearchRecord)[] = [
   "id",
   "title",
   "type",
   "tags",
   "subdir",
   "filename",
-  "status",
-  "priority",
-  "due",
-  "date",
-  "start",
-  "end",
-  "allDay",
-  "attendees",
   "created",
+  ...PLANNING_KEYS,
   "isRecurring",
   "repeatFrequency",
-  "habitQuantity",
-  "habitUnit",
-  "habitMode",
-  "habitLifecycle",
-  "habitTimezone",
-  "habitPausedUntil",
-] as const satisfies readonly (keyof SearchRecord)[];
+  ...habitFieldsFor("formulas"),
+];
 
 /** The fields that formulas find by name, in any letter case. */
 const FIELDS: ReadonlyMap<string, FieldReader> = new Map([

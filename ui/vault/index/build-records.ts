@@ -5,9 +5,9 @@ import { canonicalNoteType, noteTypeOf } from "../../note/types/type-names";
 import { isChecked } from "../../note/yes-no";
 import { isLockedNoteHeader } from "../../records/locked-notes/locked-note-file";
 import { extensionOf } from "../fs/classification";
-import { isEventTime } from "./event-time";
 import { derivedFields } from "./feature-fields";
 import { baseNameOf, fileKeyOf } from "./path-rules";
+import { readPlanningFields, textOf } from "./planning-fields";
 import { isCustomPropertyEntry } from "./property-rules";
 import type { AssetMeta, CustomProperties, NoteMeta } from "./records";
 
@@ -28,7 +28,7 @@ export function buildNoteMeta(
   const frontmatter =
     innerKeys.length > 0 ? recordFrom([...Object.entries(inner), ...Object.entries(properties)]) : properties;
   const value = (key: string) => frontmatter[key];
-  const { tags, allDay, attendees, habitQuantity } = frontmatter;
+  const { tags } = frontmatter;
   return withoutGaps({
     id: value("id") as string,
     type: noteTypeOf(frontmatter),
@@ -37,18 +37,7 @@ export function buildNoteMeta(
     filename,
     lastModified,
     tags: Array.isArray(tags) ? tags : undefined,
-    status: textOf(value("status")),
-    // Others number their priorities.
-    priority: typeof value("priority") === "number" ? String(value("priority")) : textOf(value("priority")),
-    due: textOf(value("due")),
-    date: textOf(value("date")),
-    start: eventTimeOf(value("start")),
-    end: eventTimeOf(value("end")),
-    allDay: typeof allDay === "boolean" ? allDay : undefined,
-    attendees: isTextList(attendees) ? attendees : undefined,
-    habitQuantity: typeof habitQuantity === "number" ? habitQuantity : undefined,
-    habitUnit: textOf(value("habitUnit")),
-    habitMode: textOf(value("habitMode")),
+    ...readPlanningFields(frontmatter),
     private: isChecked(value("private")) ? true : undefined,
     created: textOf(value("created")),
     updated: textOf(value("updated")),
@@ -130,16 +119,4 @@ function withoutGaps<T extends object>(record: { [Key in keyof T]: T[Key] | unde
   const whole: Partial<T> = {};
   for (const key in record) if (record[key] !== undefined) whole[key] = record[key];
   return whole as T;
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === "string" ? value : undefined;
-}
-
-function eventTimeOf(value: unknown): string | undefined {
-  return isEventTime(value) ? value : undefined;
-}
-
-function isTextList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every((item) => typeof item === "string");
 }

@@ -1,4 +1,6 @@
+import { PLANNING_KEYS } from "../../note/types/builtins";
 import type { IndexChangeBatch, KeyChange, PathChangeKind, VaultChange } from "./changes";
+import { habitFieldsFor } from "./habit-fields";
 import { notePath, pathOfFileKey } from "./path-rules";
 import { diffRelationTargets } from "./property-rules";
 import type { FileKey, NoteMeta } from "./records";
@@ -123,31 +125,15 @@ export function recordNoteUpdate(
 }
 
 /** The fields by which listeners tell whether a change concerns them. */
-const COMPARED_FIELDS = [
+const COMPARED_FIELDS: readonly (keyof NoteMeta)[] = [
   "title",
   "type",
   "subdir",
   "filename",
   "tags",
-  "status",
-  "priority",
-  "due",
-  "date",
-  "start",
-  "end",
-  "allDay",
-  "attendees",
+  ...PLANNING_KEYS,
   "calendarManagedBodyValid",
-  "habitQuantity",
-  "habitUnit",
-  "habitMode",
-  "habitSchedule",
-  "habitScheduleSource",
-  "habitTimezone",
-  "habitPausedUntil",
-  "habitLifecycle",
-  "habitTarget",
-  "habitRecent",
+  ...habitFieldsFor("changes"),
   "isRecurring",
   "repeatFrequency",
   "private",
@@ -158,7 +144,7 @@ const COMPARED_FIELDS = [
   "drawingFile",
   "inkFile",
   "mealPlanning",
-] as const satisfies readonly (keyof NoteMeta)[];
+];
 
 /** The fields and the custom properties in which two records differ. */
 export function diffNoteMetaKeys(before: NoteMeta, after: NoteMeta): string[] {

@@ -17,7 +17,7 @@ import type {
   HabitOccurrencesByDate,
   HabitSchedule,
 } from "../../records/routines/types";
-import type { HabitFields, HabitRecent, NoteMeta } from "./records";
+import type { AllHabitFields, HabitFields, HabitRecent, NoteMeta } from "./records";
 
 const RECENT_VERSION = 1;
 /** More than the recent days can have check-ins. */
@@ -202,18 +202,41 @@ export function restoreHabitRecent(stored: unknown): HabitRecent | null {
   };
 }
 
-const HABIT_FIELDS = [
-  "habitSchedule",
-  "habitScheduleSource",
-  "habitScheduleLegacyKind",
-  "habitScheduleLegacyReason",
-  "habitScheduleLegacyMapping",
-  "habitTimezone",
-  "habitPausedUntil",
-  "habitLifecycle",
-  "habitTarget",
-  "habitRecent",
-] as const satisfies readonly (keyof HabitFields)[];
+/** Where lists of fields have a habit's: those whose changes listeners hear of, that formulas name, that merged notes keep. */
+type HabitFieldUse = "changes" | "formulas" | "merging";
+
+const HABIT_FIELDS: Readonly<Record<keyof HabitFields, readonly HabitFieldUse[]>> = {
+  habitSchedule: ["changes", "merging"],
+  habitScheduleSource: ["changes"],
+  habitScheduleLegacyKind: [],
+  habitScheduleLegacyReason: [],
+  habitScheduleLegacyMapping: [],
+  habitTimezone: ["changes", "formulas", "merging"],
+  habitPausedUntil: ["changes", "formulas", "merging"],
+  habitLifecycle: ["changes", "formulas", "merging"],
+  habitTarget: ["changes"],
+  habitRecent: ["changes"],
+};
+
+export function habitFieldsFor(use: HabitFieldUse): readonly (keyof HabitFields)[] {
+  return (Object.keys(HABIT_FIELDS) as (keyof HabitFields)[]).filter((field) => HABIT_FIELDS[field].includes(use));
+}
+
+/** What a row or a note that is read whole says of its habit. Written out: lists make thousands of these. */
+export function habitFieldsOf(record: HabitFields): AllHabitFields {
+  return {
+    habitSchedule: record.habitSchedule ?? null,
+    habitScheduleSource: record.habitScheduleSource ?? null,
+    habitScheduleLegacyKind: record.habitScheduleLegacyKind ?? null,
+    habitScheduleLegacyReason: record.habitScheduleLegacyReason ?? null,
+    habitScheduleLegacyMapping: record.habitScheduleLegacyMapping ?? null,
+    habitTimezone: record.habitTimezone ?? null,
+    habitPausedUntil: record.habitPausedUntil ?? null,
+    habitLifecycle: record.habitLifecycle ?? null,
+    habitTarget: record.habitTarget ?? null,
+    habitRecent: record.habitRecent ?? null,
+  };
+}
 
 /** The habit fields of a stored record by the rules of now; undefined for those that it must not have. */
 export function migrateHabitFields(stored: NoteMeta): {
@@ -241,4 +264,4 @@ export function migrateHabitFields(stored: NoteMeta): {
   };
 }
 
-const NO_HABIT_FIELDS = Object.fromEntries(HABIT_FIELDS.map((field) => [field, undefined]));
+const NO_HABIT_FIELDS = Object.fromEntries(Object.keys(HABIT_FIELDS).map((field) => [field, undefined]));

@@ -1,4 +1,5 @@
-import type { NoteMeta } from "./records";
+import type { PlanningKey } from "../../note/types/builtins";
+import type { HabitFields, NoteMeta } from "./records";
 
 /** A folder as the file panel shows it. Every call builds a new tree, which belongs to the caller. */
 export interface FolderTreeNode {
@@ -34,30 +35,7 @@ export interface NoteListFilter {
 }
 
 type RowFields =
-  | "title"
-  | "created"
-  | "updated"
-  | "date"
-  | "status"
-  | "priority"
-  | "due"
-  | "start"
-  | "end"
-  | "allDay"
-  | "habitQuantity"
-  | "habitUnit"
-  | "habitMode"
-  | "habitTarget"
-  | "habitSchedule"
-  | "habitScheduleSource"
-  | "habitScheduleLegacyKind"
-  | "habitScheduleLegacyReason"
-  | "habitScheduleLegacyMapping"
-  | "habitTimezone"
-  | "habitPausedUntil"
-  | "habitLifecycle"
-  | "habitRecent"
-  | "mealPlanning";
+  "title" | "created" | "updated" | "mealPlanning" | Exclude<PlanningKey, "attendees"> | keyof HabitFields;
 
 /** A note, or a Markdown file that isn't one yet, in a list that follows the vault. */
 export interface NoteListRow extends Pick<NoteMeta, RowFields | "drawingFile" | "inkFile"> {

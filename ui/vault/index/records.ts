@@ -78,6 +78,9 @@ export interface HabitFields {
   readonly habitRecent?: HabitRecent;
 }
 
+/** The same where each field is there. Null is what a note doesn't have. */
+export type AllHabitFields = { readonly [Key in keyof HabitFields]-?: Exclude<HabitFields[Key], undefined> | null };
+
 export type HabitScheduleSource = "canonical" | "legacy" | "unscheduled" | "invalid";
 
 /** A habit's latest completions: as much as calendars show, however long its log is. */

@@ -14,7 +14,7 @@ import {
 } from "../../../records/routines/habit-log";
 import { pausesAfter } from "../../../records/routines/habit-pauses";
 import { normalizeHabitSchedule, parseHabitSchedule } from "../../../records/routines/habit-schedule";
-import { normalizeHabitTarget } from "../../../records/routines/habit-target";
+import { habitTargetToFields, normalizeHabitTarget } from "../../../records/routines/habit-target";
 import { habitToday } from "../../../records/routines/habit-today";
 import { readStoredMap } from "../../../records/routines/read-values";
 import { normalizeTaskRepeatRule } from "../../../records/routines/task-repeat";
@@ -53,12 +53,7 @@ export function habitOperations(data: DataLayerInternals): HabitOperations {
     async updateHabitTarget(noteId, given, options) {
       const { target, errors } = normalizeHabitTarget(given);
       if (!target) throw new TypeError(`Habit target is invalid: ${errors.join(", ")}`);
-      const { mode, quantity, unit } = target;
-      await changeFields(data, noteId, "habit-target-update", options, () => ({
-        habitMode: mode,
-        habitQuantity: quantity ?? undefined,
-        habitUnit: unit || undefined,
-      }));
+      await changeFields(data, noteId, "habit-target-update", options, () => habitTargetToFields(target));
     },
     async pauseHabitUntil(noteId, date, options) {
       const pausedUntil = habitDateKey(date, "pausedUntil");

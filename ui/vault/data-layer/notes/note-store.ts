@@ -14,6 +14,7 @@ import { editRun } from "../../history/edit-run";
 import { buildNoteMeta } from "../../index/build-records";
 import { createIndexChangeBatch, recordNoteUpdate } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
+import { habitFieldsOf } from "../../index/habit-fields";
 import { notePath, pathOfFileKey } from "../../index/path-rules";
 import { isCustomPropertyEntry } from "../../index/property-rules";
 import type { FileKey, NoteMeta } from "../../index/records";
@@ -420,16 +421,7 @@ export function noteRecordOf(
     habitQuantity: typeof habitQuantity === "number" ? habitQuantity : null,
     habitUnit: text("habitUnit"),
     habitMode: text("habitMode"),
-    habitTarget: meta.habitTarget ?? null,
-    habitSchedule: meta.habitSchedule ?? null,
-    habitScheduleSource: meta.habitScheduleSource ?? null,
-    habitScheduleLegacyKind: meta.habitScheduleLegacyKind ?? null,
-    habitScheduleLegacyReason: meta.habitScheduleLegacyReason ?? null,
-    habitScheduleLegacyMapping: meta.habitScheduleLegacyMapping ?? null,
-    habitTimezone: meta.habitTimezone ?? null,
-    habitPausedUntil: meta.habitPausedUntil ?? null,
-    habitLifecycle: meta.habitLifecycle ?? null,
-    habitRecent: meta.habitRecent ?? null,
+    ...habitFieldsOf(meta),
     mealPlanning: meta.mealPlanning ?? null,
     drawingFile: text("drawingFile"),
     inkFile: text("inkFile"),

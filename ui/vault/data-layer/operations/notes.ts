@@ -1,14 +1,15 @@
 import type { LinkBindingRewrite, LinkRewriteProgress } from "../../../note/links/ports";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
+import type { PlanningKey } from "../../../note/types/builtins";
 import type { UnsavedSource } from "../../../records/history/version-name";
 import type { IndexChangeBatch } from "../../index/changes";
-import type { HabitFields, NoteMeta } from "../../index/records";
+import type { AllHabitFields, NoteMeta } from "../../index/records";
 
 /** Who makes a change. An editor adds its session, which then keeps one version of each note in History. */
 export type ChangeOrigin = string | { readonly origin: string; readonly sessionId: string };
 
 /** A note with its text. What the file doesn't hold is null, but for `title`, `created` and `updated`. */
-export interface NoteRecord extends Nullable<Omit<HabitFields, "habitScheduleLegacyMapping">> {
+export interface NoteRecord extends AllHabitFields, Readonly<Record<PlanningKey, unknown>> {
   readonly id: string;
   readonly type: string;
   readonly title: string | undefined;
@@ -28,7 +29,6 @@ export interface NoteRecord extends Nullable<Omit<HabitFields, "habitScheduleLeg
   readonly habitQuantity: number | null;
   readonly habitUnit: string | null;
   readonly habitMode: string | null;
-  readonly habitScheduleLegacyMapping: unknown;
   readonly mealPlanning: NoteMeta["mealPlanning"] | null;
   readonly drawingFile: string | null;
   readonly inkFile: string | null;
@@ -41,8 +41,6 @@ export interface NoteRecord extends Nullable<Omit<HabitFields, "habitScheduleLeg
   /** The whole file. */
   readonly rawText: string;
 }
-
-type Nullable<T> = { readonly [K in keyof T]-?: Exclude<T[K], undefined> | null };
 
 /** A note file, read and taken apart. */
 export interface NoteFileRead {
