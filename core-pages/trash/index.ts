@@ -200,11 +200,15 @@ export class TrashPage {
     if (this.arrived) {
       this.takeArrived();
     } else if (this.back.size > 0) {
-      for (const key of this.back) this.entries.delete(key);
-      this.back.clear();
+      this.dropRestored();
       if (this.entries.size === 0 && this.status.textContent === "") this.sayEmpty();
       this.render();
     }
+  }
+
+  private dropRestored(): void {
+    for (const key of this.back) this.entries.delete(key);
+    this.back.clear();
   }
 
   focus(): void {
@@ -443,9 +447,10 @@ export class TrashPage {
   }
 
   private forget(key: string): void {
-    if (this.isPointedAt) this.back.add(key);
-    else this.entries.delete(key);
     this.restored.add(key);
+    this.back.add(key);
+    // The last one leaves nothing that could slide.
+    if (!this.isPointedAt || this.back.size === this.entries.size) this.dropRestored();
   }
 }
 
