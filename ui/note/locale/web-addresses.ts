@@ -1,4 +1,5 @@
 import { LinkifyIt } from "linkify-it";
+import { isPermanentlyBlockedScheme } from "../../../shared/links/link-schemes";
 
 /** A piece of text with its offsets; `to` is exclusive. */
 export interface TextRange {
@@ -13,14 +14,35 @@ const addressesAndDomains = finder(true);
 /** Endings of host names that mean a file more often than a country when nothing follows them. */
 const FILE_ENDINGS = new Set(["cc", "md", "mm", "pl", "pm", "ps", "py", "rs", "sh", "so", "tf"]);
 
-/** The addresses with a scheme in plain text, without the punctuation around them. */
+/** The addresses with a scheme in plain text, without the punctuation around them: also those of other programs. */
 export function findWebAddresses(text: unknown): TextRange[] {
-  return find(addresses, text);
+  const found = [...find(addresses, text), ...findAppAddresses(String(text ?? ""))];
+  // One may stand within another: as what is to be opened, or what a search is for.
+  return found
+    .sort((a, b) => a.from - b.from)
+    .filter((one, at, all) => !all.slice(0, at).some(({ to }) => to > one.from));
 }
 
 /** As `findWebAddresses`, with bare domain names like "example.com/page" too. */
 export function findWebAddressesAndDomains(text: unknown): TextRange[] {
   return find(addressesAndDomains, text);
+}
+
+const APP_ADDRESS = /(?<![\p{L}\p{N}+.-])([a-z][a-z\d+.-]+):\/\/[^\s<>"`]+/giu;
+/** What ends a sentence or its brackets, and no address. */
+const AROUND = /(?:[.,;:!?'*_~…]+|\)(?<!\([^()]*\)))$/u;
+
+/** Addresses such as "notes://open/plan", which lead into another program. */
+function findAppAddresses(text: string): TextRange[] {
+  if (!text.includes("://")) return [];
+  return [...text.matchAll(APP_ADDRESS)].flatMap(({ 0: written, 1: scheme = "", index: from }) => {
+    if (/^(?:https?|ftp)$/i.test(scheme) || isPermanentlyBlockedScheme(scheme)) return [];
+    let address = written;
+    while (AROUND.test(address)) address = address.replace(AROUND, "");
+    return address.endsWith("://") || address.endsWith(":/")
+      ? []
+      : [{ from, to: from + address.length, text: address }];
+  });
 }
 
 function finder(domains: boolean): LinkifyIt {
