@@ -348,7 +348,7 @@ function followVaultFolder(): void {
       if (!workspaceState.vaultReady) return;
       await nextTurn();
       showWorkspace().focusActivePage();
-      shellActions.onPageChanged?.();
+      shellActions.onWorkspaceChanged?.();
     });
     vaultIsOpening(shown);
     opening = shown
@@ -413,6 +413,7 @@ function fillShellActions(): void {
         forget: forgetNewNote,
       }),
     newTaskFromShell: () => newNote({ defaultType: "task" }),
+    newCanvasFromShell: () => newNote({ defaultType: "canvas" }),
     getActivePageId: () => workspace?.getActivePageId() ?? null,
     onPageChanged() {
       sidebar?.update();
@@ -422,6 +423,9 @@ function fillShellActions(): void {
       const pageId = workspaceState.vaultReady && workspace?.getActivePageId();
       if (workspace && pageId) rememberShownPage(pageId, workspace.getActiveParams(), { recentItems, findItem });
     },
+    // Other tabs are other pages.
+    onWorkspaceChanged: () => shellActions.onPageChanged?.(),
+    pushNavEntry: (_context, entry) => workspace?.pushNavEntry(entry),
     openInFloatingWindow: (pageId, params, title) => workspace?.openFloat(pageId, params, title),
     openInNewTab: (pageId, params) => workspace?.openInNewTab(pageId, params),
     openItemToRight: (item) => workspace?.openItemToRight(item),

@@ -1,5 +1,5 @@
 import type { PageId } from "../../records/workspace/core-pages";
-import type { PageParams, SplitDirection, WorkspaceLayout } from "../../records/workspace/layout";
+import type { PageParams, PageRequest, SplitDirection, WorkspaceLayout } from "../../records/workspace/layout";
 import type { AnchorRect, HoverFloatOptions, OpenOptions, OpenTarget } from "../../records/workspace/page-context";
 
 /** The running workspace, as the shell and the pages use it. */
@@ -43,6 +43,8 @@ export interface Workspace {
   getActiveParams(): PageParams;
   /** The tab that shows an item of the vault. */
   findLeafShowingItem(pageId: PageId, params: PageParams): { readonly id: string } | null;
+  /** Records a step in the active tab's history, as its page does by `pushNav`. */
+  pushNavEntry(entry: PageRequest): void;
   /** Hands a message to the page in the active pane. */
   sendToActivePage(params: PageParams): void;
 

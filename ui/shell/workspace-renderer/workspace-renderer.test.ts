@@ -206,6 +206,14 @@ describe("the history of a tab", () => {
     expect(shown()).toEqual(["calendar"]);
   });
 
+  it("leads back to a step that somebody else recorded", async () => {
+    workspace.pushNavEntry({ pageId: "notes", params: { noteId: "a", lineNumber: 7 } });
+    workspace.openInActiveLeaf("calendar");
+    workspace.navigateLeafBack();
+    await settle();
+    expect(workspace.getActiveParams()).toEqual({ noteId: "a", lineNumber: 7 });
+  });
+
   it("follows files that were moved", async () => {
     workspace.openInActiveLeaf("pdf", { pdfPath: "old/x.pdf" });
     workspace.openInActiveLeaf("calendar");

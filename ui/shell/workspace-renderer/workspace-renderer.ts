@@ -1,7 +1,13 @@
 import { buildElement, shownText } from "../../kit/build-element";
 import { isPluginPage, type PageEntry, type PageId, storedPageId } from "../../records/workspace/core-pages";
 import { tabItemOf, workspaceItemIdentity } from "../../records/workspace/item-identity";
-import type { LayoutTabGroup, PageParams, SplitDirection, WorkspaceLayout } from "../../records/workspace/layout";
+import type {
+  LayoutTabGroup,
+  PageParams,
+  PageRequest,
+  SplitDirection,
+  WorkspaceLayout,
+} from "../../records/workspace/layout";
 import {
   type MaximizedRegionInfo,
   maximizedRegionInfo,
@@ -367,10 +373,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
         setContext,
         setTitle: (label) => this.relabel(paneId, label),
         fail: (error) => this.fail(paneId, leafRecord, error),
-        pushNav: (params) => {
-          pushLeafHistoryEntry(leafRecord, leafRecord.pageId, params);
-          this.applyWorkspaceLayout(patchLeaf(this.layout, paneId, { params }));
-        },
+        pushNav: (params) => this.pushNav(paneId, leafRecord, { pageId: leafRecord.pageId, params }),
         keepNav: (params) => {
           leafRecord.navHistory[leafRecord.navIndex] = { page: leafRecord.pageId, params };
           this.applyWorkspaceLayout(patchLeaf(this.layout, paneId, { params }));
@@ -390,6 +393,11 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
       keepNav: (params) => this.applyFloats(patchFloat(this.layout, paneId, { params })),
       close: () => this.floats.close(paneId),
     };
+  }
+
+  private pushNav(leafId: string, record: LeafMountRecord, { pageId, params }: PageRequest): void {
+    pushLeafHistoryEntry(record, pageId, params);
+    if (pageId === record.pageId) this.applyWorkspaceLayout(patchLeaf(this.layout, leafId, { params }));
   }
 
   private relabel(leafId: string, label: string): void {
@@ -456,6 +464,12 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
   getActiveParams(): PageParams {
     const leaf = findLeaf(this.layout.root, this.layout.activeLeafId);
     return leaf ? shownParams(this, leaf) : {};
+  }
+
+  pushNavEntry(entry: PageRequest): void {
+    const { activeLeafId } = this.layout;
+    const record = this.mounts.get(activeLeafId);
+    if (record) this.pushNav(activeLeafId, record, entry);
   }
 
   sendToActivePage(params: PageParams): void {

@@ -114,7 +114,6 @@ export interface DataLayerFrame {
 
   sharedScope?: SharedScope;
   ink?: InkNotes;
-  structuredNotes?: object;
 }
 
 /** Changes of handwritten notes, whose files only change together. */
