@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const body = [
@@ -16,12 +15,13 @@ const body = [
 ].join("\r\n");
 
 it("changes in a file what was typed, and takes it back step by step, also after a look at another note", async () => {
-  const application = await Application.start({
-    files: { "Plan.md": `---\nid: plan\ntitle: Plan\n---\n${body}`, "Road.md": "Elsewhere" },
+  const application = await Application.share({
+    "Plan.md": `---\nid: plan\ntitle: Plan\n---\n${body}`,
+    "Road.md": "Elsewhere",
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("tab", { name: "Plan" }).waitFor();
   const savedBody = async () => (await application.read("Plan.md"))?.replace(/^---\n.*?\n---\n/s, "");
 
   await page.getByText("A paragraph that others link to.").click();
@@ -43,10 +43,10 @@ it("changes in a file what was typed, and takes it back step by step, also after
 });
 
 it("writes on after a press below the text, and undoes a slowly composed word whole", async () => {
-  const application = await Application.start({ files: { "Plan.md": "---\nid: plan\ntitle: Plan\n---\nOne\n\nTwo" } });
+  const application = await Application.share({ "Kitchen.md": "---\nid: kitchen\ntitle: Kitchen\n---\nOne\n\nTwo" });
   const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("treeitem", { name: "Kitchen" }).click();
+  await page.getByRole("tab", { name: "Kitchen" }).waitFor();
   const last = page.getByRole("textbox", { name: "Note text" }).locator(".cm-line").last();
   await page.getByText("One", { exact: true }).click();
   const { x, y } = (await last.boundingBox())!;
@@ -59,17 +59,17 @@ it("writes on after a press below the text, and undoes a slowly composed word wh
     await page.waitForTimeout(600);
   }
   await input.send("Input.insertText", { text: "日本" });
-  await expect.poll(() => application.read("Plan.md")).toContain("\nOne\n\nTwo日本");
+  await expect.poll(() => application.read("Kitchen.md")).toContain("\nOne\n\nTwo日本");
   await page.keyboard.press("Control+z");
   await expect.poll(() => last.textContent()).toBe("Two");
 });
 
 it("writes a composed word alone over the end of bold words, and undoes it at once", async () => {
   const body = "A **bold** word";
-  const application = await Application.start({ files: { "Plan.md": `---\nid: plan\ntitle: Plan\n---\n${body}` } });
+  const application = await Application.share({ "Garden.md": `---\nid: garden\ntitle: Garden\n---\n${body}` });
   const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("treeitem", { name: "Garden" }).click();
+  await page.getByRole("tab", { name: "Garden" }).waitFor();
   await page.getByRole("textbox", { name: "Note text" }).focus();
   await page.keyboard.press("Control+Home");
   for (const _ of "A **b") await page.keyboard.press("ArrowRight");
@@ -80,19 +80,19 @@ it("writes a composed word alone over the end of bold words, and undoes it at on
     await input.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
   }
   await input.send("Input.insertText", { text: "日本" });
-  await expect.poll(() => application.read("Plan.md")).toContain("\nA **b日本ord");
+  await expect.poll(() => application.read("Garden.md")).toContain("\nA **b日本ord");
   await page.keyboard.press("Control+z");
-  await expect.poll(() => application.read("Plan.md")).toContain(`\n${body}`);
+  await expect.poll(() => application.read("Garden.md")).toContain(`\n${body}`);
 });
 
 it("shows the words behind a picture that is written out, and gives a link there an alias", async () => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="99" height="99"><!--${"x".repeat(500_000)}--></svg>`;
   const picture = `![a](data:image/svg+xml;base64,${btoa(svg)})`;
-  const text = `---\nid: plan\ntitle: Plan\n---\nTop\n\n${picture} words behind\n\nSee [[Plan|old]].`;
-  const application = await Application.start({ files: { "Plan.md": text } });
+  const text = `---\nid: attic\ntitle: Attic\n---\nTop\n\n${picture} words behind\n\nSee [[Attic|old]].`;
+  const application = await Application.share({ "Attic.md": text });
   const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("treeitem", { name: "Attic" }).click();
+  await page.getByRole("tab", { name: "Attic" }).waitFor();
   await page.getByText("words behind").click();
   await page.keyboard.press("End");
   await page.keyboard.type("!");
@@ -101,6 +101,6 @@ it("shows the words behind a picture that is written out, and gives a link there
   await page.getByPlaceholder("Alias (optional)").fill("a]|b");
   await page.keyboard.press("Enter");
   await expect
-    .poll(async () => (await application.read("Plan.md"))?.split(picture)[1])
-    .toBe(" words behind!\n\nSee [[Plan|a b]].");
+    .poll(async () => (await application.read("Attic.md"))?.split(picture)[1])
+    .toBe(" words behind!\n\nSee [[Attic|a b]].");
 });

@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const note = `---
@@ -17,11 +16,11 @@ See [[Call Ana]].
 const other = "---\nid: call\ntitle: Call Ana\n---\nHi\n";
 
 it("edits a table in place, and makes a new one by a command", async () => {
-  const application = await Application.start({ files: { "Trip.md": note, "Call Ana.md": other } });
+  const application = await Application.share({ "Trip.md": note, "Call Ana.md": other });
   const { page } = application;
   const body = async () => (await application.read("Trip.md"))?.split("---\n").slice(2).join("---\n");
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
+  await page.getByRole("tab", { name: "Trip" }).waitFor();
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.getByRole("cell", { name: "Tent" }).click();
   await page.keyboard.press("End");
@@ -53,11 +52,11 @@ it("edits a table in place, and makes a new one by a command", async () => {
 });
 
 it("takes a table that is typed as text, row by row, and what follows it", async () => {
-  const application = await Application.start({ files: { "Trip.md": "---\nid: trip\ntitle: Trip\n---\n" } });
+  const application = await Application.share({ "Costs.md": "---\nid: costs\ntitle: Costs\n---\n" });
   const { page } = application;
-  const body = async () => (await application.read("Trip.md"))?.split("---\n").slice(2).join("---\n").trim();
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Trip" }).first().click();
+  const body = async () => (await application.read("Costs.md"))?.split("---\n").slice(2).join("---\n").trim();
+  await page.getByRole("treeitem", { name: "Costs" }).first().click();
+  await page.getByRole("tab", { name: "Costs" }).waitFor();
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.click();
   await page.keyboard.type("| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |\nBelow");
@@ -67,10 +66,10 @@ it("takes a table that is typed as text, row by row, and what follows it", async
 
 it("lets one write above and below a table that is the whole note", async () => {
   const table = "| a | b |\n|---|---|\n| 1 | 2 |";
-  const application = await Application.start({ files: { "Trip.md": `---\nid: trip\ntitle: Trip\n---\n${table}` } });
+  const application = await Application.share({ "Rooms.md": `---\nid: rooms\ntitle: Rooms\n---\n${table}` });
   const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Trip" }).first().click();
+  await page.getByRole("treeitem", { name: "Rooms" }).first().click();
+  await page.getByRole("tab", { name: "Rooms" }).waitFor();
   await page.getByRole("cell", { name: "1" }).click();
   await page.keyboard.press("ArrowDown");
   await page.keyboard.type("Below");
@@ -78,21 +77,21 @@ it("lets one write above and below a table that is the whole note", async () => 
   await page.keyboard.type("Above");
   // A save between the new line and its first letter leaves blank lines below the header.
   await expect
-    .poll(() => application.read("Trip.md"))
+    .poll(() => application.read("Rooms.md"))
     .toMatch(/^---\n+Above\n\n\| a \| b \|\n\|---\|---\|\n\| 1 \| 2 \|\n\nBelow/m);
 });
 
 it("goes on editing a cell that was scrolled out of sight", async () => {
-  const text = `---\nid: trip\ntitle: Trip\n---\nTop\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\n${"line\n".repeat(600)}End`;
-  const application = await Application.start({ files: { "Trip.md": text } });
+  const text = `---\nid: ferries\ntitle: Ferries\n---\nTop\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\n${"line\n".repeat(600)}End`;
+  const application = await Application.share({ "Ferries.md": text });
   const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Trip" }).first().click();
+  await page.getByRole("treeitem", { name: "Ferries" }).first().click();
+  await page.getByRole("tab", { name: "Ferries" }).waitFor();
   await page.getByRole("cell", { name: "1" }).click();
   await page.keyboard.press("End");
   await page.keyboard.type("x");
   await page.mouse.wheel(0, 30_000);
   await page.getByText("End", { exact: true }).waitFor();
   await page.keyboard.type("y");
-  await expect.poll(() => application.read("Trip.md")).toContain("| 1xy |");
+  await expect.poll(() => application.read("Ferries.md")).toContain("| 1xy |");
 });
