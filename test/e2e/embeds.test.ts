@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 const trip = `---
@@ -26,9 +25,8 @@ const menu = "---\nid: menu\ntitle: Menu\n---\nSoup\n";
 
 it("edits embedded notes where they stand", async () => {
   const files = { "Trip.md": trip, "Packing.md": packing, "Rules.md": rules, "Menu.md": menu };
-  const application = await Application.start({ files });
+  const application = await Application.share(files);
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const read = async (name: string) => (await application.read(name))?.replace(/^---\n.*?\n---\n/s, "");
 
@@ -72,11 +70,13 @@ it("edits embedded notes where they stand", async () => {
 });
 
 it("shows a file from elsewhere as it is, and makes it a note when somebody writes in it", async () => {
-  const files = { "Trip.md": "---\nid: trip\ntitle: Trip\n---\nTop\n\n![[Old list]]\n", "Old list.md": "bread\n" };
-  const application = await Application.start({ files });
+  const files = {
+    "Shopping.md": "---\nid: shopping\ntitle: Shopping\n---\nTop\n\n![[Old list]]\n",
+    "Old list.md": "bread\n",
+  };
+  const application = await Application.share(files);
   const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Trip" }).first().click();
+  await page.getByRole("treeitem", { name: "Shopping" }).first().click();
   const bread = page.getByText("bread", { exact: true });
   await bread.waitFor();
   expect(await application.read("Old list.md")).toBe("bread\n");
@@ -92,17 +92,14 @@ it("shows a file from elsewhere as it is, and makes it a note when somebody writ
 });
 
 it("plays embedded sounds in the note, and links to what it can't show", async () => {
-  const application = await Application.start({
-    files: {
-      "Talk.md":
-        "---\nid: talk\ntitle: Talk\n---\nFirst\n\n![[clip.wav]]\n\n![[gone.mp3]]\n\nRead ![[paper.pdf|the paper]] too\n" +
-        "\nA line\n".repeat(200),
-      "clip.wav": silence(60 * 8000),
-      "paper.pdf": "%PDF-1.4",
-    },
+  const application = await Application.share({
+    "Talk.md":
+      "---\nid: talk\ntitle: Talk\n---\nFirst\n\n![[clip.wav]]\n\n![[gone.mp3]]\n\nRead ![[paper.pdf|the paper]] too\n" +
+      "\nA line\n".repeat(200),
+    "clip.wav": silence(60 * 8000),
+    "paper.pdf": "%PDF-1.4",
   });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Talk" }).click();
   await page.getByRole("button", { name: "Play clip.wav" }).click();
   const player = page.locator(".cm-content audio");

@@ -1,15 +1,13 @@
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
-const header = "---\nid: plan\ntitle: Plan\ncreated: 2024-01-01T00:00:00Z\n---\n";
+const header = (title: string) => `---\nid: ${title}\ntitle: ${title}\ncreated: 2024-01-01T00:00:00Z\n---\n`;
 const body =
   "Before\n\n# Garden\n\n- Beds\n    - Beans\n- Paths\n\n## Tools\n\nSpade\n\n## Water\n\nBarrel\n\n# House\n\nWalls #wood\n";
 
 it("folds and focuses parts of a note, and edits lists and headings by keys", async () => {
-  const application = await Application.start({ files: { "Plan.md": header + body } });
+  const application = await Application.share({ "Plan.md": header("Plan") + body });
   const { page } = application;
-  await pickVault(page);
   await page.getByRole("treeitem", { name: "Plan" }).click();
   const text = page.getByRole("textbox", { name: "Note text" });
   const line = (content: string) => text.locator(".cm-line", { hasText: content });
@@ -63,10 +61,9 @@ it("folds and focuses parts of a note, and edits lists and headings by keys", as
 });
 
 it("shows a note as an outline in which sections fold and lines are written as before", async () => {
-  const application = await Application.start({ files: { "Plan.md": header + body } });
+  const application = await Application.share({ "Shed.md": header("Shed") + body });
   const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("treeitem", { name: "Shed" }).click();
   const line = (content: string) => page.locator(".cm-line", { hasText: content });
   await line("Spade").click();
   await page.keyboard.press("Alt+v");
@@ -78,7 +75,7 @@ it("shows a note as an outline in which sections fold and lines are written as b
   await page.getByRole("menuitem", { name: "Select block" }).click();
   await page.keyboard.press("ArrowRight");
   await page.keyboard.type("!");
-  await expect.poll(() => application.read("Plan.md")).toContain(body.replace("Spade", "Spade and rake!"));
+  await expect.poll(() => application.read("Shed.md")).toContain(body.replace("Spade", "Spade and rake!"));
   // The text lies above it.
   await page.locator(".cm-outline-bullet--heading").nth(1).click({ force: true });
   await expect.poll(() => line("Spade").count()).toBe(0);
@@ -86,10 +83,9 @@ it("shows a note as an outline in which sections fold and lines are written as b
 
 it("keeps the lines apart while somebody writes beside context that a filter had hidden", async () => {
   const list = "- Walls #wood red\n- Floor\n- Roof\n";
-  const application = await Application.start({ files: { "Plan.md": header + list } });
+  const application = await Application.share({ "Rooms.md": header("Rooms") + list });
   const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("treeitem", { name: "Rooms" }).click();
   await page.getByRole("button", { name: "Filter content" }).click();
   await page.getByRole("dialog", { name: "Filter content" }).getByRole("button", { name: "#wood" }).click();
   await page.keyboard.press("Escape");
@@ -97,6 +93,6 @@ it("keeps the lines apart while somebody writes beside context that a filter had
   await page.locator(".cm-line", { hasText: "Walls" }).click();
   await page.keyboard.press("End");
   await page.keyboard.type(" and blue");
-  const bodyOnDisk = async () => (await application.read("Plan.md"))?.split("---\n")[2];
+  const bodyOnDisk = async () => (await application.read("Rooms.md"))?.split("---\n")[2];
   await expect.poll(bodyOnDisk).toBe(list.replace("red", "red and blue"));
 });
