@@ -55,6 +55,8 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
 
   await data.setupLocker("pass");
   expect(await data.lockNote("d")).toEqual({ copiesRemoved: true });
+  const picture = [{ kind: "path", path: "img/a.png" }] as const;
+  expect(await data.previewFileDeletion(picture)).toMatchObject({ count: 1, sourceCount: 1 });
   // Another device had changed the note before it heard of the lock.
   await settle();
   expect(await filesWith(vault, [...SECRETS.slice(0, 3), "mood", "base64"])).toEqual([]);

@@ -55,7 +55,24 @@ export async function previewFileDeletion(
       console.warn("References made outside the application may be missing", error);
     }
   }
-  return { ...result, targets, deletedOwnerPaths, selectionKey: keys.sort(compareText).join("\n") };
+  const shown = shownByLockedNotes(data, owners);
+  return {
+    ...result,
+    count: result.count + shown.reduce((sum, files) => sum + files, 0),
+    sourceCount: result.sourceCount + shown.length,
+    targets,
+    deletedOwnerPaths,
+    selectionKey: keys.sort(compareText).join("\n"),
+  };
+}
+
+/** How many of the files each locked note shows that stays. Its text is sealed, but it tells of them. */
+function shownByLockedNotes({ index }: DataLayerInternals, paths: ReadonlySet<string>): readonly number[] {
+  return index.listNoteMeta().flatMap((note) => {
+    if (!note.lockedAssets || paths.has(notePath(note))) return [];
+    const count = note.lockedAssets.filter((path) => paths.has(path)).length;
+    return count > 0 ? [count] : [];
+  });
 }
 
 /** Where no handwriting is, the note goes alone. */
