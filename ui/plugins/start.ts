@@ -18,7 +18,7 @@ import type { PluginShell, ShownPlugins } from "../shell/plugins-port";
 import { resolveOpenTarget } from "../shell/workspace-renderer/open-targets";
 import { workspaceVault } from "../shell/workspace-vault";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
-import { requireVaultData, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
+import { getWorkspaceScope, requireVaultData, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
 import { chooseSecretStore } from "../vault/fs/device-secrets";
 import { providePluginFileViewers } from "../viewers/plugin-file-viewers";
 import { PluginHostError, type ReportPluginError } from "./contracts/errors";
@@ -195,6 +195,13 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
             ({ LivePluginLoader }) =>
               new LivePluginLoader({
                 onFailure: failWhileRunning,
+                onStarted: (pluginId, revision) => {
+                  const data = getWorkspaceScope().dataLayer;
+                  // The plug-in runs all the same.
+                  data?.rememberWorkingLivePlugin(pluginId, revision).catch((error: unknown) => {
+                    console.warn(`[plugins] nobody will know which version of ${pluginId} ran last:`, error);
+                  });
+                },
                 onDiagnostic: (pluginId, message) => reportError(message, { pluginId, phase: "script" }),
               }),
           );

@@ -8,6 +8,8 @@ import { LivePlugin } from "./live-plugin";
 export interface LivePluginLoaderPorts {
   /** Hears of a plug-in that stopped after it had started. */
   onFailure(pluginId: string, error: PluginHostError): void;
+  /** Hears of a revision that has started. */
+  onStarted?(pluginId: string, revision: string): void;
   /** What a plug-in's code says, and what went wrong in it: for its author alone. */
   onDiagnostic(pluginId: string, message: string): void;
 }
@@ -56,6 +58,7 @@ export class LivePluginLoader {
       explained(async () => {
         this.take(pluginId, start.activation.scope);
         await plugin.start(start);
+        this.ports.onStarted?.(pluginId, bundle.revision);
       });
     return {
       load: async () => Object.freeze<LoadedPagePlugin>({ digest, manifest, startPage }),

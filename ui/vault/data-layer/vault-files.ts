@@ -27,6 +27,8 @@ export const IMPORT_ROUTINES_PATH = `${VAULT_CONFIG_FOLDER}/import-routines-v1.j
 export const PLUGIN_DATA_FOLDER = `${VAULT_CONFIG_FOLDER}/plugin-data`;
 /** Earlier revisions of those that are scripts of the vault. */
 export const PLUGIN_REVISIONS_FOLDER = `${VAULT_CONFIG_FOLDER}/plugin-revisions`;
+/** By plug-in, the revision that last ran. It stays, whatever comes after it. */
+export const WORKING_PLUGINS_PATH = `${PLUGIN_REVISIONS_FOLDER}/working.json`;
 /** Which of those the person's devices are to run. */
 export const LIVE_PLUGIN_INTENTS_PATH = `${VAULT_CONFIG_FOLDER}/live-plugins.json`;
 /** Their secrets, each encrypted with the vault's key. */

@@ -47,6 +47,8 @@ export interface LivePluginOperations {
   ): Promise<LivePluginChange>;
   /** Puts a version that came another way among those that can be taken back. */
   keepLivePluginRevision(bundle: LivePluginBundle): Promise<void>;
+  /** A revision has started. It can be taken back until another one does. */
+  rememberWorkingLivePlugin(pluginId: string, revision: string): Promise<void>;
   /** With null, it deletes only a file that can't be read as a plug-in. */
   deleteLivePlugin(request: {
     readonly pluginId: string;

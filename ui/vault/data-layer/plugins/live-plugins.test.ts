@@ -26,6 +26,22 @@ it("keeps what each change of a live plug-in replaces, and takes it back", async
   expect(listed.map(({ revision }) => revision).sort()).toEqual([first, second, revisionOf(back)].sort());
 });
 
+it("keeps the revision that last ran, however many come after it that don't", async () => {
+  const { data } = await open();
+  const pluginId = "hello";
+  const working = revisionOf(await data.createLivePlugin({ pluginId, content: content("works") }));
+  await data.rememberWorkingLivePlugin(pluginId, working);
+  let last = working;
+  for (let count = 0; count < 25; count += 1) {
+    last = revisionOf(
+      await data.updateLivePlugin({ pluginId, expectedRevision: last, patch: { javascript: `broken ${count}` } }),
+    );
+  }
+  const kept = await data.listLivePluginRevisions(pluginId);
+  expect([kept.length, kept.some(({ revision }) => revision === working)]).toEqual([22, true]);
+  expect(await data.deleteLivePlugin({ pluginId, expectedRevision: last })).toMatchObject({ status: "deleted" });
+});
+
 it("deletes a live plug-in with its revisions, and nothing beside them", async () => {
   const beside = { ".quimbel/plugins/hello/notes.txt": "mine", ".quimbel/plugin-data/hello.json": "{}" };
   const { data, paths } = await open(beside);

@@ -1,6 +1,7 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
 import type { VaultFsEntry } from "../../../../shared/fs/types";
-import { isPlainObject, type PlainObject } from "../../../../shared/json/values";
+import { asPlainObject, isPlainObject, type PlainObject } from "../../../../shared/json/values";
+import { ownValue } from "../../../note/properties/plain-data";
 import {
   type LiveEnabledIntents,
   parseLiveEnabledIntentState,
@@ -25,7 +26,7 @@ import type {
   LivePluginDeletion,
   LivePluginOperations,
 } from "../operations/live-plugins";
-import { LIVE_PLUGIN_INTENTS_PATH, PLUGIN_REVISIONS_FOLDER } from "../vault-files";
+import { LIVE_PLUGIN_INTENTS_PATH, PLUGIN_REVISIONS_FOLDER, WORKING_PLUGINS_PATH } from "../vault-files";
 import { isPlainFile } from "../writing/file-comparison";
 import { ifStill, untilReplaced } from "../writing/replacing";
 import { readOrNull, reviseInTurn, updateDocument } from "../writing/vault-documents";
@@ -98,6 +99,7 @@ export function livePluginStore(
         return createLivePluginBundle({ pluginId, content, parentRevision: current!.revision, provenance });
       }),
     keepLivePluginRevision: (bundle) => store.keepRevision(bundle),
+    rememberWorkingLivePlugin: (pluginId, revision) => store.setWorking(pluginId, revision),
     cameLivePluginWithSync: async (pluginId, revision) =>
       (await store.decode(pluginId, synced.get(bundlePathOf(pluginId)) ?? null))?.revision === revision,
     async deleteLivePlugin({ pluginId, expectedRevision }) {
@@ -248,10 +250,24 @@ class LivePluginStore {
     await this.forgetOldRevisions();
   }
 
-  /** Of all plug-ins together, the newest stay: so many, and as many as fit. */
+  /** With null, none of the plug-in's revisions is to stay. */
+  async setWorking(pluginId: string, revision: string | null): Promise<void> {
+    this.assertId(pluginId);
+    await updateDocument(this.data, WORKING_PLUGINS_PATH, (document) => {
+      if ((ownValue(document, pluginId) ?? null) === revision) return { changed: false, value: undefined };
+      if (revision === null) delete document[pluginId];
+      else document[pluginId] = revision;
+      return { changed: true, value: undefined };
+    });
+  }
+
+  /** Of all plug-ins together, the newest stay: so many, and as many as fit. So does what last ran of each. */
   private async forgetOldRevisions(): Promise<void> {
     const { liveRevisionRecentItems, liveRevisionVaultBytes } = PLUGIN_LIMITS;
-    const files = await this.revisionFiles(PLUGIN_REVISIONS_FOLDER);
+    const working = asPlainObject(await this.data._readJson<unknown>(WORKING_PLUGINS_PATH, {}).catch(() => ({})));
+    const staying = new Set(Object.entries(working).map(([id, revision]) => revisionPathOf(id, String(revision))));
+    const all = await this.revisionFiles(PLUGIN_REVISIONS_FOLDER);
+    const files = all.filter(({ path }) => !staying.has(path));
     let [count, left] = [0, liveRevisionVaultBytes];
     const old = files
       .sort((a, b) => b.modifiedAt - a.modifiedAt)
@@ -311,6 +327,7 @@ class LivePluginStore {
       if (answer.status !== "deleted") return answer;
       const revisions = await this.revisionFiles(`${PLUGIN_REVISIONS_FOLDER}/${pluginId}`);
       await this.deleteFiles(revisions.map((file) => file.path));
+      await this.setWorking(pluginId, null).catch(() => undefined);
       // With other files in them they stay.
       for (const folder of [`${PLUGIN_FOLDER}/${pluginId}`, `${PLUGIN_REVISIONS_FOLDER}/${pluginId}`]) {
         await data.fs.deleteDir(folder).catch(() => undefined);

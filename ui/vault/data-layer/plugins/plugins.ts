@@ -40,6 +40,7 @@ function livePluginOperations(
     updateLivePlugin: async (...args) => (await load()).updateLivePlugin(...args),
     restoreLivePlugin: async (...args) => (await load()).restoreLivePlugin(...args),
     keepLivePluginRevision: async (...args) => (await load()).keepLivePluginRevision(...args),
+    rememberWorkingLivePlugin: async (...args) => (await load()).rememberWorkingLivePlugin(...args),
     cameLivePluginWithSync: async (...args) => (await load()).cameLivePluginWithSync(...args),
     _noteSyncedPlugin: (path, bytes) => {
       if (path.endsWith(`/${LIVE_BUNDLE_FILE}`)) synced.set(path, bytes);
