@@ -4,7 +4,7 @@ import { MemoryStateStore } from "../ui/platform/test-state-store";
 import { FileSyncRunner, type RunnerWindow } from "../ui/sync/runner/file-sync-runner";
 import { createSyncController, type SyncController, type SyncControllerDeps } from "../ui/sync/runner/sync-controller";
 import type { SyncRunnerOptions } from "../ui/sync/runner/sync-runner";
-import type { VaultDataLayer } from "../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../ui/vault/data-layer/vault-data-layer";
 import { LiveDocRegistry } from "../ui/vault/live/live-doc-registry";
 import { PlainVault } from "./sync-model/plain-vault";
 

@@ -33,7 +33,7 @@ import type { PageContext } from "../../ui/records/workspace/page-context";
 import { openFromPage, pageViewOptions } from "../../ui/shell/page-host";
 import { activeVaultKey } from "../../ui/shell/window-vault";
 import { OwnerShares } from "../../ui/sync/share/owner-shares";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { becameWithheld } from "../../ui/vault/index/withheld";
 import { ActionPanel } from "./actions/action-panel";
 import { type ApprovalMode, RememberedApprovals } from "./approval/policy";

@@ -4,7 +4,7 @@ import { createButton } from "../../ui/kit/controls";
 import { showToast } from "../../ui/kit/toast";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { CanvasBoard } from "./board/canvas-board";
 import { useBoardView } from "./board/use-board";
 import type { CanvasEditorInternals } from "./contracts/editor";

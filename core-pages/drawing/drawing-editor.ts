@@ -25,7 +25,7 @@ import type { PageContext } from "../../ui/records/workspace/page-context";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { openFromPage } from "../../ui/shell/page-host";
 import { formatCombo } from "../../ui/shell/shortcuts/combos";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { loadDrawingComponent } from "../../ui/vault/drawing/component";
 import type { DrawingCanvas } from "./drawing-canvas";
 import { type DrawingFile, DrawingSession, type DrawingStatus } from "./drawing-session";

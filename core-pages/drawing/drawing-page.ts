@@ -5,7 +5,7 @@ import { showToast } from "../../ui/kit/toast";
 import { DRAWING_FILE_SUFFIX } from "../../ui/records/drawing/constants";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { DrawingEditor } from "./drawing-editor";
 
 /** The list of drawings, or one of them. */

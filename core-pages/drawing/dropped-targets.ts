@@ -5,7 +5,7 @@ import {
 } from "../../ui/editor/kit/paste/vault-drag-targets";
 import type { ItemTarget } from "../../ui/records/item-card/targets";
 import type { VaultDragItem } from "../../ui/records/navigation/vault-drag";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { fileKeyOf, isNotePath } from "../../ui/vault/index/path-rules";
 
 export interface DroppedTargets {

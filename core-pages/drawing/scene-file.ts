@@ -1,5 +1,5 @@
 import type { VaultFsStat } from "../../shared/fs/types";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import type { DrawingFile } from "./drawing-session";
 
 /** The scene file of a drawing note, wherever the note goes. */

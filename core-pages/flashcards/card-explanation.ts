@@ -12,7 +12,7 @@ import { buildElement, type ElementChild } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
 import type { Conjugation, Explanation } from "../../ui/records/ai/translation";
 import { DEFAULT_TARGET_LANGUAGE } from "../../ui/records/ai/translation";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import type { StudyCard } from "./card-loader";
 
 export interface CardExplanationPorts {

@@ -12,7 +12,7 @@ import type { PageId } from "../../ui/records/workspace/core-pages";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { mountVaultPage } from "../../ui/shell/vault-page";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { CardLoader, type StudyCard } from "./card-loader";
 import { deckLabel, inCustomOrder, type ListedCard, listedCard } from "./decks";
 import { showNewFlashcardDialog } from "./new-card-dialog";

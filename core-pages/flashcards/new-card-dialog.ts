@@ -6,7 +6,7 @@ import { createButton, createField } from "../../ui/kit/controls";
 import { keepTyping } from "../../ui/kit/keep-typing";
 import { createModalShell } from "../../ui/kit/modal-shell";
 import { languageOptions, normalizeLanguageCode } from "../../ui/note/locale/languages";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { updateSettings } from "../../ui/vault/settings/settings";
 import { deckLabel } from "./decks";
 

@@ -13,8 +13,8 @@ import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
 import type { FrontmatterValue, NoteFrontmatter } from "../../ui/note/text/records";
 import { mergeTags } from "../../ui/results/cells/write-cell";
 import type { HabitViewModel } from "../../ui/routines/habits/view-model";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import type { NoteFields } from "../../ui/vault/data-layer/operations/notes";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { showAddPropertyDialog } from "./add-property-dialog";
 import { EMPTY, headerKeyOf, isArrangeable, listHabitCustomFields, valueOfGroup } from "./habit-list";
 

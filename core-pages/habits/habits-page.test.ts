@@ -6,8 +6,8 @@ import type { PageContext } from "../../ui/records/workspace/page-context";
 import { showHabitCompletionDialog } from "../../ui/routines/dialogs/completion-dialog";
 import { editHabitById } from "../../ui/routines/dialogs/edit-habit";
 import { watchNotes } from "../../ui/routines/watch-notes";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { moveHabitToGroup, writeHabitValues } from "./bulk-edits";
 import { HabitsPage } from "./habits-page";
 

@@ -25,7 +25,7 @@ import { mergeHabitRecentRecords, missingHabitHistoryRanges } from "../../ui/rou
 import { HabitRefreshController } from "../../ui/routines/habits/refresh-controller";
 import { HabitViewModel, habitLifecycle } from "../../ui/routines/habits/view-model";
 import { watchNotes } from "../../ui/routines/watch-notes";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { newKeysOf } from "../../ui/vault/index/file-changes";
 import type { NoteMeta } from "../../ui/vault/index/records";
 import { readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";

@@ -10,7 +10,7 @@ import type { PageContext } from "../../ui/records/workspace/page-context";
 import { openImportJobs } from "../../ui/shell/import-jobs";
 import { offerVault } from "../../ui/shell/vault-page";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { getWorkspaceContext } from "../../ui/vault/data-layer/workspace-scope";
 import { RoutineDesigner } from "./designer/designer";
 import { normalizeSearchViewSeed, type SearchViewSeed } from "./draft/suggestions";

@@ -7,7 +7,7 @@ import { type MenuEntry, openMenu } from "../../ui/kit/menu";
 import { showToast } from "../../ui/kit/toast";
 import { getReadingMode, onReadingModeChange, setReadingMode } from "../../ui/note-actions/reading-mode";
 import type { PageContext } from "../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { NotesPanelHost } from "./notes-panel-host";
 import type { PendingInk } from "./pending-ink";
 

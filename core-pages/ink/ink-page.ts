@@ -5,7 +5,7 @@ import { createButton, createEmptyState } from "../../ui/kit/controls";
 import { showToast } from "../../ui/kit/toast";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { InkNoteView } from "./ink-note-view";
 import { PendingInk } from "./pending-ink";
 

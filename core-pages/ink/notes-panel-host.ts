@@ -3,7 +3,7 @@ import { buildElement } from "../../ui/kit/build-element";
 import { showToast } from "../../ui/kit/toast";
 import { getReadingMode, onReadingModeChange } from "../../ui/note-actions/reading-mode";
 import type { PageContext } from "../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import type { InkNotesPanel } from "./notes-panel";
 
 const PREFERENCE = "quimbel-ink-notes";

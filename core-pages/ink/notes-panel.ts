@@ -9,7 +9,7 @@ import { showToast } from "../../ui/kit/toast";
 import { acquireNoteSession } from "../../ui/note-session/note-sessions";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { mountBacklinksWidget } from "../../ui/shell/references-panel/backlinks-widget";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 
 export interface InkNotesPanelOptions {
   readonly noteId: string;

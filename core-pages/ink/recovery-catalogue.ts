@@ -10,8 +10,8 @@ import { INK_ENGINE } from "../../ui/ink/session/ink-engine";
 import { inkCreationMessage } from "../../ui/note-actions/create-ink-note";
 import { allocateInkDuplicateIds, duplicateInkSheet } from "../../ui/records/ink/duplicate-sheet";
 import { inkSheetId } from "../../ui/records/ink/note-paths";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import type { InkRecoveryScope } from "../../ui/vault/data-layer/operations/ink";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { assertWorkspaceScopeCurrent, getWorkspaceScope } from "../../ui/vault/data-layer/workspace-scope";
 
 export interface RecoveryCataloguePorts {

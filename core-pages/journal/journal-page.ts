@@ -18,7 +18,7 @@ import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { isReadableWidth, onReadableWidthChange, toggleReadableWidth } from "../../ui/shell/readable-width";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { DayView } from "./day-view";
 import { dayLabel, daysBetween } from "./days";

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { describe, expect, it, vi } from "vitest";
 import type { PageContext } from "../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { installActiveDataLayer } from "../../ui/vault/data-layer/workspace-scope";
 import { dayLabel, daysBetween } from "./days";
 import { JournalPage } from "./journal-page";

@@ -2,7 +2,7 @@ import { buildElement } from "../../ui/kit/build-element";
 import { whenDayChanges } from "../../ui/kit/day-change";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { MEALS_TABS, type MealsTab, PageServices, type TabPorts, type TabView } from "./page-services";
 import { PlanTab } from "./plan-tab";
 import { RecipesTab } from "./recipes-tab";

@@ -2,7 +2,7 @@
 import { expect, it, vi } from "vitest";
 import { buildMealWeek } from "../../ui/meals/dialogs/week-model";
 import type { PageContext } from "../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import type { MealEntry } from "../../ui/vault/meals/contracts/meals";
 import type { MenuResult } from "../../ui/vault/meals/contracts/menus";
 import { createMealGrid } from "./meal-grid";

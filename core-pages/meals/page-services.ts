@@ -3,7 +3,7 @@ import { showToast } from "../../ui/kit/toast";
 import { mealPlanningSlots } from "../../ui/records/meals/planning-settings";
 import type { DateKey } from "../../ui/records/routines/date-keys";
 import type { PageContext } from "../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { getSettings } from "../../ui/vault/settings/settings";
 
 /** What the tabs of the page and the flows that start there have in common. */

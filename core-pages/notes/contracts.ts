@@ -3,7 +3,7 @@ import type { IconName } from "../../ui/kit/icons";
 import type { MenuEntry } from "../../ui/kit/menu";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 
 /** The note that the page shows, as its extras see it. */
 export interface NoteScene {

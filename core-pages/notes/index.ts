@@ -10,7 +10,7 @@ import { getLockerBiometricUnlock } from "../../ui/shell/locked-notes/biometric-
 import { mountLockedNoteView } from "../../ui/shell/locked-notes/locked-note-view";
 import { offerVault } from "../../ui/shell/vault-page";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { newKeysOf } from "../../ui/vault/index/file-changes";
 import { type OpenNote, openNote } from "./open-note";
 import "./notes.css";

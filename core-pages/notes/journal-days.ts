@@ -3,7 +3,7 @@ import type { JournalDateNavigation } from "../../ui/editor/pane/contracts";
 import { showToast } from "../../ui/kit/toast";
 import { createJournalDateNavigation } from "../../ui/note-actions/journal/date-navigation";
 import { ensureJournalEntry, listJournalEntries } from "../../ui/note-actions/journal/journal-entry";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 
 /** The days above an entry of the journal. A press opens another day's entry, and begins one that is missing. */
 export function createJournalDays(

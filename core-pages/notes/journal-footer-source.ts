@@ -1,6 +1,6 @@
 import type { JournalFooterSource } from "../../ui/editor/pane/today-journal-footer";
 import { createTemplates } from "../../ui/note-actions/templates";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { getWorkspaceContext, subscribeWorkspaceContext } from "../../ui/vault/data-layer/workspace-scope";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { getSettings, onChange } from "../../ui/vault/settings/settings";

@@ -11,7 +11,7 @@ import { getReadingMode, onReadingModeChange } from "../../ui/note-actions/readi
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { mountBacklinksWidget } from "../../ui/shell/references-panel/backlinks-widget";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { publishActiveNote } from "./active-note";
 import { askAboutNote, isAssistantThere } from "./ask-assistant";
 import { NOTE_EXTRAS } from "./extras";

@@ -8,7 +8,7 @@ import { currentPropertyDefinitions } from "../../ui/note/properties/services";
 import { propertyValueText } from "../../ui/note/properties/value-text";
 import { formatHistoryTime } from "../../ui/note-actions/history-text";
 import type { AuditRunSummary, PropertyHistoryItem } from "../../ui/records/audit/history";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 
 export interface PropertyHistoryOptions {
   readonly data: VaultDataLayer;

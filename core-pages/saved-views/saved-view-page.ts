@@ -10,7 +10,7 @@ import type { SearchViewHandle } from "../../ui/results/contract/options";
 import { mountSearchView } from "../../ui/results/mount";
 import { importRoutineActions, pageViewOptions } from "../../ui/shell/page-host";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { ShownPresentation } from "./presentation";
 import { SavedViewWriter, type SaveOutcome } from "./saved-view-writer";
 import "./saved-views.css";

@@ -1,5 +1,5 @@
 import type { SavedViewError, SavedViewInput, SavedViewRecord } from "../../ui/records/search/saved-views";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 
 type Patch = Partial<Pick<SavedViewInput, "name" | "config" | "defaultPresentationId">>;
 

@@ -31,7 +31,7 @@ import type { ParsedSearchQuery, QueryDiagnostic } from "../../ui/search/languag
 import type { SearchFailure, SearchResultRow } from "../../ui/search/result";
 import { importRoutineActions, openFromPage, pageViewOptions } from "../../ui/shell/page-host";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { mountIndexStatus } from "./index-status";
 import { queryWithSort, SORTS } from "./query-sort";
 import { ResultList } from "./result-list";

@@ -12,7 +12,7 @@ import {
 } from "../../ui/kit/settings/controls";
 import { vaultSettings } from "../../ui/shell/vault-settings";
 import { openVaultData } from "../../ui/shell/workspace-vault";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { createGeneralProfile, createStyleProfile } from "../../ui/vault/settings/profiles";
 import {
   getSettings,

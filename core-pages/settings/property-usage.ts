@@ -3,7 +3,7 @@ import { detectUnregisteredProperties, type UnregisteredProperty } from "../../u
 import { propertiesIn } from "../../ui/note/properties/listed-properties";
 import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
 import { isBuiltinProperty } from "../../ui/note/types/builtins";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 
 /** A property that the vault knows, with the number of notes that use it. */
 export interface UsedProperty {

@@ -11,7 +11,7 @@ import type { SearchViewHandle } from "../../ui/results/contract/options";
 import { mountSearchView } from "../../ui/results/mount";
 import { pageViewOptions } from "../../ui/shell/page-host";
 import { mountAskedPage } from "../../ui/shell/vault-page";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { TASKS_VIEW_PATH } from "../../ui/vault/data-layer/vault-files";
 import { readDeviceKey } from "../../ui/vault/startup/device-keys";
 import { revealRows, tryUntilListed } from "./reveal-tasks";

@@ -4,7 +4,7 @@ import type { ImportRunnerHint } from "../import/routines/runner-hints";
 import { materialConfigurationSignature } from "../import/routines/signature";
 import type { DeviceIdentity } from "../platform/device-identity";
 import type { SyncReadiness } from "../sync/sync-readiness";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { ImportJobOutcome, ImportJobPause, ImportRoutineJobState, ImportRoutineJobStatus } from "./records";
 import type { AutomaticWrites, ImportRoutineJobRequest } from "./run-routine";
 

@@ -1,6 +1,6 @@
 import type { ImportRunnerHint } from "../import/routines/runner-hints";
 import type { IStateStore } from "../platform/state-store";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { BackgroundRoutine, type RoutineRunPorts } from "./background-routine";
 import {
   type ImportRoutineJobState,

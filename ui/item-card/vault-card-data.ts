@@ -1,5 +1,5 @@
 import { createItemCardChangeHub, type ItemCardChangeHub } from "../records/item-card/change-hub";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { keyedChangesOf } from "../vault/index/file-changes";
 import type { ItemCardDataApi } from "./contracts";
 

@@ -6,7 +6,7 @@ import { getPropertyDefinitionStore } from "../note/properties/services";
 import { CUSTOM_PROPERTY_PREFIX, cardPropertyCandidates } from "../records/item-card/card-properties";
 import type { ItemCardLook } from "../records/item-card/item-card";
 import type { ItemTarget } from "../records/item-card/targets";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { openItemCardMenu } from "./card-menu";
 
 let open: PopoverHandle | null = null;

@@ -1,8 +1,8 @@
 import { asTitle } from "../../shared/fs/note-title";
 import { createEmptyInkSheet } from "../records/ink/ink-document";
 import { vaultEditedElsewhereMessage } from "../sync/vault-write-owner";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { InkBlockedReason } from "../vault/data-layer/operations/ink";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 
 export interface NewInkNote {
   readonly title: string;

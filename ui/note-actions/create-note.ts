@@ -1,8 +1,8 @@
 import { copyTemplateBlocks, type NoteBlocksData } from "../editor/kit/copy-blocks";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { CreateNoteOptions } from "../vault/data-layer/operations/notes";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { createInkNote } from "./create-ink-note";
 import type { QuickNoteResult } from "./dialogs/new-note-request";
 import type { NoteTemplates } from "./templates";

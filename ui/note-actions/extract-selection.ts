@@ -12,7 +12,7 @@ import { showToast } from "../kit/toast";
 import { withDefinitions } from "../note/links/carried-definitions";
 import { scanFencesAndHeadings } from "../note/text/headings";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../records/editor/block-anchors";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { isWithheld } from "../vault/index/withheld";
 import { liveBodyText } from "../vault/live/file-bytes";
 import { createRequestedNote } from "./create-note";

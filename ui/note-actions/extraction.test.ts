@@ -1,9 +1,10 @@
 import { describe, expect, it, vi } from "vitest";
 import { readStoredBlock } from "../editor/note-editor/stored-blocks/stored-block";
-import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
+import type { DataLayerInternals } from "../vault/data-layer/internals";
 import { carryBlocks } from "../vault/data-layer/links/carry-text";
 import type { TextCarriage } from "../vault/data-layer/operations/links";
 import { openTestVault } from "../vault/data-layer/test-vault";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { installActiveDataLayer } from "../vault/data-layer/workspace-scope";
 import {
   type ExtractionDestination,

@@ -14,7 +14,7 @@ import { showToast } from "../kit/toast";
 import { headingPlainText } from "../note/text/heading-plain-text";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
 import { localDateKey } from "../records/routines/completion-inputs";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { trashUntouched } from "./trash-untouched";
 
 export interface TaskLine {

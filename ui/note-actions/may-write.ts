@@ -1,5 +1,5 @@
 import { showToast } from "../kit/toast";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { WorkspaceOperation } from "../vault/data-layer/workspace/workspace-context";
 import { refusalOfChange } from "../vault/data-layer/workspace/workspace-policies";
 

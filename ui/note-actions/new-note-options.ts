@@ -3,7 +3,7 @@ import { CREATABLE_NOTE_TYPES } from "../note/types/builtins";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import type { PageId } from "../records/workspace/core-pages";
 import { PAGES_OF_TYPES } from "../records/workspace/item-identity";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { getSettings } from "../vault/settings/settings";
 import type { QuickNoteOptions } from "./dialogs/new-note-request";
 import type { NoteTemplates } from "./templates";

@@ -1,7 +1,7 @@
 import { countOf } from "../../shared/count-of";
 import { showToast } from "../kit/toast";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { notePath } from "../vault/index/path-rules";
 import { liveBodyText } from "../vault/live/file-bytes";
 

@@ -1,5 +1,5 @@
 import { watchPageHide } from "../kit/page-hide";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 
 // Documents that save themselves a moment after each change, such as canvases and drawings.
 

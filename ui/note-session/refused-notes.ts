@@ -2,7 +2,7 @@ import { messageOf } from "../../shared/error-message";
 import { showToast } from "../kit/toast";
 import { parseFrontmatter } from "../note/text/frontmatter-reader";
 import { UNSAVED_BASE_SOURCE, UNSAVED_SOURCE } from "../records/history/version-name";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import {
   ACTIVE_VAULT_KEY,
   type DeviceStore,

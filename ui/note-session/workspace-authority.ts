@@ -1,4 +1,4 @@
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { WorkspaceContext } from "../vault/data-layer/workspace/workspace-context";
 import {
   assertWorkspaceScopeCurrent,

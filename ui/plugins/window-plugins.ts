@@ -2,7 +2,7 @@ import type { MarkdownBlockHost } from "../editor/kit/preview/ports";
 import type { PageParams } from "../records/workspace/layout";
 import type { PluginShell } from "../shell/plugins-port";
 import { whenVaultOpens } from "../shell/workspace-vault";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { Plugins } from "./start";
 
 let shell: PluginShell | null = null;

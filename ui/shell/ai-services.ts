@@ -1,6 +1,6 @@
 import { bindApiKeysToVault, startApiKeys } from "../ai/selected-model/keys/api-keys";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { VaultIndexChangeEvent } from "../vault/index/changes";
 import { fileKeyOf, notePath } from "../vault/index/path-rules";
 import { becameWithheld } from "../vault/index/withheld";

@@ -15,7 +15,7 @@ import { isTouchPlatform } from "../platform/touch-platform";
 import { hasPage } from "../records/workspace/workspace-state";
 import { OwnerShares } from "../sync/share/owner-shares";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { holdActiveNoteOpen } from "./active-note-target";
 import { windowPlugins } from "./plugins-port";
 import { createFileReferencesButton } from "./references-panel/show-references";

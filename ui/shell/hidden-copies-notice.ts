@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import type { ToastOptions } from "../kit/toast";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { fileKeyOf } from "../vault/index/path-rules";
 
 /**

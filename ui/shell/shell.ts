@@ -28,7 +28,7 @@ import { installWeekStartSource } from "../search/dates/context";
 import { readSyncMeta } from "../sync/runner/sync-meta";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { syncScreens } from "../sync/sync-screens-port";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { followTheme, weekStartSource } from "../vault/settings/settings";
 import { appLifecycle } from "../vault/startup/app-lifecycle";
 import {

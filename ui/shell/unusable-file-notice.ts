@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { showToast } from "../kit/toast";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { whenVaultOpens } from "./workspace-vault";
 
 /** A file of the vault without which something is missing. */

@@ -1,6 +1,6 @@
 import type { PageParams } from "../records/workspace/layout";
 import type { PageContext, PageInstance } from "../records/workspace/page-context";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { createConnectView } from "./connect-view";
 import { canChooseVaultFolder, requestVaultFolder } from "./vault-folder";
 import { openVaultData, whenVaultOpens } from "./workspace-vault";

@@ -7,7 +7,7 @@ import { getReminderNotifier } from "../routines/reminders/notification-plan";
 import { createReminderTray } from "../routines/reminders/reminder-tray";
 import { remindAtKey } from "../routines/reminders/reminders";
 import { watchTasks } from "../routines/watch-notes";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { getSettings } from "../vault/settings/settings";
 
 /** Reminds of a vault's tasks when their time has come. The answer ends that. */

@@ -11,7 +11,7 @@ import { evaluateDerived } from "../search/engine/derived";
 import { installPropertyNames } from "../search/language/property-names";
 import { customValue } from "../search/matching/fields";
 import { propertyCalculations, relationEngine } from "../search/relations/property-services";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { appSettings } from "../vault/settings/settings";
 import { tellOfUnusableFile } from "./unusable-file-notice";
 

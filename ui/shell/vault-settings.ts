@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { showToast } from "../kit/toast";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { GENERAL_SETTINGS_PATH, STYLE_SETTINGS_PATH } from "../vault/data-layer/vault-files";
 import { appSettings } from "../vault/settings/settings";
 import { type SettingsVault, VaultSettingsSync } from "../vault/settings/vault-sync";

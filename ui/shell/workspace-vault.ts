@@ -1,4 +1,4 @@
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { getWorkspaceScope, requireVaultData, whenDataLayerInstalled } from "../vault/data-layer/workspace-scope";
 import { newKeysOf } from "../vault/index/file-changes";
 import { pathOfFileKey } from "../vault/index/path-rules";

@@ -11,7 +11,7 @@ import { showPromptDialog } from "../kit/dialogs";
 import { SHARE_REFUSALS } from "../records/sync/share-refusals";
 import { DISK_FULL, MANY_GUEST_FILES, type SyncStatus } from "../records/sync/sync-status";
 import type { SyncController } from "../sync/runner/sync-controller";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { openConflictReviewModal } from "./conflict-review";
 import { keepAllIncoming } from "./held-conflicts";
 import type { SyncViewContext } from "./view-context";

@@ -6,8 +6,8 @@ import { parseInkDocumentInSlices } from "../records/ink/ink-document";
 import { isLockedNoteHeader } from "../records/locked-notes/locked-note-file";
 import type { ConflictReview, ReviewedVersion } from "../records/sync/conflict-review";
 import { syncedFileKind } from "../records/sync/path-kinds";
-import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { parseNoteFile } from "../vault/data-layer/notes/note-files";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { saveBeside } from "../vault/fs/save-beside";
 
 type ActiveReview = Extract<ConflictReview, { state: "active" }>;

@@ -4,7 +4,7 @@ import { buildElement } from "../../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../../ui/kit/controls";
 import { createIcon } from "../../../ui/kit/icons";
 import type { StoredAiAction } from "../../../ui/records/ai/actions";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { revertAiAction } from "./revert";
 
 const SHOWN_ACTIONS = 50;

@@ -3,7 +3,7 @@ import type { AssistantData } from "../../../ui/ai/assistant/contracts";
 import { canonicalNoteType } from "../../../ui/note/types/type-names";
 import { aiResultSource } from "../../../ui/records/ai/actions";
 import { searchVault } from "../../../ui/search/engine/search-vault";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
 import { notePath } from "../../../ui/vault/index/path-rules";
 import { carryChange } from "./carry-change";

@@ -1,6 +1,6 @@
 import type { LivePluginHost } from "../../../ui/ai/assistant/plugin-development";
 import { openPlugins } from "../../../ui/plugins/window-plugins";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { getWorkspaceScope } from "../../../ui/vault/data-layer/workspace-scope";
 import { LiveCustomizationError } from "./input";
 import { LiveCustomizationService } from "./service";

@@ -1,6 +1,6 @@
 import { useCallback, useSyncExternalStore } from "react";
 import { isNoteLockChanging, subscribeNoteLockNotices } from "../../../ui/note-session/lock-notices";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 
 /** Whether a note is locked and nobody has opened the locked notes: no card may show its text any longer then. */
 export function useSealed(vault: VaultDataLayer, noteId: string): boolean {

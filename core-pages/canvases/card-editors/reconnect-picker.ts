@@ -10,7 +10,7 @@ import { buildElement } from "../../../ui/kit/build-element";
 import { showToast } from "../../../ui/kit/toast";
 import { normalizeCanvas } from "../../../ui/records/canvas/normalize";
 import type { CanvasDocument } from "../../../ui/records/canvas/types";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { cleanMarkdownLine } from "../drops/clean-markdown-line";
 import "./card-editors.css";
 

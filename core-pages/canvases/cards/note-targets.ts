@@ -1,6 +1,6 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
 import type { ItemTarget } from "../../../ui/records/item-card/targets";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { sidecarKindOf } from "../../../ui/vault/fs/classification";
 import { fileKeyOf } from "../../../ui/vault/index/path-rules";
 

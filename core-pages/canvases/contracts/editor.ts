@@ -9,8 +9,8 @@ import type {
 import type { CanvasViewStatePatch } from "../../../ui/records/canvas/view-state";
 import type { ItemTarget } from "../../../ui/records/item-card/targets";
 import type { PageContext } from "../../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import type { FileMove } from "../../../ui/vault/data-layer/operations/file-operations";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import type { CanvasBoardNode, CanvasNodeCallbacks, CanvasPointerEvent } from "./node-data";
 import type { CanvasPatch } from "./patch";
 import type { CanvasBoardViewStore } from "./view";

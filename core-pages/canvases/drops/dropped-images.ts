@@ -2,7 +2,7 @@ import type { FetchedImage } from "../../../shared/bridge/native-fetch";
 import { saveNewFile, storeEach } from "../../../ui/editor/kit/paste/insert-images";
 import { getExtensionFromMime, imageFilesFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import type { ItemTarget } from "../../../ui/records/item-card/targets";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { cardTargetOf } from "../cards/note-targets";
 
 const UNSAFE_SIGNS = /[^\p{L}\p{M}\p{N} _-]/gu;

@@ -18,7 +18,7 @@ import {
 } from "../../../ui/records/canvas/view-state";
 import { createItemCardChangeHub } from "../../../ui/records/item-card/change-hub";
 import type { PageContext } from "../../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { pathBesideNote, SIDECAR_KINDS } from "../../../ui/vault/data-layer/vault-files";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
 import { DiskRetry } from "../../../ui/vault/data-layer/writing/disk-retry";

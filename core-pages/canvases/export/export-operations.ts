@@ -5,8 +5,8 @@ import { exportFileName } from "../../../ui/import/export-file-name";
 import { exportTextFile } from "../../../ui/import/file-export";
 import { showToast } from "../../../ui/kit/toast";
 import type { CanvasNode } from "../../../ui/records/canvas/types";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { NoteLockedError } from "../../../ui/vault/data-layer/notes/note-files";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { cardNoteId } from "../arrange/sort-keys";
 import type { ArrangeOperations, CanvasEditorInternals } from "../contracts/editor";
 import {

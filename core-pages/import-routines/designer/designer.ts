@@ -6,7 +6,7 @@ import { showConfirmDialog } from "../../../ui/kit/dialogs";
 import { focusableElements } from "../../../ui/kit/focus";
 import { scrollerOf } from "../../../ui/kit/scroller";
 import { showToast } from "../../../ui/kit/toast";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { routineToDraft } from "../draft/draft";
 import type { SearchViewSeed } from "../draft/suggestions";
 import { redraw } from "../redraw";

@@ -7,7 +7,7 @@ import { buildElement } from "../../../ui/kit/build-element";
 import { createSelect } from "../../../ui/kit/controls";
 import { createSearchQueryControl } from "../../../ui/search/inputs/search-query-control";
 import { createFolderInput } from "../../../ui/shell/settings/folder-input";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { type DraftScope, draftScopeQuery, type RoutineDraft } from "../draft/draft";
 import { identityTypeFor } from "../draft/suggestions";
 import { describeIdentityColumn } from "../draft/value-checks";

@@ -5,7 +5,7 @@ import type { PropertyDefinition } from "../../../ui/note/properties/definition"
 import { detectUnregisteredProperties, inferPropertyDefinition } from "../../../ui/note/properties/infer";
 import { currentPropertyDefinitions } from "../../../ui/note/properties/services";
 import { createTemplates } from "../../../ui/note-actions/templates";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import type { OfferedProperty } from "../draft/suggestions";
 
 /** What of the vault a routine can speak of. */

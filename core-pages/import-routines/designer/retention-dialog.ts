@@ -5,7 +5,7 @@ import { buildElement } from "../../../ui/kit/build-element";
 import { createButton } from "../../../ui/kit/controls";
 import { showConfirmDialog } from "../../../ui/kit/dialogs";
 import type { RetentionPreview } from "../../../ui/records/audit/retention";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import type { RetentionChange } from "../draft/draft";
 import { fileNameOfRoutine } from "../routine-file-name";
 

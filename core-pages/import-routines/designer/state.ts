@@ -1,6 +1,6 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { ImportRoutine } from "../../../ui/import/routines/routine";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import {
   createRoutineDraft,
   type DraftErrorKey,

@@ -3,8 +3,8 @@ import type { ImportApplyRequest } from "../../../ui/import/apply/contracts";
 import { buildRunDetail, importOperationResult } from "../../../ui/import/apply/results";
 import type { ImportPreviewOperation, ImportPreviewV1 } from "../../../ui/import/preview/contracts";
 import { testRoutine } from "../../../ui/import/routines/test-routine";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import type { ImportApplyOptions } from "../../../ui/vault/data-layer/operations/imports";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { ImportRun } from "./import-run";
 
 it.each([

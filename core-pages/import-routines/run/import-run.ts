@@ -14,7 +14,7 @@ import { IMPORT_SOURCE_BYTE_LIMITS, sourceFingerprint } from "../../../ui/import
 import { type ReadTable, readTable } from "../../../ui/import/tables/read-table";
 import { expectedColumns, planRoutine } from "../../../ui/import-jobs/plans/plan-routine";
 import { readVaultSource } from "../../../ui/import-jobs/plans/read-vault-source";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { codeOf, describeSourceProblem } from "../draft/inspect-sample";
 import { applyHeaderMatches, type HeaderMatch, matchExpectedHeaders } from "./header-matches";
 import { describeImportFailure, describePreflightFailure } from "./texts";

@@ -7,7 +7,7 @@ import { buildElement } from "../../../ui/kit/build-element";
 import { createButton } from "../../../ui/kit/controls";
 import { showConfirmDialog } from "../../../ui/kit/dialogs";
 import type { PageContext } from "../../../ui/records/workspace/page-context";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { redraw } from "../redraw";
 import { BusyScreen } from "./busy-screen";
 import { ImportRun } from "./import-run";

@@ -12,7 +12,7 @@ import { localDateKey } from "../../../ui/records/routines/completion-inputs";
 import { weekOfDateKey } from "../../../ui/records/routines/date-keys";
 import type { PageId } from "../../../ui/records/workspace/core-pages";
 import type { PageParams } from "../../../ui/records/workspace/layout";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import type { RecipeView, RecipeViewOptions } from "../../../ui/vault/meals/contracts/recipe-view";
 import { getSettings } from "../../../ui/vault/settings/settings";
 import { type CookMode, createCookMode } from "./cook-mode";

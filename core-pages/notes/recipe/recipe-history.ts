@@ -6,7 +6,7 @@ import { mealWeekdayDate, ratingStars } from "../../../ui/meals/dialogs/meal-lab
 import { showRateMealDialog } from "../../../ui/meals/dialogs/rate-meal-dialog";
 import { setMealExtras } from "../../../ui/records/meals/meal-extras";
 import { mealSlotLabel } from "../../../ui/records/meals/slots";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import type { MealEntry } from "../../../ui/vault/meals/contracts/meals";
 
 export interface RecipeHistoryPorts {

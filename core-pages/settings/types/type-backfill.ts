@@ -10,7 +10,7 @@ import { buildElement } from "../../../ui/kit/build-element";
 import { createButton } from "../../../ui/kit/controls";
 import { showConfirmDialog } from "../../../ui/kit/dialogs";
 import { showToast } from "../../../ui/kit/toast";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 
 export interface BackfillPorts {
   readonly data: VaultDataLayer;

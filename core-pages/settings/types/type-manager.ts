@@ -12,7 +12,7 @@ import { renderIconRef } from "../../../ui/note/types/icons";
 import type { NoteTypeRegistrySnapshot, NoteTypeSaveRequest } from "../../../ui/note/types/note-type";
 import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
 import { openVaultData } from "../../../ui/shell/workspace-vault";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { createManagerFilter, createManagerSort, type ManagerSort, showManager } from "../manager-controls";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "../tab";
 import { describeTypeFolder, labelOfProperty, listCatalogueRows, type TypeCatalogueRow } from "./catalogue";

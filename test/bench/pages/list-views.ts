@@ -3,7 +3,7 @@ import { DEFAULT_CONFIG } from "../../../ui/records/search/search-config";
 import { SEARCH_LAYOUTS } from "../../../ui/results/layouts";
 import { mountSearchView } from "../../../ui/results/mount";
 import { createDataLayerInternals } from "../../../ui/vault/data-layer/data-layer";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
 import { VersionHistory } from "../../../ui/vault/history/version-history";
 import { createVaultIndex } from "../../../ui/vault/index/vault-index";

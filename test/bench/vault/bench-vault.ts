@@ -1,7 +1,7 @@
 import { HostVaultFs } from "../../../shared/fs/node/host-vault-fs";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { createDataLayerInternals } from "../../../ui/vault/data-layer/data-layer";
-import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { DesktopVaultFs } from "../../../ui/vault/fs/desktop-vault-fs";
 import { createMemoryVaultBridge } from "../../../ui/vault/fs/memory-vault-bridge";
 import { VersionHistory } from "../../../ui/vault/history/version-history";

@@ -4,8 +4,8 @@ import type { AuthSessionStore } from "../../records/sync/auth-session";
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { CalendarApiClient } from "../../sync/account/calendar-client";
 import type { ConnectivitySignal } from "../../sync/account/signals";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { CalendarReconcileResult } from "../../vault/data-layer/operations/calendar-events";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 /** The calls of the account server that concern calendars. */
 export type CalendarCalls = Pick<CalendarApiClient, keyof CalendarApiClient>;

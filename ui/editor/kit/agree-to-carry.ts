@@ -1,7 +1,7 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { showConfirmDialog } from "../../kit/dialogs";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NewNotePlace, TextCarriage, WordGuard } from "../../vault/data-layer/operations/links";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { FileKey } from "../../vault/index/records";
 import { isWithheld } from "../../vault/index/withheld";
 import { sharedFolderOf } from "./shared-folder-of";

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import { watchDerivedValues } from "./derived-watch";
 

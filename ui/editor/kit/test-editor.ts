@@ -2,7 +2,7 @@ import { ensureSyntaxTree } from "@codemirror/language";
 import { EditorSelection, EditorState, type Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { afterEach } from "vitest";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { EditorVaultData } from "./contracts/vault-data";
 import { noteMarkdown } from "./markdown/language";

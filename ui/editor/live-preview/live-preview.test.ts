@@ -3,7 +3,7 @@ import { EditorState, type Extension } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import { CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
 import { findFootnoteReferenceLine, footnoteDefinitionIndex } from "../kit/markdown/footnotes";

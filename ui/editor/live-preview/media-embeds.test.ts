@@ -2,7 +2,7 @@
 import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { expect, it, vi } from "vitest";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import { mediaEmbeds } from "./media-embeds";
 import { playerEmbeds } from "./player-embeds";

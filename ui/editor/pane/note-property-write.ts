@@ -6,7 +6,7 @@ import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records"
 import { isBuiltinProperty } from "../../note/types/builtins";
 import { writtenMealStatus } from "../../records/meals/meal-summary";
 import { completesRepeatingTask } from "../../records/routines/task-repeat";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { BY_HAND } from "../../vault/index/changed-by";
 import type { PropertySnapshot } from "../kit/contracts/property-port";
 import { tellUnreadableRepeat } from "../kit/unreadable-repeat";

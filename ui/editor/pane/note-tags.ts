@@ -1,6 +1,6 @@
 import { withoutHash } from "../../note/text/inline-tags";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { parseTagListText } from "../kit/tag-list";
 
 export type TagData = Pick<VaultDataLayer, "setValues" | "getFile">;

@@ -1,5 +1,6 @@
 import { isInFolder } from "../../../shared/fs/paths";
-import type { DataLayerInternals, VaultDataLayer } from "../../vault/data-layer/internals";
+import type { DataLayerInternals } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { isFromHere } from "../../vault/index/changed-by";
 import { fileChangesOf, newKeysOf } from "../../vault/index/file-changes";
 import { fileKeyOf, notePath } from "../../vault/index/path-rules";

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { testRoutine } from "../../import/routines/test-routine";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { planRoutine } from "./plan-routine";
 
 it.each([

@@ -3,7 +3,7 @@ import { planImportRoutinePreview } from "../../import/preview/plan-preview";
 import { isOfNote, templateColumns } from "../../import/preview/template";
 import type { ImportRoutine } from "../../import/routines/routine";
 import { assertColumn } from "../../import/tables/prepare-table";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { vaultPlannerPorts } from "./planner-ports";
 
 /** Somebody may be typing in a note, or another program write one: the notes are looked up once more. */

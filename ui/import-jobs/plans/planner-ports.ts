@@ -1,8 +1,8 @@
 import type { ImportAuditCapacityRequest, ImportPlannerPorts } from "../../import/preview/contracts";
 import { normalizePropertyAuditValue } from "../../records/audit/value";
 import { expandTemplatePlaceholders } from "../../records/note-actions/placeholders";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { CompiledImportScope } from "../../vault/data-layer/operations/imports";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 export type ImportVault = Pick<
   VaultDataLayer,

@@ -1,7 +1,7 @@
 import type { ImportSource } from "../../import/routines/routine";
 import { SourceFileError } from "../../import/tables/read-file";
 import { IMPORT_SOURCE_BYTE_LIMITS } from "../../import/tables/read-source";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 /** Reads the file of the vault that a routine watches. */
 export async function readVaultSource(

@@ -1,5 +1,5 @@
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { InkEditorBinding } from "../../vault/data-layer/operations/ink";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import {
   assertWorkspaceScopeCurrent,
   getWorkspaceScope,

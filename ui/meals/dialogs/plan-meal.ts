@@ -1,4 +1,4 @@
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { MealInput } from "../../vault/meals/contracts/meals";
 import { addMealWeeks } from "./meal-labels";
 import { type PlanMealOptions, type PlanMealResult, type RecentMeal, showPlanMealDialog } from "./plan-meal-dialog";

@@ -1,7 +1,7 @@
 import { compareNames } from "../../../shared/name-order";
 import { filterAutocompleteItems } from "../../kit/autocomplete-utils";
 import { foldText } from "../../search/fold-text";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { mealMinutesLabel, mealShortDate } from "./meal-labels";
 import type { PickRow } from "./pick-list";
 

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
 import type { SourceSystem } from "../../records/meals/units";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import type { RecipeDraft, RecipeSource } from "../../vault/meals/contracts/recipe-draft";
 import { recipeDraftToNote } from "../../vault/meals/operations/recipe-import/import-recipe";

@@ -4,7 +4,7 @@ import { openNoteProjection } from "../../editor/surfaces/projection/open-projec
 import { showConfirmDialog } from "../../kit/dialogs";
 import { showToast } from "../../kit/toast";
 import type { NoteBodyHistory } from "../../note-session/lease";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { createMindmapAnchorService } from "../anchors/anchor-service";
 import { bindBlockText } from "../block-text/bind-block-text";
 import { mindmapDeleteConfirmation } from "../commands/delete-confirmation";

@@ -2,7 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { type NotePlace, openWikilinkTarget } from "../../editor/kit/interactions/follow-links";
 import { parseWikilinkParts } from "../../editor/kit/preview/wikilinks";
 import { showToast } from "../../kit/toast";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { MindmapLayoutNode } from "../contracts/layout";
 
 /** What a map asks its host to open. */

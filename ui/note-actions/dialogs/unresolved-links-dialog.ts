@@ -8,7 +8,7 @@ import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
 import { showToast } from "../../kit/toast";
 import type { LinkedNoteMeta } from "../../note/links/records";
 import type { UnresolvedLinkGroup } from "../../note/links/unresolved-links";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { showTemplatePickerDialog } from "./template-picker";
 import "./unresolved-links-dialog.css";
 

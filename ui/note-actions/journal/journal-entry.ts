@@ -1,6 +1,6 @@
 import { copyTemplateBlocks } from "../../editor/kit/copy-blocks";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { FileKey, NoteMeta } from "../../vault/index/records";
 import { headerOfTemplate, sanitizeCreationFields } from "../create-note";
 import { createTemplates } from "../templates";

@@ -1,7 +1,7 @@
 import { splitPath } from "../../../shared/fs/paths";
 import { buildElement } from "../../kit/build-element";
 import { showConfirmDialog } from "../../kit/dialogs";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { baseNameOf, pathOfFileKey } from "../../vault/index/path-rules";
 
 export type ClashVault = Pick<

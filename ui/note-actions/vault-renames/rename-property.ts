@@ -8,7 +8,7 @@ import type { SavedViewRecord } from "../../records/search/saved-views";
 import { compileFormula } from "../../search/formulas/compile";
 import { analyzeSearchQuery } from "../../search/language/analyze";
 import { parseSearchQuery } from "../../search/language/parse";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";
 import type { UnfinishedRenames } from "./unfinished-renames";
 

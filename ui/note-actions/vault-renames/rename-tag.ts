@@ -3,8 +3,8 @@ import type { FrontmatterValue } from "../../note/text/records";
 import type { SavedViewRecord } from "../../records/search/saved-views";
 import { collectPositiveTagsAndMentions } from "../../search/language/inspect";
 import { parseSearchQuery } from "../../search/language/parse";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NoteRevision } from "../../vault/data-layer/operations/notes";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";
 
 /** The name that somebody typed for a tag, with or without its sign. */

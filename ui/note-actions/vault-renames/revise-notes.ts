@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import type { NoteFrontmatter } from "../../note/text/records";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NoteRevision } from "../../vault/data-layer/operations/notes";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 /** How many notes are written at the same time. */
 const AT_ONCE = 8;

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { installActiveDataLayer, setActiveWorkspaceContext } from "../../vault/data-layer/workspace-scope";
 import { PackageFollower } from "./package-follower";
 import type { PluginManager } from "./plugin-manager";

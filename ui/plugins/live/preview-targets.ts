@@ -3,7 +3,7 @@ import type { FileViewerDeclaration } from "../../records/plugin-api/file-viewer
 import type { PluginManifestV2 } from "../../records/plugin-api/manifest";
 import type { MarkdownBlockDeclaration } from "../../records/plugin-api/markdown-blocks";
 import type { MarkdownBlockInput } from "../../records/plugin-api/native-api";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
 import type { NoteMeta } from "../../vault/index/records";
 import { readViewerFile } from "../host/file-viewers";

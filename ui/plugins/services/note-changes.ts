@@ -1,4 +1,4 @@
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 
 /** A note that changed, with whoever changed it. */

@@ -10,7 +10,7 @@ import { searchVault } from "../../search/engine/search-vault";
 import type { QueryDiagnostic } from "../../search/language/query";
 import { createQueryResultStore } from "../../search/live/result-store";
 import type { SearchFailure, SearchResult, SearchResultRow } from "../../search/result";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { isByPlugin } from "../../vault/index/changed-by";
 import type { VaultChange } from "../../vault/index/changes";
 import { collectNotePropertyValues } from "../../vault/index/property-rules";

@@ -2,7 +2,7 @@ import { isHiddenVaultPath, splitPath } from "../../../shared/fs/paths";
 import { compareNames } from "../../../shared/name-order";
 import { sortInSlices } from "../../../shared/sliced-sort";
 import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { FolderTreeNode } from "../../vault/index/listings";
 
 /** Something of the vault that people can choose for a plug-in. */

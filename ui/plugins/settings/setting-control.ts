@@ -16,7 +16,7 @@ import type {
 import type { JsonValue } from "../../records/plugin-api/shapes";
 import { createFolderInput } from "../../shell/settings/folder-input";
 import { openVaultData } from "../../shell/workspace-vault";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { listFileChoices, listNoteChoices, type VaultChoice } from "../services/vault-choices";
 import { createNotePicker } from "./note-picker";
 

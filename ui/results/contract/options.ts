@@ -2,7 +2,7 @@ import type { HoverWikilink } from "../../editor/properties/contracts";
 import type { IconName } from "../../kit/icons";
 import type { SearchConfig } from "../../records/search/search-config";
 import type { AnchorRect, HoverFloatOptions } from "../../records/workspace/page-context";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { ViewRow } from "./columns";
 import type { SearchViewDialogs } from "./dialogs";
 import type { RowSourceFactory } from "./session";

@@ -1,6 +1,6 @@
 import { jsonEqual } from "../../../shared/json/values";
 import type { HabitSchedule } from "../../records/routines/types";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { HabitViewModel } from "../habits/view-model";
 import { showHabitScheduleDialog, shownLifecycle } from "./schedule-dialog";
 

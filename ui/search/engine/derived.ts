@@ -1,6 +1,6 @@
 import { Slices } from "../../../shared/slices";
 import type { SearchDateContext } from "../../records/search/date-groups";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { NoteMeta } from "../../vault/index/records";
 import { normalizeSearchDateContext } from "../dates/context";

@@ -1,4 +1,4 @@
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { SearchIndexPort } from "../index-port";
 import type { LinkNode } from "../language/query";
 import type { NodeMatchContext } from "../matching/match-node";

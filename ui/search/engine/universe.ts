@@ -1,6 +1,6 @@
 import { sortInSlices } from "../../../shared/sliced-sort";
 import { Slices } from "../../../shared/slices";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { fileKeyOf, isNoteId, notePath } from "../../vault/index/path-rules";
 import type { AssetMeta, NoteMeta } from "../../vault/index/records";
 import type { SearchRecord } from "../result";

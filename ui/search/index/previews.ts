@@ -1,4 +1,4 @@
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { assertWorkspaceScopeCurrent, getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { withSearchTimeout } from "./errors";
 import { searchIndex } from "./installed";

@@ -1,6 +1,6 @@
 import { Slices } from "../../../shared/slices";
 import { collectInlineTagsAndMentions } from "../../note/text/inline-tags";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import {
   assertWorkspaceScopeCurrent,
   getWorkspaceScope,

@@ -1,7 +1,7 @@
 import { Slices } from "../../../shared/slices";
 import type { TagCount } from "../../note/tags/records";
 import { withoutHash } from "../../note/text/inline-tags";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { getSearchDateContext } from "../dates/context";

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { isPlainObject } from "../../../shared/json/values";
 import type { ToastOptions } from "../../kit/toast";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import {
   buildShareNote,
   buildVoiceCaptureNote,

@@ -5,7 +5,7 @@ import { headerOfTemplate } from "../../note-actions/create-note";
 import { defaultNoteFolder } from "../../note-actions/new-note-plan";
 import { createTemplates, type NoteTemplates } from "../../note-actions/templates";
 import { shellActions } from "../../records/workspace/shell-actions";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { getSettings } from "../../vault/settings/settings";
 import { captureTimeText } from "../../viewers/capture/capture-url";
 import { makeNote } from "../make-note";

@@ -9,7 +9,7 @@ import type { NoteSessionLease } from "../../note-session/lease";
 import { mergeBodies } from "../../note-session/merge-bodies";
 import { acquireNoteSession } from "../../note-session/note-sessions";
 import { noteJsonName } from "../../records/history/version-name";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
 import { liveBodyText } from "../../vault/live/file-bytes";
 import { openVaultData } from "../workspace-vault";

@@ -1,5 +1,5 @@
 import { joinPath } from "../../../shared/fs/paths";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { Workspace } from "../workspace-renderer/workspace-contract";
 import { type LastNote, type LastNotePorts, measureNotePane, writeLastNote } from "./last-note";
 

@@ -1,6 +1,6 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import { startupProgress } from "../../kit/startup/startup-progress";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
 import { listStateRecords } from "../../vault/data-layer/writing/state-records";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../../vault/startup/device-keys";

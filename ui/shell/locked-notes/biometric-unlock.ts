@@ -1,7 +1,7 @@
 import { fromBase64, toBase64 } from "../../../shared/base64";
 import { isPlainObject } from "../../../shared/json/values";
 import { getMobileShell } from "../../platform/mobile/mobile-shell";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 

@@ -4,7 +4,7 @@ import { showConfirmDialog } from "../../kit/dialogs";
 import { keepTyping } from "../../kit/keep-typing";
 import { showToast } from "../../kit/toast";
 import { announceNoteLock } from "../../note-session/lock-notices";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { getLockerBiometricUnlock, type LockerBiometricUnlock } from "./biometric-unlock";
 import { askChangePassword, askNewPassword, askPassword } from "./password-dialogs";

@@ -3,7 +3,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { createIcon } from "../../kit/icons";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import "./locked-notes.css";
 
 export interface LockedNoteViewOptions {

@@ -2,7 +2,7 @@ import { commitTypedValues } from "../../editor/properties/focused-control";
 import { openWhenLoaded } from "../../kit/keep-typing";
 import { showToast } from "../../kit/toast";
 import { flushLockedNoteSessions } from "../../note-session/note-sessions";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { CommandTable } from "../commands";
 import { openVaultData } from "../workspace-vault";
 import { getLockedNotesSettings } from "./locked-notes-settings";

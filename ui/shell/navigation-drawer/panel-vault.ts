@@ -1,4 +1,4 @@
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 /** What the panel uses of the open vault. */
 export type PanelVault = Pick<

@@ -1,6 +1,6 @@
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { atOnce, inSlices } from "../../../shared/slices";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { baseNameOf, fileKeyOf, notePath, pathOfFileKey } from "../../vault/index/path-rules";
 import type { AssetMeta, NoteMeta } from "../../vault/index/records";
 import type { UnreadableEntry } from "../../vault/index/unreadable-entries";

@@ -1,7 +1,7 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { inSlices } from "../../../shared/slices";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import { keyedChangesOf } from "../../vault/index/file-changes";
 import type { FolderTreeNode } from "../../vault/index/listings";

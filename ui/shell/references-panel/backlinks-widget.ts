@@ -1,5 +1,5 @@
 import { isMarkdownPath } from "../../../shared/fs/paths";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { openReferenceSource, sourceKeyOf } from "./open-reference-source";
 import type { ReferencesPanelPorts } from "./ports";
 import { createFileReferencesPanel, type FileReferencesPanel } from "./references-panel";

@@ -1,4 +1,4 @@
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { ReferencesPanelPorts } from "./ports";
 
 /** References as the open vault knows them. */

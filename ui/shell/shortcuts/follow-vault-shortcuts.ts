@@ -1,5 +1,6 @@
 import { showToast } from "../../kit/toast";
-import type { DataLayerInternals, VaultDataLayer } from "../../vault/data-layer/internals";
+import type { DataLayerInternals } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { SHORTCUTS_PATH } from "../../vault/data-layer/vault-files";
 import { type ShortcutDocument, vaultShortcutOverrideStore } from "../../vault/settings/shortcut-overrides";
 import type { DeviceStore } from "../../vault/startup/device-keys";

@@ -3,7 +3,7 @@ import { fileNameOf, folderOf, joinPath, utf8Length } from "../../../shared/fs/p
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import type { SyncReview } from "../../sync/runner/sync-runner";
 import type { StopBlocker } from "../../sync/share/stop-blockers";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { asAnotherNote } from "../keep-both";
 
 const MAX_NAME_BYTES = 240;

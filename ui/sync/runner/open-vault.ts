@@ -1,6 +1,6 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { SyncedVault } from "../../records/sync/synced-vault";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { notePath } from "../../vault/index/path-rules";
 
 /** The open vault of this window, as the engine and the shares work on it. */

@@ -14,7 +14,7 @@ import type {
 } from "../../records/sync/sync-binding";
 import type { SharedWorkspaceState, SyncHandle, WorkspaceSyncStatus } from "../../records/sync/sync-handle";
 import { notStarted, type SyncStatus } from "../../records/sync/sync-status";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
 import type { VaultStorageConfig } from "../../vault/startup/storage-config";
 import type { AccountApiClient } from "../account/account-client";

@@ -7,7 +7,7 @@ import type { SharedWorkspaceMetadata } from "../../records/sync/shared-workspac
 import type { SyncStateStore } from "../../records/sync/state-store";
 import type { SharedWorkspaceBinding } from "../../records/sync/sync-binding";
 import type { SyncStatus } from "../../records/sync/sync-status";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { SyncWriteHook } from "../../vault/data-layer/writing/sync-write-hook";
 import type { VaultStorageConfig } from "../../vault/startup/storage-config";
 import type { AccountApiClient } from "../account/account-client";

@@ -7,7 +7,7 @@ import { emptyRecord, ownValue } from "../../note/properties/plain-data";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import type { SecretStore } from "../../platform/secrets/secret-store";
 import type { SyncHandle } from "../../records/sync/sync-handle";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { updateDocument } from "../../vault/data-layer/writing/vault-documents";
 import { ShareGenerationKeyStore } from "./generation-keys";
 import { createShareSigningKey, type ShareSigningKey } from "./generation-signature";

@@ -6,7 +6,7 @@ import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import { SHARE_ROUTE_STATES, type ShareRouteState } from "../../records/sync/share-routes";
 import { MAX_ROOT_NAME_LENGTH } from "../../records/sync/shared-workspace";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { updateDocument } from "../../vault/data-layer/writing/vault-documents";
 
 /** What a vault remembers of the folders that its owner shares. It syncs to the owner's other devices. */

@@ -4,35 +4,9 @@ import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
 import type { DataLayerDeps } from "./deps";
 import type { LifecyclePhases } from "./lifecycle/lifecycle-phases";
-import type { AssetOperations } from "./operations/assets";
-import type { AuditOperations } from "./operations/audit";
-import type { LinkBindingOperations } from "./operations/bindings";
-import type { CalendarEventOperations } from "./operations/calendar-events";
-import type { FlashcardOperations } from "./operations/flashcards";
-import type { HabitOperations } from "./operations/habits";
-import type { HistoryOperations, TrashEntry } from "./operations/history";
-import type { ImportOperations } from "./operations/imports";
-import type { InkOperations } from "./operations/ink";
-import type { FeedOperations, LifecycleOperations } from "./operations/lifecycle";
-import type { LinkOperations } from "./operations/links";
-import type { LockedNoteOperations } from "./operations/locked";
-import type { MarkdownFileOperations } from "./operations/markdown-files";
-import type { MealNoteOperations } from "./operations/meals";
-import type { FolderOperations, MoveOperations } from "./operations/moves";
-import type { NoteOperations } from "./operations/notes";
-import type { PluginOperations } from "./operations/plugins";
-import type { RawFileOperations } from "./operations/raw-files";
-import type { ReferenceOperations } from "./operations/references";
-import type { RenameOperations } from "./operations/renames";
-import type { SearchSourceOperations } from "./operations/search-sources";
-import type { SettingsOperations } from "./operations/settings";
-import type { SharingOperations } from "./operations/sharing";
-import type { SidecarOperations } from "./operations/sidecars";
-import type { TaskOperations } from "./operations/tasks";
-import type { TextOperations } from "./operations/texts";
-import type { ViewOperations } from "./operations/views";
-import type { SharedScope, WorkspaceOperations } from "./operations/workspace";
-import type { WriteOperations } from "./operations/writes";
+import type { TrashEntry } from "./operations/history";
+import type { SharedScope } from "./operations/workspace";
+import type { DataLayerOperations } from "./vault-data-layer";
 import type { WorkspaceState } from "./workspace/workspace-state";
 import type { NameReservations } from "./writing/name-reservations";
 import type { SyncWriteHook } from "./writing/sync-write-hook";
@@ -51,39 +25,6 @@ import type { SyncWriteHook } from "./writing/sync-write-hook";
  * family's own function. After every wait, call the check that `data.workspace.guard()` gave before it.
  */
 export interface DataLayerInternals extends DataLayerFrame, DataLayerOperations {}
-
-export interface DataLayerOperations
-  extends WorkspaceOperations,
-    WriteOperations,
-    NoteOperations,
-    MarkdownFileOperations,
-    TextOperations,
-    TaskOperations,
-    HabitOperations,
-    FlashcardOperations,
-    MealNoteOperations,
-    LifecycleOperations,
-    FeedOperations,
-    RenameOperations,
-    LinkOperations,
-    LinkBindingOperations,
-    MoveOperations,
-    FolderOperations,
-    ReferenceOperations,
-    AuditOperations,
-    HistoryOperations,
-    SidecarOperations,
-    AssetOperations,
-    SettingsOperations,
-    ViewOperations,
-    RawFileOperations,
-    SearchSourceOperations,
-    LockedNoteOperations,
-    InkOperations,
-    PluginOperations,
-    ImportOperations,
-    CalendarEventOperations,
-    SharingOperations {}
 
 /** What one instance holds, beside its operations. */
 export interface DataLayerFrame {
@@ -139,8 +80,3 @@ export interface InkNotes {
   /** Tells open ink editors why they must stop or look again. */
   notifyEditors(event: { readonly kind: "authority-lost" | "conflict" }): void;
 }
-
-type Public<T> = { [K in keyof T as K extends `_${string}` ? never : K]: T[K] };
-
-/** The one service through which the interface reads and writes the open vault. */
-export type VaultDataLayer = Public<DataLayerOperations>;

@@ -9,7 +9,8 @@ import type { VaultStorageConfig, VaultStorageOpenResult } from "../startup/stor
 import { type DataLayerServices, VaultStorage, type VaultStoragePorts } from "../startup/vault-storage";
 import { createDataLayerInternals } from "./data-layer";
 import type { DataLayerDeps, InitializationProgress } from "./deps";
-import type { DataLayerInternals, VaultDataLayer } from "./internals";
+import type { DataLayerInternals } from "./internals";
+import type { VaultDataLayer } from "./vault-data-layer";
 import { installActiveDataLayer } from "./workspace-scope";
 
 /** The window's event that says whether local changes are being looked for; its detail is a `MaintenanceStatus`. */

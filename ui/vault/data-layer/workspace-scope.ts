@@ -1,4 +1,4 @@
-import type { VaultDataLayer } from "./internals";
+import type { VaultDataLayer } from "./vault-data-layer";
 import { PERSONAL_WORKSPACE, type WorkspaceContext } from "./workspace/workspace-context";
 
 /** The open vault at one moment. Whoever keeps it asks before each use whether it is still current. */

@@ -3,7 +3,7 @@ import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { WriteQueues } from "../../../shared/write-queues";
 import { showConfirmDialog } from "../../kit/dialogs";
 import { showToast, type ToastOptions } from "../../kit/toast";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { readEmailNotePlan } from "./email-readers";
 import type { EmailNotePlan, PlannedAttachment } from "./note-plan";

@@ -5,7 +5,7 @@ import { extractManagedCalendarDescription } from "../../../records/calendar/man
 import type { PageContext } from "../../../records/workspace/page-context";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../../../search/dates/context";
 import { loadNotePreviewTexts } from "../../../search/index/previews";
-import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { NoteMeta } from "../../../vault/index/records";
 import type { CalendarManagerStatus } from "../../replica/contracts";
 import type { CalendarRow } from "../calendar-rows";

@@ -2,7 +2,7 @@
 import type { Extension } from "@codemirror/state";
 import { EditorView, tooltips } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
-import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { kitEntries } from "../entries/menus";
 import { editorSourceNoteId, editorTagInputMode } from "../state-values";

@@ -2,7 +2,7 @@ import { messageOf } from "../../../../shared/error-message";
 import { showToast } from "../../../kit/toast";
 import type { LinkTargetResolution } from "../../../note/links/resolve-link-target";
 import { shellActions } from "../../../records/workspace/shell-actions";
-import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { sidecarKindOf } from "../../../vault/fs/classification";
 import { openAssetTarget } from "../open-asset";

@@ -5,7 +5,7 @@ import { keepTyping, openWhenLoaded } from "../../../kit/keep-typing";
 import { showToast } from "../../../kit/toast";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { CALENDAR_MANAGED_KEYS } from "../../../note/types/builtins";
-import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { whatHidingDoes } from "../../kit/agree-to-carry";
 import type { AppliedTemplate, TemplateServices } from "../../kit/contracts/slash-services";

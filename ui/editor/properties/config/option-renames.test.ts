@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import { finishOptionRenames, followOptionRenames } from "./option-renames";
 

@@ -5,7 +5,7 @@ import { listOptionsOf } from "../../../note/properties/list-options";
 import { ownValue } from "../../../note/properties/plain-data";
 import { renameListOptionValues } from "../../../note/properties/rename-option-values";
 import { withRenamedFilterOptions } from "../../../records/search/saved-views";
-import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import {
   ACTIVE_VAULT_KEY,

@@ -4,7 +4,7 @@ import { createEditorPane } from "../../../editor/pane/editor-pane";
 import { createBlockBacklinks, createNoteRename, createPaneData } from "../../../editor/pane/vault-pane-data";
 import { createPaneColumnsController } from "../../../note-actions/columns/session-columns";
 import { mountBacklinksWidget } from "../../../shell/references-panel/backlinks-widget";
-import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 
 export interface NotePaneOptions {
   readonly el: HTMLElement;

@@ -1,6 +1,6 @@
 import { messageOf } from "../../../../shared/error-message";
 import { normalizeVaultPath, validateVaultRelativePath } from "../../../../shared/fs/paths";
-import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import { FAVOURITES_PATH } from "../../../vault/data-layer/vault-files";
 import {
   DEFAULT_GROUP,

@@ -1,5 +1,5 @@
 import type { IVaultFs } from "../../../../shared/fs/types";
-import type { VaultDataLayer } from "../../data-layer/internals";
+import type { VaultDataLayer } from "../../data-layer/vault-data-layer";
 import type { DeviceStore } from "../../startup/device-keys";
 import type { VaultStorageConfig } from "../../startup/storage-config";
 import type { AndroidBackend, AndroidVaultBinding } from "../binding-records";

@@ -1,6 +1,7 @@
 import { pathOfFileKey } from "../../index/path-rules";
 import type { FileKey } from "../../index/records";
-import type { DataLayerInternals, DataLayerOperations } from "../internals";
+import type { DataLayerInternals } from "../internals";
+import type { DataLayerOperations } from "../vault-data-layer";
 
 type OfNote = {
   [Name in keyof DataLayerOperations]: DataLayerOperations[Name] extends (noteId: string, ...rest: never) => unknown

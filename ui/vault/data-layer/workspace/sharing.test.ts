@@ -1,8 +1,8 @@
 import { expect, it, vi } from "vitest";
 import { createTargetLinkBinding } from "../../../note/links/link-bindings";
 import { LINK_BINDINGS_PATH } from "../../../note/registry-files";
-import type { VaultDataLayer } from "../internals";
 import { noteText, openTestVault, preparedBindings } from "../test-vault";
+import type { VaultDataLayer } from "../vault-data-layer";
 import { SHARE_LINK_BINDINGS_PATH } from "../vault-files";
 import type { ManagedRoot } from "./workspace-context";
 import { createSharedWorkspacePolicy } from "./workspace-policies";
