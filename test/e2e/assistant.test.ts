@@ -265,6 +265,7 @@ it("makes a small tool, which runs once somebody has seen and approved it, until
   await page.getByRole("log").getByText('"activation":"active"').last().waitFor();
 
   const { revision } = JSON.parse((await app.read(".quimbel/plugins/beds/plugin.live.json"))!);
+  await expect.poll(() => app.read(".quimbel/plugin-revisions/working.json")).toContain(revision);
   const changed = { plugin_id: "beds", expected_revision: revision, javascript: javascript.replace("watered", "wet") };
   await ask(`update_live_plugin ${JSON.stringify(changed)}`);
   await page.getByRole("dialog").getByText("Garden, wet 0").waitFor();
