@@ -19,6 +19,10 @@ export function linkBindingOperations(data: DataLayerInternals): LinkBindingOper
       return data.index.getNoteMeta(noteId) ? { noteId, stable: true } : null;
     },
     async setLinkBindingNoteTarget(sourceNoteId, link, noteId) {
+      if (!data.workspace.isPersonal) {
+        await data.sharedScope?.writeCollaborativeNoteLink?.(sourceNoteId, readTitleLast(link), noteId);
+        return;
+      }
       // Where titles decide, nothing else may; and what a locked note links to is its secret.
       if (!document.isPrepared || data.index.getNoteMeta(sourceNoteId)?.locked) return;
       const target = { originVaultId: ownerVaultId(data), noteId };

@@ -54,4 +54,6 @@ export interface SharedScope {
   /** The note that a link of a shared note leads to, as its owner says. Undefined where the link's title decides. */
   resolveSharedLink?(sourceNoteId: string, target: LinkTargetSpec): string | null | undefined;
   loadCollaborativeNoteLinks(meta: NoteMeta, force?: boolean): Promise<void>;
+  /** Tells the others in the folder which note a member has chosen for a link. What its owner says counts more. */
+  writeCollaborativeNoteLink?(sourceNoteId: string, link: LinkTargetSpec, noteId: string): Promise<void>;
 }

@@ -3,7 +3,11 @@ import { asPlainObject, isPlainObject } from "../../../../shared/json/values";
 import { inSlices } from "../../../../shared/slices";
 import { linkBindingKey } from "../../../note/links/link-bindings";
 import type { LinkTargetSpec, ShareLinkBinding } from "../../../note/links/records";
-import { parseShareLinkBinding, readShareLinkBindings } from "../../../note/links/share-link-bindings";
+import {
+  createShareLinkBinding,
+  parseShareLinkBinding,
+  readShareLinkBindings,
+} from "../../../note/links/share-link-bindings";
 import { decodeUtf8 } from "../../../note/text/decode-utf8";
 import { classifyVaultPath } from "../../fs/classification";
 import { MAX_COLLABORATIVE_LINKS_BYTES } from "../../fs/share-admission";
@@ -78,6 +82,27 @@ export class SharedLinks implements SharedScope {
     const links = bytes && this.accepts(path, bytes) ? this.readLinks(meta.id, bytes) : null;
     this.collaborative.set(meta.id, links ?? new Map());
     if (links || force) await this.changed();
+  }
+
+  async writeCollaborativeNoteLink(sourceNoteId: string, link: LinkTargetSpec, noteId: string): Promise<void> {
+    const { data } = this;
+    const { originVaultId } = data.workspace.policy;
+    const meta = data.getDerivedReadableMetaById(sourceNoteId);
+    if (!meta || !originVaultId) throw new Error("Shared note unavailable");
+    const { key } = linkBindingKey(sourceNoteId, link);
+    if (this.projection.has(key)) throw new Error("This link is controlled by the owner projection");
+    const chosen = [sourceNoteId, noteId].filter((id) => data.getDerivedReadableMetaById(id) !== null);
+    const binding = createShareLinkBinding(sourceNoteId, link, { originVaultId, noteId }, new Set(chosen));
+    if (binding.state !== "target") throw new Error("Link target unavailable");
+    await data._lockedWrite(sourceNoteId, async () => {
+      // Another member may have chosen for other links meanwhile.
+      await this.loadCollaborativeNoteLinks(meta, true);
+      const links = new Map(this.collaborative.get(sourceNoteId)).set(key, binding);
+      const document = { version: 1, noteId: sourceNoteId, bindings: Object.fromEntries(links) };
+      await data._putSidecar(sourceNoteId, SIDECAR_KINDS.links, "links", document, "link-choice");
+      this.collaborative.set(sourceNoteId, links);
+    });
+    await this.changed();
   }
 
   accepts(path: string, bytes: Uint8Array): boolean {

@@ -104,6 +104,20 @@ it("tells members where links lead, and nothing of notes that aren't theirs", as
   const follow = (target: string) => data._resolveWikilinkNoteId({ target }, { sourceNoteId: "road" }).noteId;
   expect([follow("Plan"), follow("Diary")]).toEqual(["plan", null]);
 
+  // Where the owner says nothing, the members tell each other what they meant.
+  const choose = (target: string, noteId: string) => data.setLinkBindingNoteTarget("plan", { target }, noteId);
+  await choose("Diary", "theirs");
+  await choose("Plan", "old");
+  const resolve = (target: string) => data._resolveWikilinkNoteId({ target }, { sourceNoteId: "plan" }).noteId;
+  expect([resolve("Diary"), resolve("Plan")]).toEqual(["theirs", "old"]);
+  const links = (await text("Ours/Plan.links.json"))!;
+  expect(Object.keys(JSON.parse(links).bindings)).toHaveLength(2);
+  expect(await data.prepareSharedWorkspacePublication("Ours/Plan.links.json", encode(links))).toBeTruthy();
+  await expect(choose("Plan", "nobody")).rejects.toThrow("Link target unavailable");
+  await expect(data.setLinkBindingNoteTarget("road", { target: "Plan" }, "old")).rejects.toThrow(
+    "controlled by the owner",
+  );
+
   await expect(data.applyOwnerShareLinkProjection(encode('{"__schema":2}'))).rejects.toThrow("Invalid share link");
   await expect(owner.data.applyOwnerShareLinkProjection(encode("{}"))).rejects.toThrow("Shared workspace required");
   expect(await text(SHARE_LINK_BINDINGS_PATH)).toBe(projection);
