@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { existsSync, readdirSync, rmSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
@@ -7,8 +7,9 @@ import type { Plugin } from "vite";
 import type { Reporter } from "vitest/node";
 
 const root = path.dirname(import.meta.dirname);
-/** Within the repository, so that packages are found from there. Each run has its own. */
-const folder = path.join(root, ".cache/unit-tests", String(process.pid));
+/** Within the repository, so that packages are found from there. Each run has its own, named after its process. */
+const bundles = path.join(root, ".cache/unit-tests");
+const folder = path.join(bundles, String(process.pid));
 
 /** What a stand-in replaces must be a module of its own, and a snapshot is written where its test stands. */
 const NEEDS_ITS_SOURCE = /\bvi\.(?:mock|doMock|hoisted|resetModules|importActual)\b|toMatchInlineSnapshot/;
@@ -46,6 +47,17 @@ const packageFiles: BundlerPlugin = {
     }));
   },
 };
+
+/** Whoever is ended by force leaves its bundles behind. */
+function removeLeftovers(): void {
+  for (const name of existsSync(bundles) ? readdirSync(bundles) : []) {
+    try {
+      process.kill(Number(name), 0);
+    } catch {
+      rmSync(path.join(bundles, name), { recursive: true, force: true });
+    }
+  }
+}
 
 /** Builds test files together, so that each module is read once, and gives where Node finds each of them. */
 async function bundle(files: readonly string[]): Promise<ReadonlyMap<string, string>> {
@@ -92,6 +104,7 @@ export function bundledTests(projectName: string): Plugin {
       // Who watches files must know which tests need them.
       if (vitest.config.watch) return;
       vitest.config.reporters.push(bundler);
+      removeLeftovers();
       process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
     },
     load(id) {

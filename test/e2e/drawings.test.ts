@@ -21,10 +21,6 @@ const box = {
 const scene = (...elements: object[]) =>
   JSON.stringify({ type: "excalidraw", version: 2, elements, appState: { scrollX: 0, scrollY: 0 }, later: [1] });
 
-async function openVault(page: Page): Promise<void> {
-  await pickVault(page);
-}
-
 async function drawStroke(page: Page, x: number, y: number): Promise<void> {
   const canvas = page.locator(".excalidraw__canvas.interactive");
   await canvas.waitFor();
@@ -49,7 +45,7 @@ it("writes the last stroke after its tab is closed, beside what another program 
   });
   const stored = async () => JSON.parse((await application.read("Sketch.excalidraw"))!);
   const types = async () => (await stored()).elements.map(({ type }: { type: string }) => type);
-  await openVault(page);
+  await pickVault(page);
   await page.getByRole("treeitem", { name: "Sketch" }).first().click();
 
   await drawStroke(page, 400, 300);
@@ -70,22 +66,20 @@ it("writes the last stroke after its tab is closed, beside what another program 
 it("keeps a page that a drawing holds, and neither shows it nor loads what it names", async () => {
   const html = '<p>Made by a model</p><img src="https://example.com/seen.png">';
   const page = { ...box, id: "page", type: "iframe", x: 300, customData: { generationData: { status: "done", html } } };
-  const files = { "Sketch.md": drawing("Sketch"), "Sketch.excalidraw": scene(box, page) };
-  const application = await Application.start({ files });
-  await openVault(application.page);
-  await application.page.getByRole("treeitem", { name: "Sketch" }).first().click();
+  const files = { "Atlas.md": drawing("Atlas"), "Atlas.excalidraw": scene(box, page) };
+  const application = await Application.share(files);
+  await application.page.getByRole("treeitem", { name: "Atlas" }).first().click();
   await drawStroke(application.page, 400, 300);
-  const stored = async () => JSON.parse((await application.read("Sketch.excalidraw"))!).elements;
+  const stored = async () => JSON.parse((await application.read("Atlas.excalidraw"))!).elements;
   await expect.poll(stored).toMatchObject([{ type: "rectangle" }, { type: "freedraw" }, page]);
   expect(await application.page.locator("iframe").count()).toBe(0);
 });
 
 it("takes the drawing's new name from whoever has just written a text in it", async () => {
-  const files = { "Sketch.md": drawing("Sketch"), "Sketch.excalidraw": scene(box) };
-  const application = await Application.start({ files });
+  const files = { "Tree.md": drawing("Tree"), "Tree.excalidraw": scene(box) };
+  const application = await Application.share(files);
   const { page } = application;
-  await openVault(page);
-  await page.getByRole("treeitem", { name: "Sketch" }).first().click();
+  await page.getByRole("treeitem", { name: "Tree" }).first().click();
   const canvas = page.locator(".excalidraw__canvas.interactive");
   await canvas.waitFor();
   await page.locator(".excalidraw").first().focus();
@@ -101,18 +95,15 @@ it("takes the drawing's new name from whoever has just written a text in it", as
 });
 
 it("shows a note as a card in a drawing, and the drawing in a note", async () => {
-  const application = await Application.start({
-    files: {
-      "Plan.md": "---\nid: plan\ntitle: Plan\n---\nBuy a boat\n",
-      "Host.md": "---\nid: host\n---\n![[Sketch]]\n",
-      "Sketch.md": drawing("Sketch"),
-      "Sketch.excalidraw": scene(box),
-    },
+  const application = await Application.share({
+    "Plan.md": "---\nid: plan\ntitle: Plan\n---\nBuy a boat\n",
+    "Host.md": "---\nid: host\n---\n![[Fleet]]\n",
+    "Fleet.md": drawing("Fleet"),
+    "Fleet.excalidraw": scene(box),
   });
   const { page } = application;
-  await openVault(page);
   await page.getByRole("treeitem", { name: "Host" }).first().click();
-  const picture = page.getByRole("img", { name: "Sketch" });
+  const picture = page.getByRole("img", { name: "Fleet" });
   await expect.poll(() => picture.innerHTML()).toContain("<");
   const before = await picture.innerHTML();
   await page.getByRole("button", { name: "Edit", exact: true }).click();
@@ -141,7 +132,7 @@ it("brings back an earlier drawing in place of one that was damaged", async () =
   const files = { "Sketch.md": drawing("Sketch"), "Sketch.excalidraw": scene(box), "Other.md": "Text\n" };
   const application = await Application.start({ files });
   const { page } = application;
-  await openVault(page);
+  await pickVault(page);
   const open = (name: string) => page.getByRole("treeitem", { name }).first().click();
   await open("Sketch");
   await drawStroke(page, 400, 300);

@@ -2,18 +2,17 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { pickVault } from "../driven-application";
 import { Application } from "./application";
 
 /** Of another program: Windows line ends, a header of its own, code that begins like a heading, two headings of one name. */
 const BODY = "# Aims\r\nWhy we go.\r\n```sh\r\n# no heading\r\n```\r\n## Near\r\n# Ways ^ways\r\n## Near\r\n";
-const PLAN = `---\r\nid: plan\r\nauthor: Ada\r\n---\r\n${BODY}`;
+const fileOf = (title: string) => ({ [`${title}.md`]: `---\r\nid: ${title}\r\nauthor: Ada\r\n---\r\n${BODY}` });
 
-async function openMap(): Promise<Application> {
-  const application = await Application.start({ files: { "Plan.md": PLAN } });
+async function openMap(title: string): Promise<Application> {
+  const application = await Application.share(fileOf(title));
   const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("treeitem", { name: title }).click();
+  await page.getByRole("tab", { name: title }).waitFor();
   await page.getByRole("textbox", { name: "Note text" }).waitFor();
   await page.getByRole("button", { name: "Note view: Text" }).click();
   await page.getByRole("menuitemcheckbox", { name: "Mind map" }).click();
@@ -36,12 +35,12 @@ async function placeOf(page: Page, label: string): Promise<{ x: number; y: numbe
   return { x: Math.round(place.x), y: Math.round(place.y) };
 }
 
-async function readBody(application: Application): Promise<string> {
-  return (await application.read("Plan.md"))?.replace(/^---[\s\S]*?\r\n---\r\n/, "") ?? "";
+async function readBody(application: Application, title: string): Promise<string> {
+  return (await application.read(`${title}.md`))?.replace(/^---[\s\S]*?\r\n---\r\n/, "") ?? "";
 }
 
 it("writes a plan as a map without the mouse, and undo gives back every byte", async () => {
-  const application = await openMap();
+  const application = await openMap("Plan");
   const { page } = application;
   const headings = () => page.locator(".canvas-mindmap-heading").allInnerTexts();
   await expect.poll(headings).toEqual(["Plan", "Aims", "Near", "Ways", "Near"]);
@@ -59,23 +58,23 @@ it("writes a plan as a map without the mouse, and undo gives back every byte", a
   await page.keyboard.type("Far");
   await page.keyboard.press("Enter");
   await editor.waitFor({ state: "detached" });
-  await expect.poll(() => readBody(application)).toMatch(/^## Far <!--mm:\w+-->\r$/m);
-  const written = await readBody(application);
+  await expect.poll(() => readBody(application, "Plan")).toMatch(/^## Far <!--mm:\w+-->\r$/m);
+  const written = await readBody(application, "Plan");
   expect(written.replace(/## Far <!--mm:\w+-->\r\n/, "")).toBe(BODY);
 
   // Tab puts it below the heading before it.
   await page.keyboard.press("Tab");
-  await expect.poll(() => readBody(application)).toBe(written.replace("## Far", "### Far"));
+  await expect.poll(() => readBody(application, "Plan")).toBe(written.replace("## Far", "### Far"));
   await page.keyboard.press("Control+z");
   await page.keyboard.press("Control+z");
-  await expect.poll(() => readBody(application)).toBe(BODY);
+  await expect.poll(() => readBody(application, "Plan")).toBe(BODY);
 
   await page.keyboard.press("Alt+v");
   await page.getByRole("textbox", { name: "Note text" }).waitFor();
 });
 
 it("keeps where a heading was dragged to and what is folded, also when another program renames it", async () => {
-  const application = await openMap();
+  const application = await openMap("Trip");
   const { page } = application;
   const { x, y } = await placeOf(page, "Aims");
   await page.keyboard.down("Alt");
@@ -84,26 +83,26 @@ it("keeps where a heading was dragged to and what is folded, also when another p
   await page.mouse.move(x + 46, y - 94, { steps: 5 });
   await page.mouse.up();
   await page.keyboard.up("Alt");
-  await expect.poll(() => readBody(application)).toMatch(/^# Aims <!--mm:\w+-->\r\n/);
-  await expect.poll(() => application.read(".quimbel/view-state/plan.json")).toMatch(/"overrides":\{"\w+":/);
+  await expect.poll(() => readBody(application, "Trip")).toMatch(/^# Aims <!--mm:\w+-->\r\n/);
+  await expect.poll(() => application.read(".quimbel/view-state/Trip.json")).toMatch(/"overrides":\{"\w+":/);
   await page.getByRole("button", { name: "Fold", exact: true }).first().click();
-  await expect.poll(() => application.read(".quimbel/view-state/plan.json")).toMatch(/"collapsed":\["anchor:\w+"\]/);
+  await expect.poll(() => application.read(".quimbel/view-state/Trip.json")).toMatch(/"collapsed":\["anchor:\w+"\]/);
   const place = await placeOf(page, "Aims");
   expect(place).toEqual({ x: x + 40, y: y - 100 });
 
   await application.restart();
   await heading(application.page, "Aims").waitFor();
-  const text = (await application.read("Plan.md"))!;
-  await writeFile(path.join(application.vault, "Plan.md"), text.replace("# Aims", "# Goals"));
+  const text = (await application.read("Trip.md"))!;
+  await writeFile(path.join(application.vault, "Trip.md"), text.replace("# Aims", "# Goals"));
   await heading(application.page, "Goals").waitFor();
   await expect.poll(() => application.page.locator(".canvas-mindmap-heading").count()).toBe(4);
   await expect.poll(() => placeOf(application.page, "Goals")).toEqual(place);
 });
 
 it("writes a list below a heading as it is typed, and one undo takes it back", async () => {
-  const application = await openMap();
+  const application = await openMap("List");
   const { page } = application;
-  await page.locator(".canvas-mindmap-heading:focus", { hasText: "Plan" }).waitFor();
+  await page.locator(".canvas-mindmap-heading:focus", { hasText: "List" }).waitFor();
   await page.keyboard.press("ArrowRight");
   await page.keyboard.press("Alt+Enter");
   const editor = page.locator(".canvas-mindmap-preview [contenteditable=true]");
@@ -115,16 +114,16 @@ it("writes a list below a heading as it is typed, and one undo takes it back", a
   await page.keyboard.press("Escape");
   await editor.waitFor({ state: "detached" });
   await page.locator(".canvas-mindmap-preview:focus", { hasText: "salt" }).waitFor();
-  await expect.poll(() => readBody(application)).toContain("```\r\n\r\n- sea\r\n  - salt\r\n## Near");
+  await expect.poll(() => readBody(application, "List")).toContain("```\r\n\r\n- sea\r\n  - salt\r\n## Near");
   await page.keyboard.press("Control+z");
   // The anchor stays by which the heading remembers that its text is shown.
-  await expect.poll(async () => (await readBody(application)).replace(/ <!--mm:\w+-->/, "")).toBe(BODY);
+  await expect.poll(async () => (await readBody(application, "List")).replace(/ <!--mm:\w+-->/, "")).toBe(BODY);
 });
 
 it("deletes a text as soon as it was written", async () => {
-  const application = await openMap();
+  const application = await openMap("Sand");
   const { page } = application;
-  await page.locator(".canvas-mindmap-heading:focus", { hasText: "Plan" }).waitFor();
+  await page.locator(".canvas-mindmap-heading:focus", { hasText: "Sand" }).waitFor();
   await page.keyboard.press("ArrowRight");
   await page.keyboard.press("Alt+Enter");
   await page.locator(".canvas-mindmap-preview [contenteditable=true]").waitFor();
@@ -134,8 +133,8 @@ it("deletes a text as soon as it was written", async () => {
 });
 
 it("keeps a heading in view while it is written, though it grows towards the edge", async () => {
-  const { page } = await openMap();
-  await page.locator(".canvas-mindmap-heading:focus", { hasText: "Plan" }).waitFor();
+  const { page } = await openMap("Harbour");
+  await page.locator(".canvas-mindmap-heading:focus", { hasText: "Harbour" }).waitFor();
   await page.keyboard.press("ArrowLeft");
   const editor = page.locator(".canvas-mindmap-heading [contenteditable=true]");
   for (const name of ["What the harbour was like", "Who lived there before", "What they left behind"]) {
@@ -152,11 +151,11 @@ it("keeps a heading in view while it is written, though it grows towards the edg
 });
 
 it("takes the keys from the note beside it with each press, also on a heading's buttons and in its colours", async () => {
-  const application = await openMap();
+  const application = await openMap("Coast");
   const { page } = application;
-  const elsewhere = page.getByRole("tree").first().getByRole("treeitem", { name: "Plan" });
+  const elsewhere = page.getByRole("tree").first().getByRole("treeitem", { name: "Coast" });
   const hasKeys = (name: string) => page.locator(".canvas-mindmap-heading:focus", { hasText: name }).waitFor();
-  await hasKeys("Plan");
+  await hasKeys("Coast");
   await elsewhere.focus();
   await page.getByRole("button", { name: "Fold", exact: true }).first().dblclick();
   await hasKeys("Aims");
@@ -173,15 +172,15 @@ it("takes the keys from the note beside it with each press, also on a heading's 
   await page.keyboard.press("Control+a");
   await page.keyboard.type("Goals");
   await page.keyboard.press("Enter");
-  await expect.poll(() => readBody(application)).toMatch(/^# Goals <!--mm:\w+-->\r\n/);
+  await expect.poll(() => readBody(application, "Coast")).toMatch(/^# Goals <!--mm:\w+-->\r\n/);
 
   await heading(page, "Near").click();
   await page.getByRole("button", { name: "Branch colour" }).click();
   await page.getByRole("group", { name: "Colours" }).getByRole("button").first().click();
-  await expect.poll(() => readBody(application)).toMatch(/^## Near <!--mm:\w+ bg=#\w+-->/m);
+  await expect.poll(() => readBody(application, "Coast")).toMatch(/^## Near <!--mm:\w+ bg=#\w+-->/m);
   await hasKeys("Near");
   await page.keyboard.press("Control+z");
-  await expect.poll(() => readBody(application)).not.toContain("bg=");
+  await expect.poll(() => readBody(application, "Coast")).not.toContain("bg=");
 
   await heading(page, "Near").hover();
   await page.getByRole("button", { name: "Focus on this branch" }).click();
