@@ -72,6 +72,8 @@ export interface ManifestEntry extends AcceptedVersion {
    * until somebody wants to keep it.
    */
   readonly leftover?: { readonly revId: string; readonly contentHash: string };
+  /** Somebody deleted it in a window of this device, and is asked no more whether they meant to. */
+  readonly isMeantGone?: true;
   /** Changed while a share carried its folder. */
   readonly changedWhileShared?: true;
   /** Changed here while nobody here could write to the others. What they have comes back, and this goes to nobody. */

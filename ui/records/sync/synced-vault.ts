@@ -24,6 +24,8 @@ export interface SyncedVault {
   keep(file: ReplacedFile): Promise<void>;
   /** Whether a note's file with this time was written here. What such a write replaced has been kept. */
   isOwnWrite(noteId: string, modifiedAt: number): boolean;
+  /** When the application itself wrote or deleted at a path last, as far as it remembers; 0 where it doesn't. */
+  writtenAt?(path: string): number;
   /** Where the index has a note of this id. The file may have changed since. */
   placeOf(noteId: string): Promise<string | null>;
   /**

@@ -38,7 +38,7 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     const step = resting.has(file) ? null : planner.next(manifest.get(file)!);
     // Another file may have to go first, and rest.
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
-    if (step.kind === "delete" && !mayDelete(engine)) continue;
+    if (step.kind === "delete" && !step.entry.isMeantGone && !mayDelete(engine)) continue;
     if (step.kind === "put" && olderCopy.mayHave(step.entry)) {
       doubtful.push(step.entry);
       continue;

@@ -513,6 +513,35 @@ it.each([
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("doesn't ask again about files that somebody has deleted in a window, but about those of other programs", async () => {
+  const server = new BenchServer();
+  const names = ["Events", "Notes"].flatMap((folder) => Array.from({ length: 60 }, (_, at) => `${folder}/${at}.md`));
+  const here = new MemoryVaultFs(Object.fromEntries(names.map((name) => [name, name])));
+  const there = new MemoryVaultFs();
+  const asked: number[] = [];
+  const askForDeletions = async (count: number) => {
+    asked.push(count);
+    return "later" as const;
+  };
+  const left = () => Object.keys(there.texts()).filter((path) => !path.startsWith("."));
+  const written = new Map<string, number>();
+  const vault = Object.assign(new PlainVault(here), { writtenAt: (path: string) => written.get(path) ?? 0 });
+  const ours = await server.connect("a", here, undefined, { askForDeletions, vault });
+  const theirs = await server.connect("b", there);
+  await exchanged(ours);
+  await expect.poll(left).toHaveLength(120);
+  await here.deleteDir("Events", { recursive: true });
+  for (const name of names) if (name.startsWith("Events")) written.set(name, Date.now());
+  ours.look(["Events"]);
+  await expect.poll(left).toHaveLength(60);
+  expect(asked).toEqual([]);
+  await here.deleteDir("Notes", { recursive: true });
+  ours.look(["Notes"]);
+  await expect.poll(() => asked).toEqual([60]);
+  expect(left()).toHaveLength(60);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it.each([
   ["pictures", 140, "picture".repeat(10_000)],
   ["notes", 300, "new"],

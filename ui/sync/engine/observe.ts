@@ -339,12 +339,15 @@ class Observation {
 
   /** The entry of a file that is nowhere. Nobody else knows of one that was never sent. */
   private withoutPlace(entry: ManifestEntry, isGone: boolean): ManifestEntry | null {
-    const { manifest, forNobody } = this.engine;
+    const { manifest, forNobody, vault } = this.engine;
     const outgoing = manifest.outgoing(entry.file);
     const isSecret = entry.serverRevId === null && !entry.conflict && (!outgoing || outgoing.blockedReason);
     if (isGone && isSecret) return null;
     const isOwn = forNobody.holds || undefined;
-    return { ...entry, path: null, contentHash: null, size: 0, mtime: 0, ...(isOwn && { isOwn }) };
+    // Another program may have deleted it since somebody wrote here.
+    const isMeant = entry.path !== null && (vault.writtenAt?.(entry.path) ?? 0) > entry.lastSeenAt;
+    const isMeantGone = isMeant || (entry.path === null && entry.isMeantGone) || undefined;
+    return { ...entry, path: null, contentHash: null, size: 0, mtime: 0, isMeantGone, ...(isOwn && { isOwn }) };
   }
 }
 

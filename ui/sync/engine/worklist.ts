@@ -11,7 +11,7 @@ export class Worklist {
   readonly dirty = new Set<string>();
   /** Those of the dirty that are only so until what the server has of them is written. */
   readonly arriving = new Set<string>();
-  /** Those of the dirty that are to be deleted on the server. */
+  /** Those of the dirty that are to be deleted on the server, but for those that somebody has deleted in a window. */
   readonly gone = new Set<string>();
   /** They have names that not every device can store, and would be sent if they hadn't. */
   readonly unportable = new Set<string>();
@@ -101,7 +101,8 @@ export class Worklist {
     else this.dirty.delete(file);
     if (this.dirty.has(file) && entry?.applying) this.arriving.add(file);
     else this.arriving.delete(file);
-    if (this.dirty.has(file) && entry?.path === null && entry.staysAt !== null && !entry.isOwn) this.gone.add(file);
+    const isGone = this.dirty.has(file) && entry?.path === null && entry.staysAt !== null;
+    if (isGone && !entry.isOwn && !entry.isMeantGone) this.gone.add(file);
     else this.gone.delete(file);
     const { conflict = null, contentHash = null } = entry ?? {};
     if (conflict && contentHash === (conflict.remote?.contentHash ?? null)) this.agreed.add(file);

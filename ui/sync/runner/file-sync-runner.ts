@@ -10,6 +10,7 @@ import { Batch } from "./batch";
 import { DailyReading } from "./daily-reading";
 import { FolderRecords } from "./folder-records";
 import { createSyncedVault } from "./open-vault";
+import { OwnWrites } from "./own-writes";
 import { RewriteWarnings } from "./rewrite-warnings";
 import type { LineState } from "./server-line";
 import { openShareSource } from "./share-source";
@@ -61,6 +62,7 @@ export class FileSyncRunner implements SyncRunner {
       return { path };
     },
     commitLocalWrite: async ({ path }) => {
+      this.ownWrites.add(path);
       this.sync?.engine.look([path]);
       this.sync?.presence?.showWriting(path);
     },
@@ -81,6 +83,7 @@ export class FileSyncRunner implements SyncRunner {
   private dailyReading: DailyReading | null = null;
   /** Undo what sync at work has begun, the last first. */
   private readonly endings: (() => unknown)[] = [];
+  private readonly ownWrites = new OwnWrites();
   private readonly reading = new Batch();
   private readonly outgoing = new Batch();
   private readonly incoming = new Batch();
@@ -262,7 +265,9 @@ export class FileSyncRunner implements SyncRunner {
     const sync = await source.open({
       localStateId: this.localStateId,
       records,
-      vault: createSyncedVault(storage.fs.createBackgroundIoScope?.() ?? storage.fs, data),
+      vault: createSyncedVault(storage.fs.createBackgroundIoScope?.() ?? storage.fs, data, (path) =>
+        this.ownWrites.lastAt(path),
+      ),
       handwriting,
       askForDeletions: (...args) => this.askForDeletions(...args),
       askForLeftovers: (count) => this.askForLeftovers(count),

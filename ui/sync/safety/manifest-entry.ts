@@ -108,6 +108,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   mustSend: optional(isTrue),
   keptApart: optional(isTrue),
   leftover: optional(exactly<NonNullable<ManifestEntry["leftover"]>>({ revId: isPath, contentHash: isSha256 })),
+  isMeantGone: optional(isTrue),
   changedWhileShared: optional(isTrue),
   isOwn: optional(isTrue),
 });

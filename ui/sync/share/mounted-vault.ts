@@ -65,6 +65,10 @@ export class MountedVault implements SyncedVault {
     return this.vault.isOwnWrite(noteId, modifiedAt);
   }
 
+  writtenAt(path: string): number {
+    return this.vault.writtenAt?.(this.outside(path)) ?? 0;
+  }
+
   async placeOf(noteId: string): Promise<string | null> {
     const path = await this.vault.placeOf(noteId);
     return path === null ? null : this.inside(path);
