@@ -25,12 +25,20 @@ import {
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { sameBytes } from "../writing/file-comparison";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
+import { renewLinks } from "./former-names";
 import { INK_RESTORE_REFUSAL, NoteStillThereError, restoreNoteBytes } from "./note-restores";
 import { deleteTrashFile, parseNoteTrashName } from "./trash-names";
 
 /** Brings something back and takes it out of the trash. Until all of it is back, the trash keeps it. */
 export async function restoreTrashEntry(data: DataLayerInternals, entry: TrashEntry, keptAt?: number): Promise<string> {
   if (data.workspace.isPersonal) data.triggerDeferredScan();
+  const writtenAt = entry.deletedAt ?? entry.latestVersionAt;
+  const path = await bringBack(data, entry, keptAt);
+  if (writtenAt !== undefined && isNotePath(path)) await renewLinks(data, path, writtenAt);
+  return path;
+}
+
+function bringBack(data: DataLayerInternals, entry: TrashEntry, keptAt?: number): Promise<string> {
   switch (entry.kind) {
     case "note-trash":
       return restoreNote(data, entry);

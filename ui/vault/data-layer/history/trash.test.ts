@@ -291,6 +291,8 @@ it("puts the text from before a rewritten link back into its file, and keeps the
   const { data, text, paths } = await openTestVault({ "Bare.md": "[[Plan]]", "Plan.md": PLAN });
   await data.rename("abc", "Road");
   expect(await text("Bare.md")).toBe("[[Road]]");
+  // Where the old link led nowhere, it would follow at once.
+  await data.create("note", { title: "Plan" }, "", "Work");
   const copy = (await data.listTrash()).find(({ originalPath }) => originalPath === "Bare.md")!;
   expect(await data.restoreTrashEntry(copy)).toBe("Bare.md");
   expect(await text("Bare.md")).toBe("[[Plan]]");
@@ -310,6 +312,7 @@ it("never turns back a file in which somebody has written since its older text w
     .poll(async () => data.whatRestoreReplaces(await copyOf("B.md")))
     .toEqual({ path: "B.md", isWrittenSince: false });
   await fs.write("A.md", new TextEncoder().encode("[[Road]] and more"));
+  await data.create("note", { title: "Plan" }, "", "Work");
   const copy = await copyOf("A.md");
   expect(await data.whatRestoreReplaces(copy)).toEqual({ path: "A.md", isWrittenSince: true });
   expect(await data.restoreTrashEntry(copy)).toBe("A-2.md");

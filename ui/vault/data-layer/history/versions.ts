@@ -25,6 +25,7 @@ import type { HistoryOperations, HistoryVersion, LatestVersion, VersionChange } 
 import type { NoteFields } from "../operations/notes";
 import { SIDECAR_KINDS } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { renewLinks } from "./former-names";
 import { carryValue, carryVersionChange } from "./version-changes";
 
 type VersionOperations = Pick<
@@ -185,8 +186,10 @@ async function restoreVersion(
   // The note gets its old title back, and its file the name that goes with it.
   const versionTitle = sidecar ? undefined : parseNoteFile(bytes).frontmatter["title"];
   const title = base ? carryValue(base.frontmatter["title"], versionTitle, meta?.title) : versionTitle;
-  if (!meta || typeof title !== "string") return restore();
-  await data._withReferenceChange(meta, title, undefined, restore);
+  if (!meta || typeof title !== "string") await restore();
+  else await data._withReferenceChange(meta, title, undefined, restore);
+  const restored = sidecar ? null : data.index.getNoteMeta(noteId);
+  if (restored) await renewLinks(data, notePath(restored), parsed.timestamp);
 }
 
 /** A version that was kept of a locked note is sealed. */

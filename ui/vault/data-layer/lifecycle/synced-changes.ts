@@ -4,6 +4,7 @@ import type { FindUnseen, SyncedPathChange } from "../../../records/sync/synced-
 import { metrics } from "../../fs/metrics";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { applyPathChangeToIndex } from "../../index/path-changes";
+import { noteFormerNames } from "../history/former-names";
 import type { DataLayerInternals } from "../internals";
 import { followRenamesElsewhere } from "../links/link-followups";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
@@ -29,6 +30,8 @@ export async function applySyncedPathChanges(
     // file misses after a crash, the next start finds by the files' times.
     await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   }
+  const moves = changes.filter((change) => change.kind === "move");
+  void noteFormerNames(data, moves, Object.fromEntries(before.map(({ id, title }) => [id, title])));
   if (findUnseen) followRenamesElsewhere(data, before, findUnseen);
   for (const change of changes) {
     const path = change.kind === "move" ? change.to : change.path;

@@ -1,5 +1,6 @@
 import { pathOfFileKey } from "../../index/path-rules";
 import { fileOperations } from "../file-operations/file-operations";
+import { formerNamesFollower } from "../history/former-names";
 import { trashFollower } from "../history/trash-moves";
 import type { DataLayerInternals } from "../internals";
 import { linkFollower } from "../links/link-follower";
@@ -26,6 +27,7 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
       lockedNoteFollower(data),
       trashFollower(data),
       mealFollower(data),
+      formerNamesFollower(data),
     ]),
     rename: (...args) => renameNote(data, ...args),
     async moveFile(key, folder, options) {

@@ -1,19 +1,8 @@
-import { folderOf, isInFolder, splitPath } from "../../../../shared/fs/paths";
 import { Slices } from "../../../../shared/slices";
-import { chooseByFolder } from "../../index/asset-table";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { isNotePath } from "../../index/path-rules";
-import type { ReferenceResolutionContext } from "../../references/ports";
-import type { ReferenceSourceRecord } from "../../references/records";
 import { NAVIGATION_STEP } from "../../references/recovery-record";
-import {
-  orderMoves,
-  pathAfterMoves,
-  planReferenceRepair,
-  type ReferenceRepairPlan,
-} from "../../references/repair-plan";
-import { resolveRecordReferences } from "../../references/resolve-target";
+import { orderMoves, planReferenceRepair, type ReferenceRepairPlan } from "../../references/repair-plan";
 import { wholePaths } from "../../references/written-path";
 import { composeMoves } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
@@ -22,6 +11,7 @@ import { continueChange } from "../writing/replaced-texts";
 import { joinRepairs } from "./joined-repairs";
 import { withNamesakes } from "./namesakes";
 import { REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
+import { VaultBefore } from "./vault-before";
 
 /** So many sources are looked at before a file moves. That takes a moment. */
 const LOOKED_AT_FIRST = 200;
@@ -126,7 +116,7 @@ export class LateReferences {
   /** What the sources need. They are read as if none of the moves had happened. */
   private async plan(all: readonly FileMove[]): Promise<ReferenceRepairPlan[]> {
     const { data, waiting } = this;
-    const past = new Past(
+    const past = new VaultBefore(
       await data._referenceResolution(),
       waiting.map(({ moves }) => moves),
     );
@@ -141,67 +131,4 @@ export class LateReferences {
     }
     return plans;
   }
-}
-
-/** The vault as it was before some moves. */
-class Past {
-  private readonly undone: readonly (readonly FileMove[])[];
-  private readonly context: ReferenceResolutionContext;
-
-  constructor(
-    now: ReferenceResolutionContext,
-    private readonly moves: readonly (readonly FileMove[])[],
-  ) {
-    this.undone = [...moves].reverse().map((each) => orderMoves(each.map(({ from, to }) => ({ from: to, to: from }))));
-    this.context = {
-      ...now,
-      exists: (path) => {
-        const present = this.after(path);
-        return now.exists(present) && (present !== path || this.before(path) === path);
-      },
-      findInAnyCase: (path) => {
-        const spelled = moves.flat().reduce((each, { from }) => {
-          return isInFolder(each.toLowerCase(), from.toLowerCase()) ? from + each.slice(from.length) : each;
-        }, path);
-        if (this.context.exists(spelled)) return spelled;
-        const present = now.findInAnyCase?.(this.after(spelled)) ?? null;
-        return present && this.before(present);
-      },
-      assetCandidates: (reference) => {
-        const { filename } = splitPath(reference);
-        const renamed = moves
-          .flat()
-          .filter(({ from }) => isNamed(from, filename) && !isNotePath(from) && this.context.exists(from));
-        const known = [
-          ...now.assetCandidates(filename).map((path) => this.before(path)),
-          ...renamed.map(({ from }) => from),
-        ];
-        return chooseByFolder(
-          [...new Set(known)].filter((path) => isNamed(path, filename)),
-          folderOf(reference),
-        );
-      },
-    };
-  }
-
-  recordOf(record: ReferenceSourceRecord): ReferenceSourceRecord {
-    const { source } = record;
-    const past = {
-      ...record,
-      source: { ...source, path: this.before(source.path), ownerPath: this.before(source.ownerPath) },
-    };
-    return resolveRecordReferences(past, this.context) ?? past;
-  }
-
-  private before(path: string): string {
-    return this.undone.reduce(pathAfterMoves, path);
-  }
-
-  private after(path: string): string {
-    return this.moves.reduce(pathAfterMoves, path);
-  }
-}
-
-function isNamed(path: string, filename: string): boolean {
-  return splitPath(path).filename.toLowerCase() === filename.toLowerCase();
 }
