@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { chmod, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
@@ -30,8 +31,8 @@ export class Application extends DrivenApplication {
   }
 
   /**
-   * An open vault for a test that only wants files of its own there, which no other test of its file has. Those tests
-   * share one window, since its start takes longer than they do. Where one has failed, the next gets a new one.
+   * An open vault for a test that only wants files of its own there, beside others that it leaves as they are. Such
+   * tests share one window, since its start takes longer than they do. Where one has failed, the next gets a new one.
    */
   static async share(files: Files): Promise<Application> {
     const application = shared ?? (await Application.lay());
@@ -40,7 +41,7 @@ export class Application extends DrivenApplication {
       shared = null;
       await application.finish(task);
     });
-    await application.write(files);
+    await application.add(files);
     if (application !== shared) {
       await application.open();
       await pickVault(application.page);
@@ -53,7 +54,7 @@ export class Application extends DrivenApplication {
   static async prepare({ files = {}, env }: ApplicationOptions = {}): Promise<Application> {
     const application = await Application.lay(env);
     onTestFinished(({ task }) => application.finish(task));
-    await application.write(files);
+    await application.add(files);
     return application;
   }
 
@@ -75,9 +76,11 @@ export class Application extends DrivenApplication {
     await writeFile(path.join(this.folder, "chosen-folder"), folder);
   }
 
-  private async write(files: Files): Promise<void> {
+  /** Files that are there already stay as they are. */
+  private async add(files: Files): Promise<void> {
     for (const [name, content] of Object.entries(files)) {
       const file = path.join(this.vault, name);
+      if (existsSync(file)) continue;
       await mkdir(path.dirname(file), { recursive: true });
       await writeFile(file, content);
     }

@@ -27,9 +27,20 @@ topic: "{{title}} talk"
 
 async function start(more: Readonly<Record<string, string>> = {}) {
   const application = await Application.start({ files: { ...files, ...more } });
+  await pickVault(application.page);
+  return openNote(application, "Plan");
+}
+
+/** For tests that don't mind what others have loaded: each opens a note of its own, which is like the plan. */
+async function share(title: string) {
+  const own = files["Plan.md"].replace("id: plan\ntitle: Plan", `id: ${title}\ntitle: ${title}`);
+  return openNote(await Application.share({ ...files, [`${title}.md`]: own }), title);
+}
+
+async function openNote(application: Application, title: string) {
   const { page } = application;
-  await pickVault(page);
-  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("treeitem", { name: title }).click();
+  await page.getByRole("tab", { name: title }).waitFor();
   await page.getByRole("textbox", { name: "Note text" }).click();
   const saved = (path: string) => expect.poll(() => application.read(path).catch(() => ""));
   return { application, page, saved };
@@ -81,9 +92,9 @@ it("makes a note of the vault's own type from a template, with the caret where i
 });
 
 it("writes what is typed right after a new note's title into that note", async () => {
-  const { application, page, saved } = await start();
+  const { application, page, saved } = await share("Harbour");
   await page.keyboard.press("Alt+N");
-  await page.getByRole("textbox", { name: "Title" }).fill("Monday");
+  await page.getByRole("textbox", { name: "Title" }).fill("March");
   // All keys come before the file is made.
   const input = await page.context().newCDPSession(page);
   await Promise.all(
@@ -91,8 +102,8 @@ it("writes what is typed right after a new note's title into that note", async (
       input.send("Input.dispatchKeyEvent", { type: "keyDown", text, key: text === "\r" ? "Enter" : text }),
     ),
   );
-  await saved("inbox/Monday.md").toMatch(/\n---\n- one\n- two$/);
-  expect(await application.read("Plan.md")).toBe(files["Plan.md"]);
+  await saved("inbox/March.md").toMatch(/\n---\n- one\n- two$/);
+  expect(await application.read("Harbour.md")).toMatch(/\n---\nSee \[\[Road\]\]\n$/);
 });
 
 it("sorts a title and the first words that are all typed before the dialog has loaded", async () => {
@@ -122,16 +133,16 @@ it("makes two notes whose keys all come before the first is there", async () => 
 });
 
 it("keeps the first words out of the title while the template is read", async () => {
-  const { application, page, saved } = await start();
+  const { application, page, saved } = await share("Quay");
   await page.keyboard.press("Alt+N");
   await page.getByRole("radio", { name: "Meeting" }).click();
   await page.getByLabel("Template").getByText("Agenda").waitFor({ state: "attached" });
   await application.whileHostWaits(async () => {
     await page.getByLabel("Template").selectOption("Agenda");
-    await page.getByRole("textbox", { name: "Title" }).fill("Monday");
+    await page.getByRole("textbox", { name: "Title" }).fill("July");
     await page.keyboard.type("\nHere");
   });
-  await saved("meetings/Monday.md").toContain("# Monday\n\nHere is where it goes on");
+  await saved("meetings/July.md").toContain("# July\n\nHere is where it goes on");
 });
 
 it("writes nothing into the note from before while a new one is made, and leaves a dialog its keys", async () => {
@@ -194,7 +205,7 @@ it("makes a canvas on its own page, and writes down a thought above what one rea
 });
 
 it("edits a property within the text that names it", async () => {
-  const { page, saved } = await start();
+  const { page, saved } = await share("Flat");
   await page.keyboard.press("Control+End");
   await page.keyboard.type("Room {=ro");
   await page.getByRole("option", { name: "room" }).waitFor();
@@ -202,12 +213,12 @@ it("edits a property within the text that names it", async () => {
   await page.keyboard.type(" it is");
   await page.locator(".cm-property-field input").fill("Red");
   await page.keyboard.press("Enter");
-  await saved("Plan.md").toMatch(/^room: Red$/m);
-  await saved("Plan.md").toContain("Room {=room} it is");
+  await saved("Flat.md").toMatch(/^room: Red$/m);
+  await saved("Flat.md").toContain("Room {=room} it is");
 });
 
 it("defines a property, and lets notes follow options that swap their names", async () => {
-  const { application, page, saved } = await start();
+  const { application, page, saved } = await share("Garden");
   const dialog = page.getByRole("dialog");
   await page.getByRole("button", { name: "Add property" }).click();
   await dialog.getByRole("combobox", { name: "Name" }).fill("mood");
@@ -218,7 +229,7 @@ it("defines a property, and lets notes follow options that swap their names", as
   await option.fill("bad");
   await page.getByTestId("property-config-save").click();
   await page.getByRole("option", { name: "good" }).click();
-  await saved("Plan.md").toMatch(/^mood: good$/m);
+  await saved("Garden.md").toMatch(/^mood: good$/m);
 
   await page.getByText("mood", { exact: true }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Edit property" }).click();
@@ -232,13 +243,13 @@ it("defines a property, and lets notes follow options that swap their names", as
     await page.keyboard.press("Enter");
   }
   await page.getByTestId("property-config-save").click();
-  await saved("Plan.md").toMatch(/^mood: bad$/m);
+  await saved("Garden.md").toMatch(/^mood: bad$/m);
   const { mood } = JSON.parse(String(await application.read(".quimbel/property-defs.json")));
   expect(mood.options).toEqual([{ value: "bad" }, { value: "good" }]);
 });
 
 it("says what is wrong with a formula before a property is made of it", async () => {
-  const { page, saved } = await start();
+  const { page, saved } = await share("Sums");
   const dialog = page.getByRole("dialog");
   await page.getByRole("button", { name: "Add property" }).click();
   await dialog.getByRole("combobox", { name: "Name" }).fill("total");
@@ -285,7 +296,7 @@ it("deletes the picture of a value only once the property is stored without it",
 });
 
 it("moves selected text into other notes, and makes tasks of lines", async () => {
-  const { page, saved } = await start();
+  const { page, saved } = await share("Notebook");
   const text = page.getByRole("textbox", { name: "Note text" });
   await page.keyboard.press("Control+End");
   await page.keyboard.type("First idea\nSecond idea\nBuy milk #home");
@@ -298,18 +309,18 @@ it("moves selected text into other notes, and makes tasks of lines", async () =>
   };
   await extract("Buy milk", "Lines to tasks");
   await page.keyboard.type(" today");
-  await saved("Plan.md").toContain("[[Buy milk]] today");
+  await saved("Notebook.md").toContain("[[Buy milk]] today");
   await saved("tasks/Buy milk.md").toContain("home");
 
   await extract("Second idea", "To an existing note");
   await page.getByRole("dialog").getByRole("button", { name: "Road" }).click();
   await page.getByRole("button", { name: "Add to bottom of file" }).click();
-  await saved("Plan.md").toContain("First idea\n[[Road]]");
+  await saved("Notebook.md").toContain("First idea\n[[Road]]");
   await saved("Road.md").toContain("Text\n\nSecond idea");
 
   await extract("First idea", "To a new note");
   await page.getByTestId("quick-note-confirm").click();
-  await saved("Plan.md").toContain("[[First idea]]\n[[Road]]");
+  await saved("Notebook.md").toContain("[[First idea]]\n[[Road]]");
   await saved("inbox/First idea.md").toMatch(/\n---\nFirst idea$/);
 });
 
@@ -338,7 +349,7 @@ it("changes a note's tags by a key, and tells what a deletion would break", asyn
 });
 
 it("doesn't call back who went to another page while the note was being made", async () => {
-  const { application, page, saved } = await start();
+  const { application, page, saved } = await share("Cellar");
   await page.keyboard.press("Control+t");
   await page.getByRole("dialog").getByPlaceholder("Title").fill("Pay rent");
   await application.whileHostWaits(async () => {
