@@ -25,6 +25,16 @@ export function mergeBodies(base: string, typed: string, written: string): strin
   return base.slice(0, from) + joinLines(lines(base), lines(typed), lines(written)) + base.slice(base.length - rest);
 }
 
+/**
+ * Puts words into a text that were typed before an earlier end of the window. The text may have taken them in since, and
+ * have grown from there.
+ */
+export function mergeKeptWords(base: string, typed: string, current: string): string {
+  const onlyAdds = (from: string, to: string) => diffTextToEdits(from, to).every(({ removed }) => removed === "");
+  const hasThem = current !== base && onlyAdds(base, typed) && onlyAdds(typed, current);
+  return hasThem ? current : mergeBodies(base, typed, current);
+}
+
 function joinLines(base: string, typed: string, written: string): string {
   const appended = linesAppended(base, written);
   // The line in which somebody writes goes on to its own end first.

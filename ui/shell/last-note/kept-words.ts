@@ -6,7 +6,7 @@ import { showToast } from "../../kit/toast";
 import { noteFileText } from "../../note/text/note-file";
 import { classifyAcquisitionError } from "../../note-session/classify-error";
 import type { NoteSessionLease } from "../../note-session/lease";
-import { mergeBodies } from "../../note-session/merge-bodies";
+import { mergeKeptWords } from "../../note-session/merge-bodies";
 import { acquireNoteSession } from "../../note-session/note-sessions";
 import { noteJsonName } from "../../records/history/version-name";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
@@ -159,7 +159,7 @@ async function putIntoNote(data: VaultDataLayer, words: TypedAhead): Promise<boo
     if (await data.get(noteId).catch(() => null)) {
       await data.reviseNote(noteId, "manual", (body) => {
         const current = liveBodyText(body);
-        const wanted = mergeBodies(before, typed, current);
+        const wanted = mergeKeptWords(before, typed, current);
         return wanted === current ? null : { body: wanted };
       });
       return true;

@@ -10,7 +10,7 @@ import { showToast } from "../../kit/toast";
 import { parseColumnsDocument } from "../../note/structure/columns-document";
 import { noteFontPropertyKey } from "../../note/types/builtins";
 import { getReadingMode } from "../../note-actions/reading-mode";
-import { mergeBodies } from "../../note-session/merge-bodies";
+import { mergeKeptWords } from "../../note-session/merge-bodies";
 import { type NoteSource, noteSourceOf, recordOfSource } from "../../vault/index/note-source";
 import type { KeptWords, TypedAhead } from "./kept-words";
 import type { LastNote } from "./last-note";
@@ -94,7 +94,7 @@ export class LastNotePicture {
     this.editor.getView().contentDOM.setAttribute("aria-label", `Text of ${note.heading}`);
     this.before = this.editor.getContent();
     if (left) {
-      this.editor.setContent(mergeBodies(left.before, left.typed, this.before));
+      this.editor.setContent(mergeKeptWords(left.before, left.typed, this.before));
       this.changed();
     }
     this.ending = new Promise((resolve) => {
