@@ -65,6 +65,9 @@ interface ReadValue {
   readonly end: number;
 }
 
+/** Nobody writes so many maps into each other. Deeper ones read as one. */
+const MAX_DEPTH = 50;
+
 /** A name that other lines refer to stands before the value. It isn't part of it. */
 const ANCHOR = /&[^\s,[\]{}]+(?=\s|$)/y;
 const BLOCK = /([|>])([-+]?)([1-9]?)([-+]?)(?=\s*$|\s+#)/y;
@@ -105,13 +108,14 @@ export class HeaderReader {
   }
 
   /** Reads what stands below a key without a value as a map, with the maps in it. Null when it is none. */
-  readMapBelow(line: number, outer: number): ReadValue | null {
+  readMapBelow(line: number, outer: number, depth = 1): ReadValue | null {
+    if (depth > MAX_DEPTH) return null;
     const start = this.firstBelow(line, outer);
     const { text } = this.lines[start]!;
-    return start > line && !isItem(text) && isOwnLine(text) ? this.readFields(start, outer) : null;
+    return start > line && !isItem(text) && isOwnLine(text) ? this.readFields(start, outer, depth) : null;
   }
 
-  private readFields(start: number, outer: number): ReadValue | null {
+  private readFields(start: number, outer: number, depth: number): ReadValue | null {
     const fields: WrittenField[] = [];
     const value = newMap();
     let end = start;
@@ -125,7 +129,7 @@ export class HeaderReader {
         continue;
       }
       const read = this.readValue(line, split.valueFrom, column);
-      const field = (read.written.form === "absent" && this.readMapBelow(line, column)) || read;
+      const field = (read.written.form === "absent" && this.readMapBelow(line, column, depth + 1)) || read;
       fields.push({ key: split.key, column, written: field.written, lines: this.stretchOf(line, field.end) });
       value[split.key] = field.written.value;
       end = field.end;

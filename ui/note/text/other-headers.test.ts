@@ -187,6 +187,15 @@ it.each([
   expect(patchNoteFile(text, { ...data, rating: 4 }, content) === text.replace("rating = 5", "rating = 4")).toBe(true);
 });
 
+it("reads a header of maps that stand in each other without end", () => {
+  const lines = Array.from({ length: 3000 }, (_, depth) => `${" ".repeat(depth)}k${depth}:`);
+  const text = `---\n${lines.join("\n")} x\n---\n`;
+  expect(parseFrontmatter(text).data["k2999"]).toBe("x");
+  expect(patchNoteFile(text, { ...parseFrontmatter(text).data, id: "a" }, "") === `---\nid: a\n${text.slice(4)}`).toBe(
+    true,
+  );
+});
+
 it("looks at once through a text that only begins like a header", () => {
   const text = `{"title": "${'\\"'.repeat(200_000)}`;
   expect(parseFrontmatter(text).content === text).toBe(true);
