@@ -428,7 +428,8 @@ export function noteRecordOf(
     filename: meta.filename,
     subdir: meta.subdir,
     customProperties: recordFrom(
-      Object.entries(frontmatter).filter(([key, entry]) => entry !== undefined && isCustomPropertyEntry(key, entry)),
+      // Whoever copies them takes whole maps, and nothing of them twice.
+      Object.entries(properties).filter(([key, entry]) => entry !== undefined && isCustomPropertyEntry(key, entry)),
     ),
     frontmatterKeys: Object.keys(properties),
     frontmatter: properties,
