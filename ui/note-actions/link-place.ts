@@ -1,7 +1,9 @@
+import type { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { bindInsertedWikilink, wikilinkInsertion } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote } from "../editor/kit/block-links/link-text";
 import { trackRange } from "../editor/kit/tracked-range";
+import { readLineStart } from "../note/text/line-start";
 import type { NoteMeta } from "../vault/index/records";
 
 /** The caret of a text that is being written, to which one comes back with a link. */
@@ -34,11 +36,20 @@ export function findLinkPlace(element: Element | null): LinkPlace | null {
       const range = place.read();
       if (!range || !view.dom.isConnected || view.state.readOnly) return false;
       const inner = linkInnerForNote(note);
-      view.dispatch(wikilinkInsertion(view, range.from, range.to, inner));
+      const marker = note.type === "task" ? taskMarkerAt(view.state, range.from) : "";
+      view.dispatch(wikilinkInsertion(view, range.from, range.to, inner, marker));
       bindInsertedWikilink(view, inner, note.id);
       view.focus();
       return true;
     },
     release: () => view.dom.isConnected && place.release(),
   };
+}
+
+/** A task stands with its box in a list. Within a sentence it is only named. */
+function taskMarkerAt(state: EditorState, position: number): string {
+  const { text } = state.doc.lineAt(position);
+  const { marker, box, level, textFrom } = readLineStart(text);
+  if (text.slice(textFrom).trim() !== "" || box || level > 0) return "";
+  return marker === "" ? "- [ ] " : "[ ] ";
 }

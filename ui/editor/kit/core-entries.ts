@@ -17,8 +17,17 @@ export const kitEntries: KitEntries = {
   keyBindings: editorKeyBindings,
   markdownLanguage: [noteMarkdown, structureIndexField, keepReadOnlyText],
   lineWrapping: EditorView.lineWrapping,
-  tooltips: () => tooltips({ position: "fixed", parent: document.body, tooltipSpace: spaceForMenus }),
+  tooltips: () => [tooltips({ position: "fixed", parent: document.body, tooltipSpace: spaceForMenus }), aboveWindows],
 };
+
+/**
+ * Menus of an editor lie above the floating window that it may be in. What follows the typing also lies above a dialog,
+ * for it is open only while one writes there.
+ */
+const aboveWindows = EditorView.theme({
+  ".cm-tooltip": { zIndex: "calc(var(--z-dialog) - 1)" },
+  ".cm-tooltip[role=listbox]": { zIndex: "var(--z-popover)" },
+});
 
 const SIDE_MARGIN = 8;
 

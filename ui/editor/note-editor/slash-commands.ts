@@ -23,12 +23,15 @@ export function slashCommandsFor(view: EditorView): readonly SlashCommand[] {
   return ids ? SLASH_COMMANDS.filter(({ id }) => ids.includes(id)) : SLASH_COMMANDS;
 }
 
+/** What was typed in full comes first: "/note" is the callout of that name, before "Lock note…". */
 export function filterSlashCommands(commands: readonly SlashCommand[], query: string): readonly SlashCommand[] {
   const wanted = query.toLowerCase();
   if (wanted === "") return commands;
-  return commands.filter(
+  const isFull = ({ shortcut }: SlashCommand) => shortcut === `/${wanted}`;
+  const found = commands.filter(
     ({ label, shortcut }) => label.toLowerCase().includes(wanted) || shortcut.slice(1).startsWith(wanted),
   );
+  return [...found.filter(isFull), ...found.filter((command) => !isFull(command))];
 }
 
 /** Runs a command at the caret, as if it had been chosen from the menu. */

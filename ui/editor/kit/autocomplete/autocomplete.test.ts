@@ -161,18 +161,37 @@ it("offers tags and new ones", async () => {
   type(view, " (@ann");
   expect(rows(".cm-mention-menu-item")).toEqual(['Create "@ann"']);
   await vi.waitFor(() => expect(document.querySelector("[aria-busy]")).toBeNull());
-  press(view, "Enter");
+  press(view, "Tab");
   expect(readMarked(view)).toBe("#gar #12 (@ann |\n");
 });
 
-it("writes a date for its phrase only when the person pauses", () => {
+it("leaves Enter to the line where a name is typed in full, in the letter case that the vault has it in", async () => {
+  openVault();
+  const view = openEditor("|\n");
+  type(view, "#Garden");
+  await vi.waitFor(() => expect(rows(".cm-tag-menu-item")).toEqual(["garden"]));
+  expect(press(view, "Enter")).toBeNull();
+  expect(readMarked(view)).toBe("#garden|\n");
+  expect(press(view, "ArrowDown")).toBe("handled");
+  expect(press(view, "Enter")).toBe("selected");
+  expect(readMarked(view)).toBe("#garden |\n");
+  type(view, "@new");
+  await vi.waitFor(() => expect(document.querySelector("[aria-busy]")).toBeNull());
+  expect(press(view, "Enter")).toBeNull();
+});
+
+it("writes a date for its phrase only when the person pauses, and asks for it", () => {
   vi.useFakeTimers({ now: new Date(2026, 2, 4, 15) });
   const view = openEditor("|");
   type(view, "call tomorrow");
   expect(press(view, "Enter")).toBeNull();
   vi.advanceTimersByTime(1000);
-  expect(press(view, "Enter")).toBe("selected");
+  expect(press(view, "Enter")).toBeNull();
+  expect(press(view, "Tab")).toBe("selected");
   expect(readMarked(view)).toBe("call 5 Mar 2026|");
+  type(view, " #today");
+  vi.advanceTimersByTime(1000);
+  expect(document.querySelectorAll(".cm-tooltip"), "One menu at a time").toHaveLength(1);
 });
 
 it.each([

@@ -35,13 +35,14 @@ export interface EditorDateMenu extends AutocompleteMenu {
   readonly formatted: string;
 }
 
-/** Offers to write the date in place of its phrase. */
+/** Offers to write the date in place of its phrase. The words are as good, so Enter leaves them and ends the line. */
 export function createEditorDateMenu(
   view: EditorView,
   { from, to, date }: TextRange & { readonly date: Date },
 ): EditorDateMenu {
   const list = new ListMenu(view, "cm-date-menu", "Dates");
   const formatted = formatWrittenDate(date);
+  let isEntered = false;
   const choose = () => {
     // Others may have changed the text before it meanwhile.
     const start = matchDateTrigger(view.state)?.from ?? from;
@@ -53,27 +54,32 @@ export function createEditorDateMenu(
     });
     view.focus();
   };
-  list.show([{ element: createDateRow(formatted), choose }]);
+  list.show([{ element: createDateRow(formatted), choose, finish: () => {} }]);
   return {
     dom: list.dom,
     formatted,
     // Another phrase gets another menu.
     update: () => {},
-    keydown: (event) => (event.key.startsWith("Arrow") ? null : list.keydown(event)),
+    keydown(event) {
+      // Whoever moves on isn't held by a single row.
+      if (event.key.startsWith("Arrow") && (event.key !== "ArrowDown" || isEntered)) return null;
+      const result = list.keydown(event);
+      isEntered ||= result === "handled";
+      return result;
+    },
   };
 }
 
-/** `keys` is what takes the date. */
-export function createDateRow(formatted: string, keys = "Enter"): HTMLElement {
+export function createDateRow(formatted: string): HTMLElement {
   return buildElement(
     "button",
-    { type: "button", class: "cm-date-menu-item", "aria-selected": "true" },
+    { type: "button", class: "cm-date-menu-item" },
     buildElement("span", { class: "cm-date-menu-date", text: formatted }),
-    buildElement("span", { class: "cm-date-menu-hint", text: keys }),
+    buildElement("span", { class: "cm-date-menu-hint", text: "Tab" }),
   );
 }
 
-/** Who writes on means the words, and an Enter right behind them ends the line. */
+/** Who writes on means the words. */
 const PAUSE_MS = 350;
 
 /** The menu as it follows typing: it waits until the person pauses. */

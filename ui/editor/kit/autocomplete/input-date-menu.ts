@@ -41,7 +41,7 @@ export function attachDateMenu(
     }
     const formatted = formatWrittenDate(phrase.date);
     suggestion = { from: phrase.from, to: phrase.to, formatted };
-    const row = createDateRow(formatted, "Tab");
+    const row = createDateRow(formatted);
     row.setAttribute("role", "option");
     row.setAttribute("aria-selected", "false");
     row.tabIndex = -1;

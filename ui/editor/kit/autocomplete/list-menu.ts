@@ -9,13 +9,16 @@ import "./menus.css";
 export interface ListMenuRow {
   readonly element: HTMLElement;
   readonly choose: () => void;
+  /** Given where the text says it already, and nothing is left to complete: Enter does this, and ends the line. */
+  readonly finish?: () => void;
 }
 
-/** Rows of which one is chosen: by the arrows and Enter or Tab, or by a press. */
+/** Rows of which one is chosen: by the arrows and Enter, by Tab, or by a press. */
 export class ListMenu {
   readonly dom: HTMLElement;
   private rows: readonly ListMenuRow[] = [];
-  private selected = 0;
+  /** The row that somebody went to; -1 before that. */
+  private entered = -1;
   private loading: Promise<unknown> | null = null;
 
   constructor(
@@ -29,7 +32,7 @@ export class ListMenu {
   /** Shows other rows, or a hint where there are none. */
   show(rows: readonly ListMenuRow[], hint = "", keepsSelection = false): void {
     this.rows = rows;
-    this.selected = keepsSelection ? Math.max(0, Math.min(this.selected, rows.length - 1)) : 0;
+    this.entered = keepsSelection ? Math.min(this.entered, rows.length - 1) : -1;
     for (const [index, { element, choose }] of rows.entries()) {
       element.id ||= uniqueElementId("menu-row");
       element.setAttribute("role", "option");
@@ -54,6 +57,11 @@ export class ListMenu {
     this.dom.scrollTop = 0;
     this.mark();
     if (this.dom.isConnected) repositionTooltips(this.view);
+  }
+
+  /** What Enter takes; -1 where it ends the line. */
+  private get selected(): number {
+    return this.entered < 0 && !this.rows[0]?.finish ? 0 : this.entered;
   }
 
   /** Rows that are still looked up: the key that chooses one waits for them, and so does what is typed after it. */
@@ -86,25 +94,30 @@ export class ListMenu {
     }
     const count = this.rows.length;
     if (count === 0 || shiftKey) return null;
+    const { selected } = this;
+    if (isChoice && selected < 0 && key === "Enter") {
+      this.rows[0]?.finish?.();
+      return null;
+    }
     if (isChoice) {
-      this.rows[this.selected]?.choose();
+      this.rows[Math.max(0, selected)]?.choose();
       return "selected";
     }
-    const step = key === "ArrowDown" ? 1 : key === "ArrowUp" ? -1 : 0;
-    if (step === 0) return null;
-    this.select((this.selected + step + count) % count);
+    if (key !== "ArrowDown" && key !== "ArrowUp") return null;
+    this.select((key === "ArrowDown" ? selected + 1 : Math.max(0, selected) + count - 1) % count);
     this.rows[this.selected]?.element.scrollIntoView?.({ block: "nearest" });
     return "handled";
   }
 
   private select(index: number): void {
-    this.selected = index;
+    this.entered = index;
     this.mark();
   }
 
   private mark(): void {
+    const { selected } = this;
     this.rows.forEach(({ element }, index) => {
-      element.setAttribute("aria-selected", String(index === this.selected));
+      element.setAttribute("aria-selected", String(index === selected));
     });
   }
 }

@@ -89,16 +89,26 @@ function createNameMenu(kind: NameKind, view: EditorView, from: number, initial:
       const entry = Object.hasOwn(registry, key) ? registry[key] : undefined;
       const dot = entry && buildElement("span", { class: `${kind.className}-dot` });
       if (dot) dot.style.background = entry.color ?? kind.dotColor;
-      return { element: nameRow(kind, name, dot), choose: () => insertName(view, kind, name, from) };
+      return row(nameRow(kind, name, dot), name, name.toLowerCase() === wanted.toLowerCase());
     });
     const isKnown = names.some((name) => name.toLowerCase() === wanted.toLowerCase());
     // A mere number is none, as in "#12".
     if (!isKnown && parseTagListText(kind.sign + wanted).length === 1) {
       const element = nameRow(kind, `Create "${kind.sign}${wanted}"`);
       element.classList.add(`${kind.className}-create`);
-      rows.push({ element, choose: () => insertName(view, kind, wanted, from) });
+      rows.push(row(element, wanted, true));
     }
     list.show(rows, kind.hint, true);
+  }
+
+  /** Where only tags are typed there is no line that Enter could end. */
+  function row(element: HTMLElement, name: string, isTyped: boolean): ListMenuRow {
+    const choose = () => insertName(view, kind, name, from);
+    if (!isTyped || view.state.facet(editorTagInputMode)) return { element, choose };
+    const finish = () => {
+      if (!names.includes(query.trim())) correctCase(view, name);
+    };
+    return { element, choose, finish };
   }
 
   async function load(): Promise<void> {
@@ -154,6 +164,14 @@ function nameRow({ className }: NameKind, title: string, dot?: HTMLElement): HTM
     dot,
     buildElement("span", { class: `${className}-title`, text: title }),
   );
+}
+
+/** Gives the name before the caret the letter case that the vault has it in. */
+function correctCase(view: EditorView, name: string): void {
+  const { head } = view.state.selection.main;
+  const from = head - name.length;
+  if (view.state.sliceDoc(from, head) === name) return;
+  view.dispatch({ changes: { from, to: head, insert: name }, selection: { anchor: head }, userEvent: "input.complete" });
 }
 
 function insertName(view: EditorView, { sign }: NameKind, name: string, typedFrom: number): void {

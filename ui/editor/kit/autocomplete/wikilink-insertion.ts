@@ -16,10 +16,19 @@ import { trackRange } from "../tracked-range";
 import type { FragmentItem } from "./fragment-items";
 import { assetLinkText } from "./wikilink-candidates";
 
-/** Puts a whole link in place of what was typed since "[[", and the caret behind the blank that follows it. */
-export function wikilinkInsertion(view: EditorView, from: number, caret: number, inner: string): TransactionSpec {
+/**
+ * Puts a whole link in place of what was typed since "[[", and the caret behind the blank that follows it. `marker` goes
+ * before the link.
+ */
+export function wikilinkInsertion(
+  view: EditorView,
+  from: number,
+  caret: number,
+  inner: string,
+  marker = "",
+): TransactionSpec {
   const { state } = view;
-  const text = `[[${linkForLine(state, from, inner)}`;
+  const text = `${marker}[[${linkForLine(state, from, inner)}`;
   const isClosed = state.sliceDoc(caret, caret + 2) === "]]";
   const behind = isClosed ? caret + 2 : caret;
   const blank = state.sliceDoc(behind, behind + 1) === " " ? "" : " ";

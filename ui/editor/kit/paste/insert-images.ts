@@ -1,3 +1,4 @@
+import type { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { countOf } from "../../../../shared/count-of";
 import { messageOf } from "../../../../shared/error-message";
@@ -88,7 +89,7 @@ async function takeFreeName(wanted: string, folder: string): Promise<StoredFile 
 
 /**
  * Stores all pictures of a paste or a drop, and shows them where the caret was: whoever has written on meanwhile goes on
- * where they are.
+ * behind them.
  */
 export async function insertImageFiles(
   view: EditorView,
@@ -96,12 +97,16 @@ export async function insertImageFiles(
   source: DataTransfer | { readonly files: readonly File[] },
 ): Promise<void> {
   const { head } = view.state.selection.main;
-  const place = trackRange(view, { from: head, to: head });
+  const from = placeOfEmbeds(view.state, head);
+  const caret = trackRange(view, { from: head, to: head });
+  const place = trackRange(view, { from, to: from });
   await storeImageFiles(anchor, source, view.state.facet(editorSourceNoteId), async (names) => {
     const at = place.read()?.from ?? view.state.doc.length;
+    const isWaiting = view.state.selection.main.head === caret.read()?.from;
+    caret.release();
     place.release();
     // All at once, so that one undo takes them back.
-    if (names.length > 0) await insertEmbeds(view, names, at, view.state.selection.main.head === at);
+    if (names.length > 0) await insertEmbeds(view, names, at, isWaiting);
   });
 }
 
@@ -143,26 +148,34 @@ export function finishBeforeClosing(storing: Promise<void>): Promise<void> {
 }
 
 /** Shows a picture of the vault on a line of its own. */
-export function insertImageEmbed(view: EditorView, name: string, position?: number): void {
-  void insertEmbeds(view, [name], position);
+export function insertImageEmbed(view: EditorView, name: string, position = view.state.selection.main.head): void {
+  const { state } = view;
+  const at = Math.max(0, Math.min(position, state.doc.length));
+  void insertEmbeds(view, [name], placeOfEmbeds(state, at), true);
 }
 
+/** Pictures take an empty line or item. Elsewhere they come below its words, from the end of the line. */
+function placeOfEmbeds({ doc }: EditorState, position: number): number {
+  const line = doc.lineAt(position);
+  const { textFrom } = readLineStart(line.text);
+  const isEmpty = line.text.slice(textFrom).trim() === "";
+  return isEmpty ? Math.max(position, line.from + textFrom) : line.to;
+}
+
+/** `from` is what `placeOfEmbeds` gave. What has been written there since comes behind the pictures. */
 async function insertEmbeds(
   view: EditorView,
   names: readonly string[],
-  position = view.state.selection.main.head,
-  takesCaret = true,
+  from: number,
+  takesCaret: boolean,
 ): Promise<void> {
-  const { doc } = view.state;
-  const at = Math.max(0, Math.min(position, doc.length));
-  const line = doc.lineAt(at);
+  const line = view.state.doc.lineAt(from);
   const { quote, indent, marker, textFrom } = readLineStart(line.text);
-  const isEmpty = line.text.slice(textFrom).trim() === "";
-  const from = isEmpty ? Math.max(at, line.from + textFrom) : line.to;
+  const isFirst = line.text.slice(textFrom, from - line.from).trim() === "";
   // In an item or a quote, pictures stand below its words.
   const begin = `\n${quote}${marker === "" ? indent : " ".repeat(indent.length + marker.length + 1)}`;
   const embeds = names.map((name) => `![[${name}]]`);
-  const insert = view.state.toText((isEmpty ? "" : begin) + embeds.join(begin));
+  const insert = view.state.toText((isFirst ? "" : begin) + embeds.join(begin));
   await insertLate(view, embeds.join("\n"), {
     changes: { from, insert },
     ...(takesCaret && { selection: { anchor: from + insert.length }, scrollIntoView: true }),

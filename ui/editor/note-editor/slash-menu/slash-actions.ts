@@ -74,7 +74,8 @@ const ACTIONS: Readonly<Record<SlashCommandAction, SlashAction | null>> = {
       const page = PAGES_OF_TYPES.get(defaultType);
       return shellActions.newNoteFromShell !== undefined && (!page || hasPage(page.pageId));
     },
-    run: (_, { defaultType }) => shellActions.newNoteFromShell?.(defaultType ? { defaultType } : {}),
+    run: (_, { defaultType }) =>
+      shellActions.newNoteFromShell?.({ ...(defaultType && { defaultType }), showInsertLinkOption: true }),
   },
   "insert-template": {
     isOffered: () => editorServices().templates !== undefined,
@@ -115,11 +116,11 @@ async function report({ label }: SlashCommand, work: () => Promise<unknown>): Pr
 const NEW_TABLE = "|     |     |     |\n| --- | --- | --- |\n|     |     |     |";
 
 function insertTable(view: EditorView): void {
-  editTable(view, insertLines(view, NEW_TABLE));
+  editTable(view, insertLines(view, NEW_TABLE, "input.table"));
 }
 
 /** Puts a block on lines of its own, apart from the text around it, and says where it begins. */
-function insertLines(view: EditorView, text: string): number {
+function insertLines(view: EditorView, text: string, userEvent = "input.block"): number {
   const { doc, selection } = view.state;
   const line = doc.lineAt(selection.main.head);
   const isBlank = line.text.trim() === "";
@@ -133,7 +134,7 @@ function insertLines(view: EditorView, text: string): number {
     changes: { from, to: line.to, insert },
     selection: { anchor: from + insert.length },
     scrollIntoView: true,
-    userEvent: "input.block",
+    userEvent,
   });
   return from + above.length;
 }
