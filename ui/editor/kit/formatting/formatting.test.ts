@@ -23,6 +23,12 @@ it.each([
   ["leaves those signs alone", "bold", "|## |Title", "|## |Title"],
   ["takes the colour of a highlight along", "highlight", `a ==|word|==${RED} b`, "a |word| b"],
   ["also when its signs are selected", "highlight", `a |==word==|${RED} b`, "a |word| b"],
+  ["takes it off one word of several", "bold", "a **one |two| three** b", "a **one** |two| **three** b"],
+  ["off the first, with its signs", "bold", "a |**one| two** b", "a |one| **two** b"],
+  ["off the last, of bold and italic words", "bold", "***one |two|***", "***one** |two|*"],
+  ["off a word with the colour of others", "highlight", `==one |two|==${RED}`, `==one==${RED} |two|`],
+  ["with the whole of what is formatted otherwise", "bold", "**a *b |c|* d**", "**a** |*b c*| **d**"],
+  ["joins words that have it in part", "bold", "**one |two** three|", "**|one two three|**"],
   ["keeps the anchor outside", "bold", "|words <!--^=abcdefgh-->|", "**|words|** <!--^=abcdefgh-->"],
 ] as const)("formats the selection: %s", (_, kind, before, after) => {
   const view = openMarkedEditor(before);
@@ -69,6 +75,7 @@ it("writes words that are bold and italic, and goes on without", () => {
 it.each([
   ["formats the word around the caret", "a wo|rd", "a **wo|rd**"],
   ["and back", "a **wo|rd**", "a wo|rd"],
+  ["takes it off one word of several", "a **one tw|o three**", "a **one** tw|o **three**"],
   ["begins bold text", "a |", "a **|**"],
   ["thinks better of it", "a **|**", "a |"],
   ["ends bold text", "a **b|**", "a **b**|"],

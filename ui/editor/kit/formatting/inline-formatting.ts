@@ -5,7 +5,14 @@ import type { TextRange } from "../contracts/view-modes";
 import { bindEditorKeys } from "../editor-keys";
 import { findHighlightAtSelection, readHighlightColorMarker } from "../markdown/highlight-markup";
 import { type FormatSegment, formatSegments, withoutBlanks } from "./format-segments";
-import { type InlineMarkupKind, stripInlineMarkup, stripMarkupOf } from "./strip-markup";
+import {
+  findMarkup,
+  findVerbatim,
+  type InlineMarkupKind,
+  type MarkupRange,
+  stripInlineMarkup,
+  stripMarkupOf,
+} from "./strip-markup";
 import { wordRangeAt } from "./text-ranges";
 
 const MARKERS: Readonly<Record<string, string>> = {
@@ -68,8 +75,19 @@ interface FormatEdit {
   readonly selection: { readonly anchor: number; readonly head: number };
 }
 
-function toggleRange(view: EditorView, { from, to }: TextRange, kind: InlineMarkupKind, marker: string): FormatEdit {
+function toggleRange(view: EditorView, range: TextRange, kind: InlineMarkupKind, marker: string): FormatEdit {
   const { length } = marker;
+  const line = view.state.doc.lineAt(range.from);
+  const formatted = findMarkup(line.text, kind).map((found) => shiftMarkup(found, line.from));
+  const around = formatted.find((found) => found.from <= range.from && range.to <= found.to);
+  const inside = around && {
+    from: Math.max(range.from, around.contentFrom),
+    to: Math.min(range.to, around.contentTo),
+  };
+  const isPart = inside && (inside.from > around.contentFrom || inside.to < around.contentTo);
+  if (isPart && inside.from < inside.to) return takeFromPart(view, inside, around, marker);
+  // Words that begin or end within formatted ones join these.
+  const { from, to } = around ? range : withCrossed(range, formatted);
   const text = view.state.sliceDoc(from, to);
   // Either the words are selected and their markers stand around them, or the markers are selected too.
   const outside = isEnclosed(view, from, to, kind, marker) ? length : 0;
@@ -95,6 +113,47 @@ function toggleRange(view: EditorView, { from, to }: TextRange, kind: InlineMark
     ],
     selection: { anchor: start, head: end - 2 * length },
   };
+}
+
+/** Takes the format from some of the words that share it. The others keep it, each with signs of their own. */
+function takeFromPart(view: EditorView, part: TextRange, around: MarkupRange, marker: string): FormatEdit {
+  const { state } = view;
+  const line = state.doc.lineAt(part.from);
+  const others = (["bold", "italic", "strikethrough", "highlight"] as const).flatMap((kind) =>
+    findMarkup(line.text, kind),
+  );
+  const whole = [...others, ...findVerbatim(line.text)]
+    .map((found) => shiftMarkup(found, line.from))
+    .filter(({ from, to }) => from >= around.contentFrom && to <= around.contentTo);
+  const { from, to } = withCrossed(part, whole);
+  const before = state.sliceDoc(around.contentFrom, from);
+  const after = state.sliceDoc(to, around.contentTo);
+  const closing = state.sliceDoc(around.contentTo, around.to);
+  const start = before.trim() === "" ? null : from - (before.length - before.trimEnd().length);
+  const end = after.trim() === "" ? null : to + (after.length - after.trimStart().length);
+  const shift = start === null ? around.from - around.contentFrom : closing.length;
+  return {
+    adds: false,
+    changes: [
+      start === null ? { from: around.from, to: around.contentFrom } : { from: start, insert: closing },
+      end === null ? { from: around.contentTo, to: around.to } : { from: end, insert: marker },
+    ],
+    selection: { anchor: from + shift, head: to + shift },
+  };
+}
+
+/** A range with all of what it begins or ends within. */
+function withCrossed(range: TextRange, found: readonly TextRange[]): TextRange {
+  let { from, to } = range;
+  for (const each of found) {
+    const isCrossed = each.from < to && each.to > from && (each.from < from || each.to > to);
+    if (isCrossed) [from, to] = [Math.min(from, each.from), Math.max(to, each.to)];
+  }
+  return { from, to };
+}
+
+function shiftMarkup({ from, contentFrom, contentTo, to }: MarkupRange, by: number): MarkupRange {
+  return { from: from + by, contentFrom: contentFrom + by, contentTo: contentTo + by, to: to + by };
 }
 
 /** The colour of a highlight stands behind its closing signs and goes with them. */
@@ -143,10 +202,8 @@ function toggleAtCaret(view: EditorView, kind: InlineMarkupKind): void {
           ];
     view.dispatch({ changes, selection: { anchor: head + length }, userEvent: blanks === "" ? "select" : userEvent });
   } else if (word && word.from < head && head < word.to) {
-    const { from, to } = word;
-    const shift = isEnclosed(view, from, to, kind, marker) ? -length : length;
-    const { changes } = toggleRange(view, word, kind, marker);
-    view.dispatch({ changes, selection: { anchor: head + shift }, userEvent });
+    const { changes, selection } = toggleRange(view, word, kind, marker);
+    view.dispatch({ changes, selection: { anchor: selection.anchor + head - word.from }, userEvent });
   } else {
     view.dispatch({
       changes: { from: head, insert: marker + marker },

@@ -1,3 +1,5 @@
+import type { TextRange } from "../contracts/view-modes";
+
 /** The formats whose signs stand around words. */
 export type InlineMarkupKind = "bold" | "italic" | "strikethrough" | "highlight" | "code";
 
@@ -50,6 +52,37 @@ export function stripMarkupOf(text: string, kind: InlineMarkupKind): string {
   return aroundVerbatim(text, kind === "code", (words) => {
     if (kind === "code") return words;
     return kind === "highlight" ? words.replace(HIGHLIGHT, "$1") : stripLines(words, PAIRS_OF[kind]);
+  });
+}
+
+/** Words between the signs of a format. `to` is behind the colour that a highlight may have. */
+export interface MarkupRange extends TextRange {
+  readonly contentFrom: number;
+  readonly contentTo: number;
+}
+
+/** The words of a line that have a format. */
+export function findMarkup(line: string, kind: InlineMarkupKind): MarkupRange[] {
+  if (kind === "code") return findVerbatim(line).filter(({ from }) => line[from] === "`");
+  const words = line.replace(VERBATIM, (whole) => "\uE000".repeat(whole.length));
+  const pairs = kind === "highlight" ? [HIGHLIGHT] : PAIRS_OF[kind].map(([pair]) => pair);
+  return pairs.flatMap((pair) =>
+    Array.from(words.matchAll(pair), ({ 0: whole, 1: content = "", index }) => {
+      const contentFrom = index + whole.indexOf(content, 1);
+      const contentTo = contentFrom + content.length;
+      // Of three signs on each side, the two at the words are bold.
+      const isBoth = kind === "bold" && content.startsWith("*") && words[index + whole.length] === "*";
+      const from = isBoth ? index + 1 : index;
+      return { from, contentFrom: isBoth ? contentFrom + 1 : contentFrom, contentTo, to: index + whole.length };
+    }),
+  );
+}
+
+/** Code and links, which can have a format only as a whole. */
+export function findVerbatim(line: string): MarkupRange[] {
+  return Array.from(line.matchAll(VERBATIM), ({ 0: whole, 1: ticks = "", index: from }) => {
+    const to = from + whole.length;
+    return { from, contentFrom: from + ticks.length, contentTo: to - ticks.length, to };
   });
 }
 
