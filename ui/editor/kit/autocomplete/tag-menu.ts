@@ -171,7 +171,11 @@ function correctCase(view: EditorView, name: string): void {
   const { head } = view.state.selection.main;
   const from = head - name.length;
   if (view.state.sliceDoc(from, head) === name) return;
-  view.dispatch({ changes: { from, to: head, insert: name }, selection: { anchor: head }, userEvent: "input.complete" });
+  view.dispatch({
+    changes: { from, to: head, insert: name },
+    selection: { anchor: head },
+    userEvent: "input.complete",
+  });
 }
 
 function insertName(view: EditorView, { sign }: NameKind, name: string, typedFrom: number): void {

@@ -9,6 +9,7 @@ import { indentSelection, listAwareIndentation, outdentSelection } from "./inden
 import { pasteItems, pasteLines } from "./item-paste";
 import { deleteSelectedLines, toggleSelectedTasks } from "./lines";
 import { moveBlockDown, moveBlockUp } from "./move-at-caret";
+import { countOnBelowDeleted } from "./ordered-lists";
 import { pasteTable } from "./table-paste";
 import { caretInText } from "./text-start";
 
@@ -46,5 +47,6 @@ export function blockCommands({ blockMarkdown }: EditorKitOptions): Extension {
     pasteLines,
     copyWithoutContext,
     copiedMarks,
+    countOnBelowDeleted,
   ];
 }

@@ -1,9 +1,10 @@
 import { ensureSyntaxTree, syntaxTree } from "@codemirror/language";
-import { ChangeSet, type ChangeSpec, type EditorState, type Text } from "@codemirror/state";
+import { ChangeSet, type ChangeSpec, EditorState, type Text } from "@codemirror/state";
 import type { SyntaxNode } from "@lezer/common";
 import type { TextRange } from "../contracts/view-modes";
 import { PARSE_MS } from "../markdown/parse-progress";
 import { indentWidth, parseListLine } from "../structure/list-lines";
+import { getStructureIndex } from "../structure/structure-index";
 import { joins } from "./block-gaps";
 import { blocksAt, firstTextOffset } from "./block-ranges";
 
@@ -93,18 +94,61 @@ export function numberAbove(doc: Text, lineNumber: number, width: number): numbe
   return 0;
 }
 
-/** Numbers the items of a depth from a line on, as far as they were counted before. */
-function countOn(before: Text, doc: Text, lineNumber: number, width: number): ChangeSpec[] {
+/**
+ * Numbers the items of a depth from a line on, as far as they were counted before. There they stood `shift` lines further
+ * down. `first` is the number that begins the list.
+ */
+function countOn(before: Text, doc: Text, lineNumber: number, width: number, shift = 0, first = 1): ChangeSpec[] {
   const changes: ChangeSpec[] = [];
-  let count = numberAbove(doc, lineNumber, width);
+  let count = numberAbove(doc, lineNumber, width) || first - 1;
   for (let number = lineNumber; number <= doc.lines; number += 1) {
     const line = doc.line(number);
     if (line.text.trim() === "" || indentWidth(line.text) > width) continue;
     const [, blanks = "", digits] = NUMBERED.exec(line.text) ?? [];
-    if (digits === undefined || indentWidth(line.text) < width || !isCounted(before, number)) break;
+    if (digits === undefined || indentWidth(line.text) < width || !isCounted(before, number + shift)) break;
     count += 1;
     const from = line.from + blanks.length;
     if (Number(digits) !== count) changes.push({ from, to: from + digits.length, insert: String(count) });
   }
   return changes;
+}
+
+/** Items below a deleted one count on without a gap. */
+export const countOnBelowDeleted = EditorState.transactionFilter.of((transaction) => {
+  const { docChanged, startState, newDoc, changes } = transaction;
+  const { doc } = startState;
+  const isDeletion = transaction.isUserEvent("delete") || transaction.isUserEvent("input.type");
+  if (!docChanged || !isDeletion || newDoc.lines >= doc.lines) return transaction;
+  const numbers: ChangeSpec[] = [];
+  let ranges = 0;
+  changes.iterChangedRanges((from, to, _from, end) => {
+    ranges += 1;
+    const deleted = deletedNumbers(startState, { from, to });
+    const last = doc.lineAt(to);
+    const below = newDoc.lineAt(end).number + (to === last.from ? 0 : 1);
+    const shift = doc.lines - newDoc.lines;
+    let width = deleted.size > 0 ? Number.POSITIVE_INFINITY : 0;
+    // Behind an item, those around it go on.
+    for (let number = below; number <= newDoc.lines && width > 0; number += 1) {
+      const { text } = newDoc.line(number);
+      if (text.trim() === "" || indentWidth(text) >= width) continue;
+      width = indentWidth(text);
+      const first = deleted.get(width);
+      if (first !== undefined) numbers.push(...countOn(doc, newDoc, number, width, shift, first));
+    }
+  });
+  return ranges === 1 && numbers.length > 0 ? [transaction, { changes: numbers, sequential: true }] : transaction;
+});
+
+/** The number of the first item of each depth whose line begins in a range. */
+function deletedNumbers(state: EditorState, { from, to }: TextRange): ReadonlyMap<number, number> {
+  const { doc } = state;
+  const { fenced } = getStructureIndex(state);
+  const numbers = new Map<number, number>();
+  for (let line = doc.lineAt(from); ; line = doc.line(line.number + 1)) {
+    const digits = line.from >= from && line.from < to && !fenced[line.number - 1] && NUMBERED.exec(line.text)?.[2];
+    const width = indentWidth(line.text);
+    if (digits && !numbers.has(width)) numbers.set(width, Number(digits));
+    if (line.to >= to) return numbers;
+  }
 }

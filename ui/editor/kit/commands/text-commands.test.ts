@@ -13,6 +13,7 @@ import {
   leaveHeading,
 } from "./continue-markup";
 import { copiedLines } from "./copied-text";
+import { deleteIntoBlockAbove, deleteIntoBlockBelow } from "./delete-beside-blocks";
 import { deleteUnspacedWord } from "./delete-unspaced-word";
 import {
   decreaseHeadingLevels,
@@ -26,6 +27,7 @@ import { selectedMarkdownWithLinks, toggleInlineMarkup } from "./inline-text";
 import { insertTagCommand, insertWikilinkCommand } from "./insertions";
 import { pasteItems, pasteLines } from "./item-paste";
 import { deleteSelectedLines, toggleSelectedTasks } from "./lines";
+import { countOnBelowDeleted } from "./ordered-lists";
 import { setSubheadingsFolded } from "./subheading-folds";
 import { tableFromTabSeparatedText } from "./table-paste";
 import { caretInText } from "./text-start";
@@ -53,6 +55,8 @@ const COMMANDS = {
   "leave heading": leaveHeading,
   join: joinLineBackward,
   "join next": joinLineForward,
+  "into above": deleteIntoBlockAbove,
+  "into below": deleteIntoBlockBelow,
   "delete word": (editor: EditorView) => deleteUnspacedWord(editor, false),
   "delete next word": (editor: EditorView) => deleteUnspacedWord(editor, true),
 };
@@ -115,6 +119,18 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["join next", "> a\n>|\n> - b", "> a\n> - |b"],
   ["join next", "> ```\n> a|\n> - b", "> ```\n> a|- b"],
   ["join next", "a|\n## B", "a|B"],
+  ["into above", "$$\nx\n$$\n|a", "$$\nx|\n$$\na"],
+  ["into above", "a\n$$x$$\n|b", "a\n$$x|$$\nb"],
+  ["into above", "a\n$x$\n|b", "a\n$x$\n|b"],
+  ["into above", "```js\nx\n```\n|- a", "```js\nx|\n```\n- a"],
+  ["into above", "```js\n|x\n```", "```js\n|x\n```"],
+  ["into above", "$$\nx\n$$\n|", "$$\nx\n$$\n|"],
+  ["into above", "a\n---\n|b", "a\n|b"],
+  ["into above", "```\n---\n|b\n```", "```\n---\n|b\n```"],
+  ["into below", "a|\n***\nb", "a|\nb"],
+  ["into below", "|\n***\nb", "|\n***\nb"],
+  ["into below", "a|\n$$\nx\n$$", "a\n$$\n|x\n$$"],
+  ["into below", "a|\n```js\nx\n```", "a\n```js\n|x\n```"],
   ["delete word", "私は日本語|を学ぶ", "私は|を学ぶ"],
   ["delete word", "我们明天 |去", "我们|去"],
   ["delete word", "日本語 word|", "日本語 word|"],
@@ -180,6 +196,21 @@ it.each([
   expect(state.facet(EditorView.clipboardInputFilter).reduce((text, filter) => filter(text, state), pasted)).toBe(
     expected,
   );
+});
+
+it.each([
+  ["1. a\n|2. b\n|3. c\n4. d", "1. a\n|2. c\n3. d"],
+  ["1. a\n2. b|\n3. |c\n4. d", "1. a\n2. b|c\n3. d"],
+  ["|5. a\n|6. b", "|5. b"],
+  ["1. a\n|2. b\n|    1. x\n    2. y\n3. c", "1. a\n|    1. x\n    2. y\n2. c"],
+  ["1. a\n    1. x\n|    2. y\n|2. c", "1. a\n    1. x\n|2. c"],
+  ["1990. a\n|2001. b\n|2010. c", "1990. a\n|2010. c"],
+  ["1. a\n\n|text\n\n|1. b\n2. c", "1. a\n\n|1. b\n2. c"],
+  ["```\n1. a\n|2. b\n|3. c\n```", "```\n1. a\n|3. c\n```"],
+])("counts on below what was deleted: %j", (before, after) => {
+  view = openMarkedEditor(before, countOnBelowDeleted);
+  view.dispatch(view.state.replaceSelection(""), { userEvent: "delete.selection" });
+  expect(readMarked(view)).toBe(after);
 });
 
 it("leaves lines without a heading to the next command of the key", () => {
