@@ -26,6 +26,7 @@ class CalloutFoldToggle extends WidgetType {
       title: folded ? "Expand callout" : "Collapse callout",
       text: folded ? "▶" : "▼",
       onMousedown: (event) => {
+        if (event.button !== 0) return;
         event.preventDefault();
         // Typing above moves the callout, but not this element.
         const range = calloutFoldRange(view.state, view.posAtDOM(toggle));
@@ -59,6 +60,7 @@ class CalloutIcon extends WidgetType {
       title: "Change callout type",
       "data-label": this.isUntitled && calloutLabel(this.type),
       onMousedown: (event) => {
+        if (event.button !== 0) return;
         event.preventDefault();
         if (view.state.readOnly) return;
         const { from } = view.state.doc.lineAt(view.posAtDOM(icon));

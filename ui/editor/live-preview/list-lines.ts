@@ -78,6 +78,8 @@ export class TaskCheckboxWidget extends WidgetType {
       "aria-checked": String(checked),
       "aria-label": checked ? "Completed task" : "Incomplete task",
       onMousedown: (event) => {
+        // The other buttons have a menu, and what is selected.
+        if (event.button !== 0) return;
         event.preventDefault();
         toggleTaskAt(view, view.posAtDOM(box), checked);
         // The key for undo must reach this note. Whoever writes elsewhere goes on there.

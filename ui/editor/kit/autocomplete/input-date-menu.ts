@@ -47,7 +47,7 @@ export function attachDateMenu(
     row.tabIndex = -1;
     row.addEventListener("mousedown", (event) => {
       event.preventDefault();
-      accept();
+      if (event.button === 0) accept();
     });
     isEntered = false;
     menu.replaceChildren(row);

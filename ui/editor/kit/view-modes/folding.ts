@@ -118,6 +118,7 @@ export class IndentFoldToggle extends WidgetType {
       "aria-expanded": String(!this.folded),
       text: this.folded ? "▶" : "▼",
       onMousedown: (event) => {
+        if (event.button !== 0) return;
         event.preventDefault();
         event.stopPropagation();
         toggleFold(view, listItemFoldRange(view.state, view.posAtDOM(toggle)));

@@ -28,6 +28,7 @@ export function bindToggleActivation(element: HTMLElement, action: () => void): 
     action();
   });
   listen("mousedown", (event) => {
-    if (event.timeStamp - lastTap >= GHOST_PRESS_MS) action();
+    const isPress = event instanceof MouseEvent && event.button === 0;
+    if (isPress && event.timeStamp - lastTap >= GHOST_PRESS_MS) action();
   });
 }

@@ -257,6 +257,7 @@ interface Change {
   readonly from: number;
   readonly to: number;
   readonly insert: string;
+  readonly isTyped?: boolean;
 }
 
 function isUserEdit(transaction: Transaction): boolean {
@@ -266,7 +267,7 @@ function isUserEdit(transaction: Transaction): boolean {
 function changesOf(transaction: Transaction): Change[] {
   const changes: Change[] = [];
   transaction.changes.iterChanges((from, to, _fromB, _toB, text) => {
-    changes.push({ from, to, insert: text.toString() });
+    changes.push({ from, to, insert: text.toString(), isTyped: transaction.isUserEvent("input.type") });
   });
   return changes;
 }
@@ -357,7 +358,14 @@ function wouldHarm(state: EditorState, change: Change, entry: BlockAnchorEntry):
   // A command that wrote the whole line anew has kept it.
   if (insert.includes(state.sliceDoc(entry.from, entry.to))) return false;
   const isBehind = from === to && from === entry.to && insert !== "" && !insert.startsWith("\n");
-  return isBehind || cutsInto(state, change, entry);
+  return isBehind || rewrites(state, change, entry) || cutsInto(state, change, entry);
+}
+
+/** Whoever types over a whole block writes it anew. Links to it stay. */
+function rewrites({ doc }: EditorState, { from, to, insert, isTyped }: Change, entry: BlockAnchorEntry): boolean {
+  const { blockFrom, blockTo } = entry;
+  if (!isTyped || insert === "" || from < blockFrom || from > entry.from || to < entry.to) return false;
+  return to <= blockTo || (to === blockTo + 1 && doc.lineAt(to).text.trim() === "");
 }
 
 function cutsInto(state: EditorState, { from, to, insert }: Change, entry: BlockAnchorEntry): boolean {

@@ -78,6 +78,18 @@ it.each([
   ["an empty line just goes", `one ${anchor}\n|`, erase(1), `one| ${anchor}`],
   ["a whole block goes with its anchor", `one ${anchor}|`, erase(anchor.length + 4), "|"],
   [
+    "and stays when one types over all of it",
+    `|one ${anchor}\n\ntwo ^id`,
+    () => ({ changes: { from: 0, to: 4 + anchor.length, insert: "x" }, userEvent: "input.type" }),
+    `|x ${anchor}\n\ntwo ^id`,
+  ],
+  [
+    "but not when one types over several",
+    `|one ${anchor}\n\ntwo ^id`,
+    () => ({ changes: { from: 0, to: 13 + anchor.length, insert: "x" }, userEvent: "input.type" }),
+    "|x",
+  ],
+  [
     "a format around the whole block",
     "|one ^id",
     () => ({
