@@ -100,7 +100,9 @@ export async function ensureLockDatabase() {
   if (!lockDatabaseWorks()) {
     console.log("Setting up the vault's lock database; where it has to be compiled, this takes a minute …");
     let failure = await installLockDatabase();
-    const tools = failure ? ["python3", "make", "g++"].filter((tool) => !onPath(tool)) : [];
+    // Windows compiles with others, and says itself when they are missing.
+    const needed = failure && process.platform !== "win32" ? ["python3", "make", "g++"] : [];
+    const tools = needed.filter((tool) => !onPath(tool));
     if (tools.length > 0) {
       if (!installFromDebian(tools, "to compile the vault's lock database")) {
         throw new SetupError(
