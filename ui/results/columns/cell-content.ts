@@ -33,7 +33,11 @@ function clearContent(element: HTMLElement): void {
   releaseContent(element);
   element.replaceChildren();
   element.removeAttribute("title");
+  element.classList.remove(...DRAWN_CLASSES);
 }
+
+/** What drawings say of a value. The next one may be of another kind. */
+const DRAWN_CLASSES = ["quimbel-search-property-media", "quimbel-search-cell-derived-list"];
 
 /** Draws the value of a column. The element is empty, or drawn by this before. */
 export function renderContent(

@@ -4,7 +4,7 @@ import type { TableFrame } from "./table-frame";
 
 /** What has a use for presses itself. */
 const PRESSABLE =
-  "a, button, input, select, textarea, label, [contenteditable], .md-wikilink, .md-tag-pill, .md-mention-pill, .quimbel-search-property-media";
+  "a, button, input, select, textarea, label, [contenteditable], .md-wikilink, .md-tag-pill, .md-mention-pill, .quimbel-search-property-media-image";
 
 /** Lets presses on the rows edit, select and open them. The answer ends that. */
 export function listenForPresses(view: SearchView, results: TableFrame): () => void {

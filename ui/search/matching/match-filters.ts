@@ -1,4 +1,4 @@
-import { isBuiltinNoteType, PRIORITIES } from "../../note/types/builtins";
+import { BUILTIN_META_KEYS, isBuiltinNoteType, PRIORITIES } from "../../note/types/builtins";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { readYesNo } from "../../note/yes-no";
 import type { SearchDateContext } from "../../records/search/date-groups";
@@ -31,6 +31,9 @@ export function matchesFilters(row: SearchRecord, query: LegacyQuery, options: M
   );
 }
 
+/** The properties that records hold in fields of their own, by their names in lower case. */
+const OWN_FIELDS: ReadonlyMap<string, string> = new Map([...BUILTIN_META_KEYS].map((key) => [key.toLowerCase(), key]));
+
 export function hasFieldValue(row: SearchRecord, field: string, inlineTags: InlineTags = NO_TAGS): boolean {
   switch (field.toLowerCase()) {
     case "tag":
@@ -40,7 +43,8 @@ export function hasFieldValue(row: SearchRecord, field: string, inlineTags: Inli
     case "task":
       return row.type === "task";
   }
-  const own = Object.hasOwn(row, field) ? row[field as keyof SearchRecord] : undefined;
+  const name = OWN_FIELDS.get(field.toLowerCase()) ?? field;
+  const own = Object.hasOwn(row, name) ? row[name as keyof SearchRecord] : undefined;
   return (own !== undefined && own !== null) || customValue(row.custom, field) !== undefined;
 }
 

@@ -59,6 +59,7 @@ it.each([
   ["mention:bea", true],
   ["has:mention", true],
   ["has:rating", true],
+  ["has:Due", true],
   ["has:end", false],
   ["-has:end", true],
   ["path:Projects", false],
