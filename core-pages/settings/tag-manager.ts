@@ -196,17 +196,6 @@ class TagManager implements MountedTab {
       // Each step of the picker tells; only the last one is worth a write.
       onChange: () => void this.setColour(rowOf().tag, color.value),
     });
-    enhanceColorInput(color, {
-      clearLabel: "Default colour",
-      onClear: () => {
-        const { tag } = rowOf();
-        color.value = defaultTagColor(tag);
-        void this.work(async () => {
-          await this.tags().clearTagColour(tag);
-          this.take(tag, null);
-        });
-      },
-    });
     const element = buildElement(
       "div",
       { class: "settings-manager-row", role: "listitem" },
@@ -226,6 +215,18 @@ class TagManager implements MountedTab {
       createIconButton({ label: "Delete tag", icon: "delete", onClick: () => void this.delete(rowOf()) }),
     );
     this.updateRow(element, row);
+    enhanceColorInput(color, {
+      clearLabel: "Default colour",
+      isCleared: () => rowOf().color === null,
+      onClear: () => {
+        const { tag } = rowOf();
+        color.value = defaultTagColor(tag);
+        void this.work(async () => {
+          await this.tags().clearTagColour(tag);
+          this.take(tag, null);
+        });
+      },
+    });
     return element;
   }
 

@@ -128,6 +128,7 @@ it("colours every pill of a tag, and no other's", async () => {
   const onDelete = vi.fn();
   const remove = installTagPillActions(document.body, { onDelete });
   pills[0]!.dispatchEvent(new PointerEvent("pointerover", { bubbles: true }));
+  expect(picker.options.isCleared, "Escape takes it back to none").toSatisfy((isCleared) => isCleared());
   picker.pick("#ff0000");
   expect(pills.map((pill) => pill.style.color !== "")).toEqual([true, true, false, false]);
   expect(tags.setTagColour).toHaveBeenCalledWith("a", { color: "#ff0000", bg: "#ff000026" });

@@ -69,16 +69,15 @@ export function installTagPillActions(root: HTMLElement, options: TagPillActions
       return owner && editor && editor !== owner ? null : pill;
     },
     onShow(pill) {
-      const tags = editorServices().tags?.();
-      const entry = tags?.getCachedTagRegistry()[pillKey(pill)];
-      input.hidden = !tags;
+      input.hidden = !editorServices().tags?.();
       remove.hidden = options.canDelete?.(pill) === false;
-      if (!input.hidden) input.value = entry?.color ?? defaultTagColor(pillKey(pill));
+      if (!input.hidden) input.value = colourOf(pill) ?? defaultTagColor(pillKey(pill));
     },
   });
 
   const detach = enhanceColorInput(input, {
     clearLabel: "Default colour",
+    isCleared: () => !popup.current || !colourOf(popup.current),
     onClear() {
       if (!popup.current) return;
       const key = pillKey(popup.current);
@@ -112,6 +111,11 @@ export function installTagPillActions(root: HTMLElement, options: TagPillActions
     isPicking = false;
     popup.destroy();
   };
+}
+
+/** The colour that somebody gave the tag of a pill. */
+function colourOf(pill: HTMLElement): string | null {
+  return editorServices().tags?.()?.getCachedTagRegistry()[pillKey(pill)]?.color ?? null;
 }
 
 /** The pills show the colour already. One that can't be kept goes from them, too. */
