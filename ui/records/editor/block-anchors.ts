@@ -72,6 +72,14 @@ export function copyNoteBlocksForText(
   return { targetBlocks, blockIds: [...blockIds], changed: Object.keys(added).length > 0 };
 }
 
+/** Whether a text still names one of the blocks of its file. Those of a deleted search stay there, for undo. */
+export function namesStoredBlock(text: string, stored: unknown): boolean {
+  return Object.entries(asPlainObject(asPlainObject(stored)["blocks"])).some(([key, entry]) => {
+    const { id } = asPlainObject(entry);
+    return text.includes(JSON.stringify(typeof id === "string" && id ? id : key));
+  });
+}
+
 /**
  * The source's blocks file without the moved blocks that its remaining text no longer names. Everything else
  * in it stays as it was read. A block whose id still stands anywhere in the text keeps its settings, even

@@ -366,11 +366,14 @@ it("refuses to lock a note of which two versions lie beside it until somebody ch
   expect(await text("Diary.md")).not.toContain("Orchard");
 });
 
+const SEARCHING = '---\nid: d\ntitle: Diary\n---\n```quimbel-search\n{"id":"s1"}\n```\n';
+
 it.each([
   ["built-in-type", "type: task\n", {}],
   ["template", "template: true\n", {}],
   ["type-template", "", { ".quimbel/note-types.json": '{"book":{"label":"Book","properties":[],"template":"Diary"}}' }],
-  ["has-sidecar", "", { "Diary.blocks.json": "{}" }],
+  ["has-sidecar", "", { "Diary.md": SEARCHING, "Diary.blocks.json": '{"blocks":{"s1":{"id":"s1"}}}' }],
+  ["has-sidecar", "", { "Diary.blocks.json": '{"blocks"' }],
   ["has-copy", "", { "Diary copy.md": "---\nid: d\ntitle: Diary\n---\nOrchard\n" }],
 ])("refuses to lock what others need to read: %s", async (reason, header, files) => {
   const { data, text } = await open({ "Diary.md": `---\nid: d\ntitle: Diary\n${header}---\n`, ...files });
@@ -379,6 +382,14 @@ it.each([
   expect(await data.getLockEligibility("d")).toMatchObject({ ok: false, reason });
   await expect(data.lockNote("d")).rejects.toMatchObject({ name: "LockEligibilityError", reason });
   expect(await text("Diary.md")).toBe(before);
+});
+
+it("locks a note that once showed a search, whose settings then go", async () => {
+  const blocks = '{"blocks":{"s1":{"id":"s1","props":{"query":"Orchard"}}}}';
+  const { data, text } = await open({ ...FILES, "Diary.blocks.json": blocks });
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  expect(await text("Diary.blocks.json")).toBeNull();
 });
 
 it("leads links to a locked note, and to its headings while it is open", async () => {

@@ -1,7 +1,10 @@
 import { messageOf } from "../../../../shared/error-message";
+import { readJsonText } from "../../../../shared/json/bounds";
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { collectTemplateTitles } from "../../../note/types/type-names";
+import { namesStoredBlock } from "../../../records/editor/block-anchors";
+import { NOTE_BLOCKS_BOUNDS } from "../../../records/editor/constants";
 import { historyVersionPath } from "../../../records/history/version-name";
 import { describeLockedNoteError } from "../../../records/locked-notes/locked-note-error";
 import {
@@ -10,6 +13,7 @@ import {
   serializeLockedNoteFile,
 } from "../../../records/locked-notes/locked-note-file";
 import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
 import { ASSET_MOVES_KEY, readAssetMoves, writeAssetMoves } from "../../locked/asset-moves";
 import { LockedNoteService } from "../../locked/locked-note-service";
 import { LOCKER_FOLDER } from "../../locked/locker-record";
@@ -22,6 +26,7 @@ import { readLink } from "../links/wikilink-resolution";
 import { parseNoteFile } from "../notes/note-files";
 import type { FileFollower, FileMove } from "../operations/file-operations";
 import type { LockedNoteOperations } from "../operations/locked";
+import { SIDECAR_KINDS } from "../vault-files";
 import { untilReplaced } from "../writing/replacing";
 import { readOrNull } from "../writing/vault-documents";
 import { deleteForGood, forgetWords } from "./forget-words";
@@ -119,7 +124,14 @@ function lockedNotesPort(data: DataLayerInternals, session: NoteLocker): LockedN
     assertMutable: (meta) => data._assertNoteMutation(meta, "update"),
     withNoteLock: (noteId, work) => data._lockedWrite(noteId, work),
     isOpenInEditor: (noteId) => data._isOpenInEditor(noteId),
-    hasAttachedSidecar: async (meta) => (await data._readAttachedSidecars(meta)).size > 0,
+    async hasAttachedSidecar(meta) {
+      const { blocks } = SIDECAR_KINDS;
+      const sidecars = await data._readAttachedSidecars(meta);
+      const stored = sidecars.get(blocks);
+      // What nothing shows any more goes with the lock.
+      if (stored && !(await showsBlocks(data, meta, stored))) sidecars.delete(blocks);
+      return sidecars.size > 0;
+    },
     isInConflict(meta) {
       const { inkConflictsKnown = false, hasInkConflict } = data.syncHook ?? {};
       return inkConflictsKnown && hasInkConflict?.(notePath(meta)) === true;
@@ -158,6 +170,13 @@ function lockedNotesPort(data: DataLayerInternals, session: NoteLocker): LockedN
       remove: (noteId, path) => removePlaintextCopies(data, noteId, path),
     },
   };
+}
+
+/** Whether a note shows something of the file of its blocks, or may: one that can't be read tells nothing. */
+async function showsBlocks(data: DataLayerInternals, meta: NoteMeta, bytes: Uint8Array): Promise<boolean> {
+  const stored = readJsonText(decodeNoteText(bytes), NOTE_BLOCKS_BOUNDS);
+  if (!stored.ok) return true;
+  return namesStoredBlock(decodeNoteText(await data.fs.read(notePath(meta))), stored.value);
 }
 
 /** Files that a locked note shows may move, and so may the note: its text can't follow before it is opened. */

@@ -8,12 +8,20 @@ import { historyFolder, historyVersionPath, noteJsonName } from "../../../record
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import { listSafetyTrashEntries } from "../../history/safety-trash";
 import { listHistoryVersions } from "../../history/versions";
+import { notePath } from "../../index/path-rules";
 import { deleteTrashFile, parseNoteTrashName } from "../history/trash-names";
 import type { DataLayerInternals } from "../internals";
 import { type ParsedNote, parseNoteFile } from "../notes/note-files";
 import { replacePropertyOrder } from "../settings/settings-documents";
 import { viewStatePath } from "../settings/view-states";
-import { DUPLICATE_TRASH_FOLDER, STATE_FOLDER, TRASH_FOLDER, TYPED_AHEAD_FOLDER } from "../vault-files";
+import {
+  DUPLICATE_TRASH_FOLDER,
+  pathBesideNote,
+  SIDECAR_KINDS,
+  STATE_FOLDER,
+  TRASH_FOLDER,
+  TYPED_AHEAD_FOLDER,
+} from "../vault-files";
 import { listStateRecords } from "../writing/state-records";
 import { forgetQuotes } from "./canvas-quotes";
 import { forgetProperties } from "./property-traces";
@@ -90,6 +98,7 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     () => fs.delete(viewStatePath(noteId)),
     () => fs.delete(`${TYPED_AHEAD_FOLDER}/${noteJsonName(noteId)}`),
     () => replacePropertyOrder(data, noteId, null),
+    () => removeUnusedBlocks(data, noteId),
     async () => {
       const { tags, properties } = await data._readJson<Partial<LockingRecord>>(recordPath(noteId), {});
       if (tags) await forgetTags(data, noteId, tags);
@@ -112,6 +121,14 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
   }
   if (isClean) await fs.delete(recordPath(noteId)).catch(() => {});
   return isClean;
+}
+
+/** A locked note has no blocks. Those that it had and deleted before hold what was searched for. */
+async function removeUnusedBlocks(data: DataLayerInternals, noteId: string): Promise<void> {
+  const meta = data.index.getNoteMeta(noteId);
+  if (!meta?.locked) return;
+  const path = pathBesideNote(notePath(meta), SIDECAR_KINDS.blocks);
+  if (await data.fs.stat(path)) await data._mutateSynced([path], () => data.fs.delete(path));
 }
 
 async function removeSafetyCopies(data: DataLayerInternals, folder: string, noteId: string, path: string) {
