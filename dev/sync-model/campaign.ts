@@ -9,6 +9,7 @@ const WEIGHTS: readonly (readonly [Step[1], number])[] = [
   ["type", 10],
   ["remove", 4],
   ["retouch", 3],
+  ["set", 6],
   ["move", 9],
   ["swap", 2],
   ["moveFolder", 2],

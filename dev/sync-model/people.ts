@@ -2,7 +2,7 @@ import { sha256Hex } from "../../shared/json/digest";
 import { reviewTokenOf } from "../../ui/records/sync/conflict-resolution";
 import type { ModelDevice } from "./device";
 import type { Scheduler } from "./scheduler";
-import { type Words, wordsIn, wordsInFile } from "./words";
+import { versionsIn, type Words, wordsIn, wordsInFile } from "./words";
 
 /** Few, so that names clash all the time. The last three are others of them in another letter case. */
 const NAMES = ["a.md", "b.md", "c.png", "F/a.md", "F/d.txt", "G/a.md", "G/c.png", "A.md", "f/a.md", "F/A.md"];
@@ -50,6 +50,16 @@ export class People {
 
   /** Since all came to rest, somebody has typed. */
   private isTyped = false;
+
+  /** What was said of notes in their properties, by the notes' ids. Two people may say it at the same time. */
+  private readonly states = new Map<string, readonly string[]>();
+  /** Of these, somebody who sets them anew knows what the others had said. */
+  private readonly oldStates = new Set<string>();
+
+  /** What was said of these notes. */
+  statesOf(texts: readonly string[]): readonly string[] {
+    return texts.flatMap((text) => this.states.get(idIn(text) ?? "") ?? []);
+  }
 
   /** What each device has written since all came to rest. */
   private readonly news = new Map<ModelDevice, string[]>();
@@ -107,6 +117,7 @@ export class People {
     this.news.clear();
     this.barred.clear();
     this.isTyped = false;
+    for (const id of this.states.keys()) this.oldStates.add(id);
     this.hidden.clear();
     for (const { disk, owner } of devices) {
       for (const text of Object.values(disk.texts())) {
@@ -161,7 +172,7 @@ export class People {
     remove: async (device: ModelDevice) => {
       const path = this.pick(visibleFiles(device));
       const text = path ? device.disk.texts()[path]! : "";
-      const word = this.pick(wordsIn(text));
+      const word = this.pick(wordsIn(text.replace(STATUS, "")));
       if (!path || !word) return;
       this.tell(device, `removes ${word} from ${path}`);
       device.disk.put(path, text.replaceAll(`${word}\n`, ""));
@@ -172,7 +183,7 @@ export class People {
       const path = this.pick(visibleFiles(device));
       const text = path ? device.disk.texts()[path]! : "";
       const next = this.words.next();
-      const word = this.pick(wordsIn(text).filter((other) => other.length === next.length));
+      const word = this.pick(wordsIn(text.replace(STATUS, "")).filter((other) => other.length === next.length));
       if (!path || !word) return;
       this.tell(device, `puts ${next} in place of ${word} in ${path}, which looks as it did`);
       if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, next);
@@ -181,6 +192,24 @@ export class People {
       this.removeWord(device, path, word);
       this.write(device, next);
       if (this.copiedIds.has(idIn(text))) this.words.copy([next]);
+    },
+    /** Somebody gives a property of a note another value. */
+    set: async (device: ModelDevice) => {
+      const texts = device.disk.texts();
+      const path = this.pick(visibleFiles(device).filter((name) => idIn(texts[name]!)));
+      if (!path) return;
+      const [word, text] = [this.words.next(), texts[path]!];
+      const id = idIn(text)!;
+      this.tell(device, `sets the status of ${path} to ${word}`);
+      if (isPrivate(text) || this.hidden.get(id) === device.owner) this.keep(device, path, text, word);
+      device.disk.put(path, text.replace(STATUS, "").replace(/(?<=^id: .*\n)/m, `status: ${word}\n`));
+      for (const before of wordsIn(STATUS.exec(text)?.[0] ?? "")) this.removeWord(device, path, before);
+      const known = this.states.get(id) ?? [];
+      // Of three values that people give at the same time, one is never asked about.
+      if (this.oldStates.delete(id) || known.length > 1) this.words.loosen(known);
+      this.states.set(id, [...known, word]);
+      this.write(device, word);
+      if (this.copiedIds.has(id)) this.words.loosen([...known, word]);
     },
     move: async (device: ModelDevice) => {
       const [from, to] = [this.pick(visibleFiles(device)), this.pick(this.freeNames(device))];
@@ -237,6 +266,7 @@ export class People {
       this.tell(device, `deletes ${path}`);
       this.endDiary(device);
       this.words.deleteFile(device.disk.texts()[path]!);
+      this.words.loosen(this.statesOf([device.disk.texts()[path]!]));
       // Whoever changed or moved the file meanwhile keeps it as it was there.
       this.words.copy(this.removedFrom.get(device.name + path) ?? []);
       // It may have come just before the application was killed, which knows nothing of it then.
@@ -286,7 +316,8 @@ export class People {
       this.log(`${name} chooses ${resolution} for ${path}`);
       // What the other version had goes, and what somebody removed may come back.
       const texts = disk.texts();
-      const words = wordsInFile((texts[path] ?? "") + (texts[conflict.createdPath!] ?? ""));
+      const versions = [texts[path] ?? "", ...versionsIn(texts[conflict.createdPath!] ?? "")];
+      const words = [...versions.flatMap(wordsIn), ...this.statesOf(versions)];
       this.words.loosen(words);
       this.words.copy(words);
       // Whoever keeps what they had scribbled gives it to the others.
@@ -324,6 +355,8 @@ export class People {
     this.words.release(wordsIn(text).filter((word) => this.scribbles.has(word)));
     const id = idIn(text);
     this.words.moveFile(text);
+    // A shared folder knows nothing of what somebody was asked about before.
+    if (path.startsWith("F/") !== to.startsWith("F/")) this.words.loosen(this.statesOf([text]));
     if (!id) this.words.copy(wordsIn(text));
     const other = this.moves.get(`${id} ${path}`);
     if (id && other && other.device !== device && other.to !== to) this.scatteredIds.add(id);
@@ -365,6 +398,7 @@ export class People {
 export type Action = keyof People["actions"];
 
 const PRIVATE = "---\nprivate: true\n";
+const STATUS = /^status: .*\n/m;
 
 export function isPrivate(text: string): boolean {
   return /^---\n(?:(?!---).*\n)*?private: true\n/.test(text);

@@ -66,8 +66,8 @@ export function play(sync: ModelSync, setup: RunSetup, steps: readonly Step[]): 
       for (const step of steps) await run.step(step);
       await run.rest();
       run.checkWords();
+      run.checkConflicts();
       await run.chooseAll();
-      if (setup.isTraced) run.tellFiles();
       run.checkWords();
       run.checkFiles();
       if (sync.movesMeetChanges) run.checkPlaces();
@@ -78,6 +78,8 @@ export function play(sync: ModelSync, setup: RunSetup, steps: readonly Step[]): 
     } catch (error) {
       const problem = error instanceof Problem ? error.message : String((error as Error).stack ?? error);
       return { problem, log: run.log };
+    } finally {
+      if (setup.isTraced) run.tellFiles();
     }
   });
 }
@@ -211,11 +213,26 @@ class Run {
   checkWords(): void {
     const { devices } = this;
     const present = new Set(devices.flatMap((device) => Object.values(device.files()).flatMap(wordsInFile)));
+    // Of two values of one property, somebody is asked about the other one.
+    for (const device of devices) {
+      const asked = device.engine?.conflicts().filter(({ values }) => values) ?? [];
+      const texts = asked.map(({ path }) => device.files()[path] ?? "");
+      for (const word of this.people.statesOf(texts)) present.add(word);
+    }
     const missing = [...this.words.missing(present), ...this.people.lostScribbles()];
     if (missing.length === 0) return;
     const kept = new Set(devices.flatMap(({ disk }) => Object.values(disk.texts()).flatMap(wordsInFile)));
     const isKept = missing.every((word) => kept.has(word));
     throw new Problem(`${isKept ? "only copies have" : "lost"} ${missing.join(", ")}`);
+  }
+
+  /** Of a note in conflict nobody gets any words. That is too much for two values of one property. */
+  checkConflicts(): void {
+    const reports = this.devices.flatMap((device) => Object.entries(device.files()));
+    const [conflict] = reports.filter(
+      ([path, text]) => path.endsWith(CONFLICT_REPORT_SUFFIX) && /`frontmatter status/.test(text),
+    );
+    if (conflict) throw new Problem(`a note has stopped because of a property: ${conflict[0]}`);
   }
 
   /** Nobody has a word of another's private notes, not even in what was replaced. */

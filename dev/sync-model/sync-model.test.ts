@@ -60,6 +60,16 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "two values of one property stop no note",
+    { devices: 3 },
+    [
+      [1, "create", 1210718843],
+      [2, "rest", 481486338],
+      [0, "set", 1278382664],
+      [2, "set", 215693997],
+    ],
+  ],
+  [
     "whoever chose a version and deletes the file right after leaves no report",
     { devices: 3, folding: [1] },
     [

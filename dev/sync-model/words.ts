@@ -5,10 +5,14 @@ export function wordsIn(text: string): string[] {
 
 /** The words in a file. A conflict's report holds the exact bytes of its versions. */
 export function wordsInFile(text: string): string[] {
-  const versions = [...text.matchAll(/^```base64\n([^`]*)^```/gm)].map(([, content]) =>
+  return [text, ...versionsIn(text)].flatMap(wordsIn);
+}
+
+/** The versions in a conflict's report. */
+export function versionsIn(report: string): string[] {
+  return [...report.matchAll(/^```base64\n([^`]*)^```/gm)].map(([, content]) =>
     Buffer.from(content!, "base64").toString(),
   );
-  return [text, ...versions].flatMap(wordsIn);
 }
 
 const CLASH = /<!-- quimbel:clash-start .*<!-- quimbel:clash-end /gs;

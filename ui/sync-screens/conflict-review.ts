@@ -4,13 +4,14 @@ import { createButton } from "../kit/controls";
 import { createModalShell } from "../kit/modal-shell";
 import { showToast } from "../kit/toast";
 import type { ConflictResolution, ConflictResolutionResult, EditedVersion } from "../records/sync/conflict-resolution";
-import type { ConflictReview } from "../records/sync/conflict-review";
+import type { ConflictReview, ReviewedValue } from "../records/sync/conflict-review";
 import type { SyncConflictSummary } from "../records/sync/sync-status";
 import type { SyncController } from "../sync/runner/sync-controller";
 import { compareVersions } from "./conflict-versions";
 import { EditedNote } from "./edited-note";
 import { canKeepBoth, type KeptCopy, saveOtherVersion } from "./keep-both";
 import { openBeside } from "./open-beside";
+import { createValueChoices, nameOfAsked } from "./value-choices";
 import { buttons } from "./view-parts";
 import "./conflict-review.css";
 
@@ -33,6 +34,7 @@ const REFUSALS: Partial<Readonly<Record<ConflictResolutionResult["kind"], string
 class ConflictReviewModal {
   private readonly shell = createModalShell({ testIdPrefix: "conflict-review-modal" });
   private readonly status = buildElement("p", { role: "status" });
+  private readonly file = buildElement("p", { class: "settings-hint" });
   private readonly content = buildElement("div", { class: "conflict-content" });
   private readonly keepBoth = createButton({ label: "Keep both", onClick: () => this.chooseBoth() });
   private readonly keepLocal = createButton({ label: "Keep local", onClick: () => this.choose("keep-local") });
@@ -59,7 +61,8 @@ class ConflictReviewModal {
     const { card, titleEl, body, footer } = this.shell;
     card.classList.add("conflict-review");
     titleEl.textContent = "Review differences";
-    body.append(buildElement("p", { class: "settings-hint", text: path }), this.content, this.status);
+    this.file.textContent = path;
+    body.append(this.file, this.content, this.status);
     const later = createButton({ label: "Reconcile later", onClick: () => this.shell.cancel() });
     this.publish.hidden = true;
     footer.append(...this.choices, later);
@@ -73,6 +76,7 @@ class ConflictReviewModal {
       const { conflictId, isShared = false } = this.conflict() ?? {};
       if (conflictId === undefined) return this.show("This conflict was already cleared.");
       const review = await sync.review()?.inspectConflict(path, conflictId);
+      if (review?.state === "values") return this.showValues(conflictId, review.values);
       if (review?.state !== "active") return this.offerRetry("The comparison is unavailable. Retry when ready.");
       const titleOf = (noteId: string) => sync.deps.data.getFile(noteId)?.title ?? null;
       const versions = await compareVersions({ path, isShared, titleOf }, review.local, review.incoming);
@@ -89,6 +93,24 @@ class ConflictReviewModal {
       console.warn("[sync] a conflict could not be shown", error);
       this.offerRetry("Could not load conflict differences. Please retry.");
     }
+  }
+
+  /** Only of these there are two: each can be chosen by itself. */
+  private showValues(conflictId: string, values: readonly ReviewedValue[]): void {
+    const choose = async (resolution: ConflictResolution, { member }: ReviewedValue) => {
+      const isLast = values.length === 1;
+      const { path, sync } = this;
+      const result = await sync.review()?.resolveConflict({ path, conflictId, resolution, member });
+      if (result?.kind === "resolved" && isLast) this.shell.close();
+      else if (result?.kind === "resolved") await this.load();
+      else this.offerRetry(COULD_NOT_RESOLVE);
+    };
+    this.file.textContent = nameOfAsked(this.path);
+    this.show(
+      values.length === 0 ? "This conflict was already cleared." : "",
+      createValueChoices(this.path, values, choose),
+    );
+    for (const button of this.choices) button.hidden = true;
   }
 
   private conflict(): SyncConflictSummary | undefined {

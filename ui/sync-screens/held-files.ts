@@ -14,6 +14,7 @@ import type { SyncController } from "../sync/runner/sync-controller";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { openConflictReviewModal } from "./conflict-review";
 import { keepAllIncoming } from "./held-conflicts";
+import { nameOfAsked } from "./value-choices";
 import type { SyncViewContext } from "./view-context";
 import { buttons, hint, run } from "./view-parts";
 
@@ -36,6 +37,8 @@ interface HeldFiles {
   /** What keeps them, and the way out. */
   readonly text: string;
   readonly details?: ReadonlyMap<string, string>;
+  /** What people call a file of which they know no path. */
+  readonly nameOf?: (path: string) => string;
   /** For all of them together. */
   readonly forAll?: { readonly label: string; readonly name: string; readonly act: () => Promise<void> };
   readonly actions?: (path: string, failure: HTMLElement) => readonly HTMLElement[];
@@ -73,12 +76,13 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
   const withoutPlace = { length: full.length + waitingForRoom };
   const tooLong = blocked("wire-limit");
   const forAll = { label: "Try again", name: "Try again to send them", act: () => controller.retryUploads() };
+  const review = (path: string, failure: HTMLElement) => [
+    actionButton("Review", `Review ${path}`, failure, async () => openConflictReviewModal(path, controller)),
+  ];
   const toChoose = (files: typeof conflicts, text: string): HeldFiles => ({
     paths: files.map(({ path }) => path),
     text: `${text} in ways that can't be joined. Both versions are kept until you choose one.`,
-    actions: (path, failure) => [
-      actionButton("Review", `Review ${path}`, failure, async () => openConflictReviewModal(path, controller)),
-    ],
+    actions: review,
     ...(files.length > 1 && {
       forAll: {
         label: "Keep all incoming",
@@ -93,8 +97,9 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
   const unusable = quarantinedRevisions.filter(({ path }) => !withoutRoom.includes(path) && !unwanted.includes(path));
   const retryAll = async (paths: readonly string[]) =>
     void (await Promise.all(paths.map((path) => controller.retryQuarantinedRevision(path))));
-  const own = conflicts.filter(({ isShared }) => !isShared);
-  const shared = conflicts.filter(({ isShared }) => isShared);
+  const [asked, whole] = [conflicts.filter(({ values }) => values), conflicts.filter(({ values }) => !values)];
+  const own = whole.filter(({ isShared }) => !isShared);
+  const shared = whole.filter(({ isShared }) => isShared);
   const groups: readonly HeldFiles[] = [
     {
       paths: [],
@@ -113,6 +118,12 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
       shared,
       `Sharing conflicts: ${count(shared, "1 file was", "files were")} changed by you and by somebody else`,
     ),
+    {
+      paths: asked.map(({ path }) => path),
+      nameOf: nameOfAsked,
+      actions: review,
+      text: `${count(asked, "1 file has a value", "files have values")} that two devices changed at the same time. ${asked.length === 1 ? "It syncs" : "They sync"} on with the other device’s until you choose.`,
+    },
     {
       paths: nonPortablePaths,
       text: `${count(nonPortablePaths, "1 file has a name", "files have names")} your phone and the web app can't store, so ${nonPortablePaths.length === 1 ? "it isn't" : "they aren't"} synced. Rename them to sync them.`,
@@ -195,11 +206,11 @@ function count({ length }: { readonly length: number }, one: string, many: strin
   return length === 1 ? one : `${length.toLocaleString()} ${many}`;
 }
 
-function showGroup({ paths, others = 0, text, details, actions, forAll }: HeldFiles): readonly HTMLElement[] {
+function showGroup({ paths, others = 0, text, details, nameOf, actions, forAll }: HeldFiles): readonly HTMLElement[] {
   const failure = buildElement("p", { class: "settings-hint", role: "status" });
   const rest = paths.length === 0 ? 0 : Math.max(0, paths.length - MAX_SHOWN) + others;
   const rows = paths.slice(0, MAX_SHOWN).map((path) => {
-    const name = [path, details?.get(path)].filter(Boolean).join(" — ");
+    const name = [nameOf?.(path) ?? path, details?.get(path)].filter(Boolean).join(" — ");
     return buildElement("li", null, buildElement("span", { text: name }), buttons(actions?.(path, failure)));
   });
   return [

@@ -1,3 +1,5 @@
+import type { MemberPath } from "./merge-outcome";
+
 export const CONFLICT_RESOLUTIONS = [
   "keep-local",
   "keep-incoming",
@@ -17,6 +19,8 @@ export interface ConflictResolutionRequest {
   /** The conflict that the person saw: another one is left alone. */
   readonly conflictId: string;
   readonly resolution: ConflictResolution;
+  /** Where only single values have two versions: the one that is meant, instead of all. */
+  readonly member?: MemberPath;
   /** Goes with "manual". */
   readonly edited?: EditedVersion;
   /** Of the review on which the choice rests. */

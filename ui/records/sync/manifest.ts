@@ -1,5 +1,6 @@
 import type { SyncConflictRecord } from "./conflict";
 import type { FilePayloadMeta } from "./file-payload";
+import type { MemberPath } from "./merge-outcome";
 import type { FileOutboxEntry } from "./outbox";
 
 /** What the server has at a path. A deleted path keeps its head: the next file there names the deletion as its parent. */
@@ -35,6 +36,23 @@ export interface AcceptedVersion {
   readonly baseCompression: FilePayloadMeta["compression"];
 }
 
+/** A value that was changed here and elsewhere at the same time. */
+export interface ValueClash {
+  readonly member: MemberPath;
+  /** Where the version that had this device's value lies among the kept bases, and the one with that of the others. */
+  readonly localBytesRef: string;
+  readonly presentBytesRef: string;
+}
+
+/** The file has the values of the others, and goes on syncing. The person is asked which ones they meant. */
+export interface ValueClashes {
+  /** Made from the last versions, as that of a conflict. */
+  readonly id: string;
+  readonly values: readonly ValueClash[];
+  /** What the file held when somebody looked last whether these values are still open. */
+  readonly seenHash: string | null;
+}
+
 /** What a device knows of one file. The file is its number, not its path: it may move here, there, or both. */
 export interface ManifestEntry extends AcceptedVersion {
   /** Given by the device that sent it first, and kept through every move. */
@@ -55,6 +73,7 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly lastUploadedAt: number | null;
   readonly lastAppliedRemoteAt: number | null;
   readonly conflict: SyncConflictRecord | null;
+  readonly clashes?: ValueClashes;
 
   /** What holds once the file has this content. If it does after a crash, only the entry follows. */
   readonly applying?: AcceptedVersion & { readonly contentHash: string | null };

@@ -31,6 +31,15 @@ export interface MergeBackup {
   readonly additional?: readonly { readonly bytes: Uint8Array; readonly reason: string }[];
 }
 
+/** Names a value in a file from the outside in: a note's property, or a member of a settings file. */
+export type MemberPath = readonly string[];
+
 export type MergeOutcome =
-  | { readonly kind: "clean"; readonly bytes: Uint8Array; readonly localBackup?: MergeBackup }
+  | {
+      readonly kind: "clean";
+      readonly bytes: Uint8Array;
+      readonly localBackup?: MergeBackup;
+      /** What both sides changed to different values. The merge has those of `theirs`; somebody is to be asked. */
+      readonly clashes?: readonly MemberPath[];
+    }
   | { readonly kind: "conflict"; readonly reason: string; readonly conflictBytes: Uint8Array };

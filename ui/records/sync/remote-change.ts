@@ -1,5 +1,5 @@
 import type { SyncConflictKind } from "./conflict";
-import type { MergeBackup } from "./merge-outcome";
+import type { MemberPath, MergeBackup } from "./merge-outcome";
 
 /** What devices agreed on last, if anybody knows. Null bytes stand for no file. */
 export type MergeAncestor =
@@ -19,8 +19,14 @@ export interface RemoteChangeRequest {
 }
 
 export type RemoteChangeDecision =
-  | { readonly kind: "remote"; readonly unchanged: boolean }
+  | { readonly kind: "remote"; readonly unchanged: boolean; readonly clashes?: readonly MemberPath[] }
   /** These bytes already hold everything. */
   | { readonly kind: "local"; readonly bytes: Uint8Array | null }
-  | { readonly kind: "merged"; readonly bytes: Uint8Array; readonly localBackup?: MergeBackup }
+  | {
+      readonly kind: "merged";
+      readonly bytes: Uint8Array;
+      readonly localBackup?: MergeBackup;
+      /** As in `MergeOutcome`. */
+      readonly clashes?: readonly MemberPath[];
+    }
   | { readonly kind: "conflict"; readonly conflictKind: SyncConflictKind; readonly reason: string };

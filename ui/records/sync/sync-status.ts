@@ -10,6 +10,11 @@ export interface SyncConflictSummary {
   /** The other version is of somebody with whom the file is shared. */
   readonly isShared?: true;
   readonly reviewRequired?: boolean;
+  /**
+   * Only these values were changed on both sides, such as a note's property: names from the outside in. The file has those
+   * of the others and goes on syncing, and the person is asked which ones they meant.
+   */
+  readonly values?: readonly (readonly string[])[];
 }
 
 export interface SyncRewriteWarning {

@@ -2,7 +2,7 @@ import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors"
 import type { ApplyResult, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
 import { type SyncConflictRecord, sectionsOf } from "../../records/sync/conflict";
 import { type EditedVersion, reviewTokenOf } from "../../records/sync/conflict-resolution";
-import type { AcceptedVersion, ManifestEntry, SyncRecordsChange } from "../../records/sync/manifest";
+import type { AcceptedVersion, ManifestEntry, SyncRecordsChange, ValueClashes } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import type { MergeAncestor, RemoteChangeDecision } from "../../records/sync/remote-change";
 import type { FindUnseen, SharedBodyAccess } from "../../records/sync/synced-vault";
@@ -14,6 +14,7 @@ import { classifyRemoteChange } from "../merge/classify-remote-change";
 import { isDirty, isNewer, newManifestEntry } from "../safety/manifest-entry";
 import { isAfter } from "../safety/payload";
 import { releaseBases } from "../safety/release-bases";
+import { clashesAfter } from "./clashing-values";
 import { freePathBeside, pathAsSpelledHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
 import { areOtherNotes, noteIdIn } from "./note-identity";
@@ -43,6 +44,7 @@ export class Arrival {
   private readonly isMovedThere: boolean;
   /** The server has the file at two paths, and this is the older one. Its place goes once its words are here. */
   private readonly isSecondPlace: boolean;
+  private clashes: ValueClashes | undefined;
 
   constructor(
     private readonly context: RemoteApplyContext,
@@ -53,6 +55,7 @@ export class Arrival {
     private readonly choice?: Choice,
   ) {
     this.files = new Map(besides.files);
+    this.clashes = entry?.clashes;
     this.local = new LocalFiles(context);
     if (revision.bytes) this.local.hashes.know(revision.bytes, revision.meta.contentHash);
     const isElsewhere = revision.bytes !== null && entry?.serverPath !== revision.path;
@@ -106,6 +109,13 @@ export class Arrival {
       for (const { bytes, reason } of [backup, ...(backup.additional ?? [])]) {
         await this.local.keep(from ?? to, bytes, "sync-merge", reason);
       }
+    }
+    const members = (decision.kind !== "local" && after === wanted && decision.clashes) || [];
+    if (before && after && members.length + (this.clashes ? 1 : 0) > 0) {
+      const { revId, meta } = revision;
+      const [asked, hash] = [this.clashes, await this.local.hashes.of(after)];
+      const file = { path: revision.path, file: meta.file, revId, asked, members };
+      this.clashes = await clashesAfter(context, { ...file, before, after: { bytes: after, hash } });
     }
     const accepted = await this.accept();
     const place = before || after ? await this.takePlace(from, to, before) : { path: null };
@@ -271,7 +281,7 @@ export class Arrival {
       const applying = { ...accepted, staysAt: place.staysAt, contentHash: await local.hashes.of(after) };
       const { file } = revision.meta;
       const noteId = entry?.noteId ?? noteIdIn(path, after);
-      const next = { ...(entry ?? newManifestEntry(file)), path, noteId, applying };
+      const next = { ...(entry ?? newManifestEntry(file)), path, noteId, applying, clashes: this.clashes };
       const files = new Map<string, ManifestEntry | null>(this.files).set(file, next);
       await context.manifest.write({ files });
     }
@@ -322,6 +332,7 @@ export class Arrival {
         staysAt,
         lastAppliedRemoteAt: context.now(),
         conflict: null,
+        clashes: isThere ? this.clashes : undefined,
         applying: undefined,
         // A choice is still to be told.
         settles,

@@ -70,7 +70,7 @@ export async function hideHere(context: RemoteApplyContext, path: string, noteId
 }
 
 /** Gives a note another text in its turn. False if the file changed or went meanwhile. */
-async function rewrite(
+export async function rewrite(
   context: RemoteApplyContext,
   path: string,
   change: (bytes: Uint8Array) => Uint8Array,

@@ -225,6 +225,40 @@ it("finds what changed without a sign, as on a disk that tells no other times", 
   await stop();
 });
 
+it("asks about a property that two devices changed at once, and goes on with the note's text", async () => {
+  const note = (status: string, text: string) => `---\nid: a\nstatus: ${status}\n---\n${text}\n`;
+  const server = new BenchServer();
+  const [here, there] = [new MemoryVaultFs({ "a.md": note("todo", "One") }), new MemoryVaultFs()];
+  const ours = await server.connect("a", here);
+  await exchanged(ours);
+  const state = new MemorySyncStateStore();
+  const before = await server.connect("b", there, state);
+  await exchanged(before);
+  await before.stop();
+  here.put("a.md", note("done", "One"));
+  ours.look(["a.md"]);
+  await exchanged(ours);
+  there.put("a.md", note("cancelled", "One\n\nTwo"));
+  const theirs = await server.connect("b", there, state);
+  await expect.poll(() => here.texts()["a.md"]).toBe(note("done", "One\n\nTwo"));
+  expect(ours.conflicts()).toEqual([]);
+  const [conflict] = theirs.conflicts();
+  expect(conflict).toMatchObject({ path: "a.md", values: [["status"]] });
+  // Whoever goes on with it elsewhere knows nothing of the question.
+  here.put("a.md", note("paused", "One\n\nTwo\n\nThree"));
+  ours.look(["a.md"]);
+  await expect.poll(() => there.texts()["a.md"]).toBe(here.texts()["a.md"]);
+  await exchanged(theirs);
+  const conflictId = theirs.conflicts()[0]!.conflictId!;
+  const question = { member: ["status"], within: [], local: "cancelled", incoming: "paused" };
+  expect(await theirs.inspectConflict("a.md", conflictId)).toEqual({ state: "values", values: [question] });
+  const chosen = await theirs.resolveConflict({ path: "a.md", conflictId, resolution: "keep-local" });
+  expect(chosen.kind).toBe("resolved");
+  expect(theirs.conflicts()).toEqual([]);
+  await expect.poll(() => here.texts()["a.md"]).toBe(note("cancelled", "One\n\nTwo\n\nThree"));
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("goes through the vault once for many changes of what is to travel", async () => {
   const { here, ours, stop } = await openTwo({ "a.md": "a" });
   const walk = vi.spyOn(here, "walk");

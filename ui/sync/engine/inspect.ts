@@ -4,7 +4,8 @@ import { reviewTokenOf } from "../../records/sync/conflict-resolution";
 import type { ConflictReview, ReviewedVersion } from "../../records/sync/conflict-review";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { EngineInternals } from "./internals";
-import { conflictAt, fetchIncoming, keptVersion } from "./resolve";
+import { clashingAt, conflictAt, fetchIncoming, keptVersion } from "./resolve";
+import { inspectValues } from "./value-clashes";
 
 /** Larger versions are told by their size: nobody looks through them before a choice, and they may be films. */
 const MAX_REVIEWED_BYTES = 16 * 1024 * 1024;
@@ -16,6 +17,8 @@ export async function inspectConflict(
   conflictId: string,
   isWhole = false,
 ): Promise<ConflictReview> {
+  const clashing = clashingAt(engine, path);
+  if (clashing) return clashing.clashes.id === conflictId ? inspectValues(engine, clashing) : { state: "stale" };
   const entry = conflictAt(engine, path);
   const conflict = entry?.conflict;
   if (!entry || !conflict) return { state: "cleared" };

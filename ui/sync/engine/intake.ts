@@ -17,6 +17,7 @@ import { settleAgreement } from "./resolve";
 import { settleApplying } from "./settle-applying";
 import { isTakenOut } from "./taken-out";
 import { nextUnfinishedReport } from "./unfinished-reports";
+import { nextValueReview } from "./value-clashes";
 import {
   isBroughtHere,
   isHidden,
@@ -313,6 +314,8 @@ export function nextSettlement(engine: EngineInternals): Work | null {
   const isFree = (file: string) =>
     !incoming.concerns(null, file) && !missing.has(file) && !manifest.outgoing(file) && !resting.has(file);
   for (const file of worklist.agreed) if (isFree(file)) return settle(engine, file, settleAgreement);
+  const review = nextValueReview(engine, isFree);
+  if (review) return review;
   if (line !== "live") return null;
   for (const file of worklist.homeless) {
     // Where it lives now, a share tells.

@@ -75,7 +75,7 @@ export async function joinMoved(
       const left = changed ? null : await files.read(from, open.get(from));
       const versions = { path: to, base, ours: changed ?? left!.bytes, theirs: there.bytes, acceptedIncoming: true };
       const merged = mergeSyncedFile(versions, handwriting);
-      if (merged.kind === "conflict" || merged.localBackup) return false;
+      if (merged.kind === "conflict" || merged.localBackup || merged.clashes) return false;
       if (!(await files.hashes.areSame(merged.bytes, there.bytes))) await files.write(to, there, merged.bytes);
       if (left) await files.delete(from, left);
       await vault.changed(files.changes);

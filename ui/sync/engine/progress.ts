@@ -112,11 +112,17 @@ function isStuck(entry: FileOutboxEntry, remote: Pick<SyncRemote, "travelsAsBlob
 }
 
 /** Files that wait for somebody to choose a version. */
-export function conflictsOf({ manifest }: EngineInternals): readonly SyncConflictSummary[] {
-  return manifest.summary().conflicts.map((entry) => {
+export function conflictsOf({ manifest, worklist }: EngineInternals): readonly SyncConflictSummary[] {
+  const conflicts = manifest.summary().conflicts.map((entry) => {
     const { conflictId, createdPath } = entry.conflict!;
     return { path: placeOf(entry), conflictId, createdPath };
   });
+  const clashes = [...worklist.clashing].map((file): SyncConflictSummary => {
+    const entry = manifest.get(file)!;
+    const { id, values } = entry.clashes!;
+    return { path: placeOf(entry), conflictId: id, values: values.map(({ member }) => member) };
+  });
+  return [...conflicts, ...clashes.sort((a, b) => compareText(a.path, b.path))];
 }
 
 /** Where people see a file, also one that isn't here. */

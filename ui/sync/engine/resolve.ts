@@ -11,8 +11,10 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import { Arrival, type Choice } from "../apply/arrival";
 import { sectionsIn } from "../conflicts/report-file";
+import { type ClashingEntry, hasOpenValues } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
 import { placeOf } from "./progress";
+import { chooseValues } from "./value-clashes";
 
 /**
  * The incoming version of a conflict from the server, if this device has kept none, as of a long video. Takes as long as
@@ -44,6 +46,8 @@ export async function resolveConflict(
 ): Promise<ConflictResolutionResult> {
   const { path, conflictId, resolution, reviewToken } = request;
   if (!CONFLICT_RESOLUTIONS.includes(resolution)) return { ...request, kind: "invalid-request", reason: "resolution" };
+  const clashing = clashingAt(engine, path);
+  if (clashing) return chooseValues(engine, clashing, request);
   const entry = conflictAt(engine, path);
   const conflict = entry?.conflict;
   if (!entry || !conflict) return { ...request, kind: "no-longer-active" };
@@ -120,6 +124,12 @@ export async function keptVersion(
 
 export function conflictAt({ manifest }: EngineInternals, path: string): ManifestEntry | undefined {
   return manifest.summary().conflicts.find((entry) => placeOf(entry) === path);
+}
+
+/** The same for a file of which only single values have two versions. */
+export function clashingAt({ manifest, worklist }: EngineInternals, path: string): ClashingEntry | undefined {
+  const entries = [...worklist.clashing].map((file) => manifest.get(file)!).filter(hasOpenValues);
+  return entries.find((entry) => placeOf(entry) === path);
 }
 
 const DELETION = { contentHash: "", size: 0, compression: "identity", createdAt: 0 } as const;

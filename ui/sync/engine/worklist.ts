@@ -3,7 +3,7 @@ import { Slices } from "../../../shared/slices";
 import { MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../../records/sync/manifest";
 import { areAlike } from "../../records/sync/path-kinds";
-import { isDirty, isLeftover } from "../safety/manifest-entry";
+import { hasOpenValues, isDirty, isLeftover } from "../safety/manifest-entry";
 
 /** Which files have something to send or to settle, without a look at all of them. */
 export class Worklist {
@@ -25,6 +25,8 @@ export class Worklist {
   readonly absent = new Set<string>();
   /** Deleted elsewhere, and here from an older copy of the folder. Somebody is to say whether they stay. */
   readonly leftovers = new Set<string>();
+  /** Somebody is to say which of two values they meant there. */
+  readonly clashing = new Set<string>();
   /** Those of the dirty that are never to leave. */
   readonly own = new Set<string>();
   private readonly odd = new Set<string>();
@@ -53,6 +55,7 @@ export class Worklist {
       this.renamable,
       this.absent,
       this.leftovers,
+      this.clashing,
       this.own,
       this.odd,
       this.claims,
@@ -116,6 +119,8 @@ export class Worklist {
     else this.absent.delete(file);
     if (entry && isLeftover(entry)) this.leftovers.add(file);
     else this.leftovers.delete(file);
+    if (entry && hasOpenValues(entry)) this.clashing.add(file);
+    else this.clashing.delete(file);
     if (this.dirty.has(file) && entry?.isOwn) this.own.add(file);
     else this.own.delete(file);
     // One that is only about to be written isn't there yet.

@@ -61,13 +61,14 @@ function sameVersion(a: Version, b: Version): boolean {
 
 /** A merge that came to what is here or there already needs no writing. */
 function decide(
-  { bytes, localBackup }: Extract<MergeOutcome, { kind: "clean" }>,
+  { bytes, localBackup, clashes }: Extract<MergeOutcome, { kind: "clean" }>,
   local: Uint8Array,
   incoming: Uint8Array,
 ): RemoteChangeDecision {
-  if (!localBackup && sameBytes(bytes, incoming)) return { kind: "remote", unchanged: false };
+  const asked = clashes && { clashes };
+  if (!localBackup && sameBytes(bytes, incoming)) return { kind: "remote", unchanged: false, ...asked };
   if (!localBackup && sameBytes(bytes, local)) return { kind: "local", bytes: local };
-  return { kind: "merged", bytes, ...(localBackup && { localBackup }) };
+  return { kind: "merged", bytes, ...(localBackup && { localBackup }), ...asked };
 }
 
 function losesColours(ancestor: Uint8Array, ...sides: readonly Uint8Array[]): boolean {

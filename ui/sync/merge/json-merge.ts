@@ -1,11 +1,12 @@
 import { canonicalDocument } from "../../../shared/json/canonical-json";
-import { isPlainObject, jsonEqual, type PlainObject, sortMembers } from "../../../shared/json/values";
+import { compareText, isPlainObject, jsonEqual, type PlainObject, sortMembers } from "../../../shared/json/values";
 import { normalizeListOption } from "../../note/properties/list-option";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
-import { PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
+import { PROPERTY_DEFINITIONS_PATH, PROPERTY_ORDER_PATH } from "../../note/registry-files";
+import { mergeLists } from "../../note/text/compare-lists";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { arrayItemIdentity, identityMapOf, mergeIdentityOrder } from "../../records/search/identity-order";
-import type { MergeOutcome, MergeRequest } from "../../records/sync/merge-outcome";
+import type { MemberPath, MergeOutcome, MergeRequest } from "../../records/sync/merge-outcome";
 
 /** An absent value means that the member or element goes. */
 export type JsonMerge =
@@ -14,24 +15,64 @@ export type JsonMerge =
 const clean = (value: unknown): JsonMerge => ({ kind: "clean", value });
 const conflict = (reason: string): JsonMerge => ({ kind: "conflict", reason });
 
-/** Brings two versions of a value together by what each changed, members and elements of lists apart. */
-export function mergeJsonValues(base: unknown, ours: unknown, theirs: unknown): JsonMerge {
+/** Chooses between two values of which nobody knows which one was meant. */
+type ChooseValue = (member: MemberPath, versions: Versions) => unknown;
+type Versions = readonly [base: unknown, ours: unknown, theirs: unknown];
+
+/**
+ * Brings two versions of a value together by what each changed, members and elements of lists apart. Without `choose`,
+ * one member that both changed in different ways makes a conflict of it all.
+ */
+export function mergeJsonValues(base: unknown, ours: unknown, theirs: unknown, choose?: ChooseValue): JsonMerge {
+  const clash = (reason: string) => (choose ? clean(choose([], [base, ours, theirs])) : conflict(reason));
   if (jsonEqual(ours, theirs) || jsonEqual(theirs, base)) return clean(ours);
   if (jsonEqual(ours, base)) return clean(theirs);
   if (Array.isArray(base) && Array.isArray(ours) && Array.isArray(theirs)) {
-    return mergeIdentifiedArrays(base, ours, theirs) ?? conflict("array edits conflict");
+    return mergeIdentifiedArrays(base, ours, theirs, choose) ?? clash("array edits conflict");
   }
-  if ([base, ours, theirs].some(Array.isArray)) return conflict("array edits conflict");
+  if ([base, ours, theirs].some(Array.isArray)) return clash("array edits conflict");
   if (!isPlainObject(ours) || !isPlainObject(theirs) || !(base === undefined || isPlainObject(base))) {
-    return conflict("conflicting scalar json edits");
+    return clash("conflicting scalar json edits");
   }
   const merged: [string, unknown][] = [];
   for (const name of new Set([base ?? {}, ours, theirs].flatMap(Object.keys))) {
-    const member = mergeJsonValues(ownValue(base, name), ownValue(ours, name), ownValue(theirs, name));
+    const versions = [ownValue(base, name), ownValue(ours, name), ownValue(theirs, name)] as const;
+    const member = mergeJsonValues(...versions, choose && within(name, choose));
     if (member.kind === "conflict") return member;
     if (member.value !== undefined) merged.push([name, member.value]);
   }
   return clean(recordFrom(merged));
+}
+
+function within(name: string, choose: ChooseValue): ChooseValue {
+  return (member, versions) => choose([name, ...member], versions);
+}
+
+/**
+ * A list with what either side added to it, and without what either took away. Null for all else, such as two numbers that
+ * name a place, and where both replaced the same.
+ */
+export function mergePlainLists(base: unknown, ours: unknown, theirs: unknown): unknown[] | null {
+  const isItem = (item: unknown) => isText(item) || isPlainObject(item);
+  const [before, left, right] = [base ?? [], ours, theirs].map((list) =>
+    Array.isArray(list) && list.every(isItem) ? list.map((item) => JSON.stringify(sortMembers(item))) : null,
+  );
+  if (!before || !left || !right) return null;
+  const regions = mergeLists(left, before, right);
+  if (regions.some(({ conflict: region }) => region && region.o.length > 0)) return null;
+  const merged = regions.flatMap(({ ok, conflict: region }) => {
+    return ok ?? [region!.a, region!.b].sort((a, b) => compareText(a.join("\n"), b.join("\n"))).flat();
+  });
+  // Both may have added the same at different places.
+  const countIn = (list: readonly string[], item: string) => list.filter((other) => other === item).length;
+  const kept = merged.filter((item, index) => {
+    return countIn(merged.slice(0, index), item) < Math.max(countIn(left, item), countIn(right, item));
+  });
+  return kept.map((item) => JSON.parse(item) as unknown);
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === "string";
 }
 
 /** Null when the elements can't be told apart. */
@@ -39,12 +80,13 @@ export function mergeIdentifiedArrays(
   base: readonly unknown[],
   ours: readonly unknown[],
   theirs: readonly unknown[],
+  choose?: ChooseValue,
 ): JsonMerge | null {
   const [before, left, right] = [identityMapOf(base), identityMapOf(ours), identityMapOf(theirs)];
   if (!before || !left || !right) return null;
   const kept = new Map<string, unknown>();
   for (const key of new Set([...before.keys(), ...left.keys(), ...right.keys()])) {
-    const element = mergeJsonValues(before.get(key), left.get(key), right.get(key));
+    const element = mergeJsonValues(before.get(key), left.get(key), right.get(key), choose && within(key, choose));
     if (element.kind === "conflict") return element;
     if (element.value !== undefined) kept.set(key, element.value);
   }
@@ -101,8 +143,24 @@ export function mergeJsonDocument(request: MergeRequest): MergeOutcome {
     const own = withOnePlace(withLaterTime(side!, other!), other!, known);
     return request.path === PROPERTY_DEFINITIONS_PATH ? withAllChoices(own, other!, known) : own;
   });
-  const merged = mergeJsonValues(isBaseUnknown ? commonJson(left, right) : before, left, right);
-  return merged.kind === "conflict" ? failed(merged.reason) : { kind: "clean", bytes: encodeJson(merged.value) };
+  const clashes: MemberPath[] = [];
+  const merged = mergeJsonValues(isBaseUnknown ? commonJson(left, right) : before, left, right, (member, versions) => {
+    const settled = settleValue(request.path, member, versions);
+    if (settled === undefined) clashes.push(member);
+    return settled ?? versions[2];
+  });
+  if (merged.kind === "conflict") return failed(merged.reason);
+  return { kind: "clean", bytes: encodeJson(merged.value), ...(clashes.length > 0 && { clashes }) };
+}
+
+/** What becomes of a setting that both sides changed, where nobody has to be asked. */
+function settleValue(path: string, member: MemberPath, [base, ours, theirs]: Versions): unknown {
+  // Whoever changes something still wants it.
+  if (ours === undefined || theirs === undefined) return ours ?? theirs;
+  const isTime = /^(?:updated|modified)(?:At)?$/.test(member.at(-1) ?? "") && isText(ours) && isText(theirs);
+  if (isTime) return [ours, theirs].sort(compareText)[1];
+  // An order has no words in which anybody could be asked.
+  return mergePlainLists(base, ours, theirs) ?? (path === PROPERTY_ORDER_PATH ? theirs : undefined);
 }
 
 /** Some documents say when they were last changed. Two such times are nothing that anybody could choose between. */

@@ -10,7 +10,7 @@ const noInk: HandwritingMerger = {
   merge: ({ theirs }) => ({ kind: "conflict", reason: "ink", conflictBytes: theirs }),
 };
 const encode = (text: string) => new TextEncoder().encode(text);
-const merge = (path: string, base: string | null, ours: string, theirs: string) => {
+const outcomeOf = (path: string, base: string | null, ours: string, theirs: string) => {
   const request = {
     path,
     base: encode(base ?? ""),
@@ -18,7 +18,14 @@ const merge = (path: string, base: string | null, ours: string, theirs: string) 
     theirs: encode(theirs),
     isBaseUnknown: base === null,
   };
-  const outcome = mergeSyncedFile({ ...request, acceptedIncoming: true }, noInk);
+  return mergeSyncedFile({ ...request, acceptedIncoming: true }, noInk);
+};
+const clashes = (...versions: Parameters<typeof outcomeOf>) => {
+  const outcome = outcomeOf(...versions);
+  return outcome.kind === "clean" ? outcome.clashes : outcome;
+};
+const merge = (...versions: Parameters<typeof outcomeOf>) => {
+  const outcome = outcomeOf(...versions);
   return outcome.kind === "clean" ? new TextDecoder("utf-8", { ignoreBOM: true }).decode(outcome.bytes) : outcome;
 };
 const conflict = (reason: string) => ({ kind: "conflict", reason, conflictBytes: expect.any(Uint8Array) });
@@ -127,10 +134,17 @@ it.each<[string, string | null, string, string, unknown]>([
     conflict("note identity changed"),
   ],
   [
-    "two titles",
-    note("title: A\n", ""),
-    note("title: B\n", ""),
-    note("title: C\n", ""),
+    "lists to which both added",
+    note("actors: [a, b]\n", "t\n"),
+    note("actors: [c, a, b]\n", "t\n"),
+    note("actors: [a, d]\n", "t\n"),
+    note("actors: [c, a, d]\n", "t\n"),
+  ],
+  [
+    "no base, no ids and two titles",
+    null,
+    "---\ntitle: A\n---\nx\n",
+    "---\ntitle: B\n---\nx\n",
     conflict("frontmatter title: conflicting scalar json edits"),
   ],
   [
@@ -175,6 +189,27 @@ it.each<[string, string | null, string, string, unknown]>([
   if (typeof expected === "string" && !name.startsWith("a foreign")) {
     expect(merge("a.md", base, theirs, ours)).toEqual(expected);
   }
+});
+
+it("joins all but the value that both changed to another one, and names that", () => {
+  const versions = [
+    note("status: todo\nmood: 1\n", "One\n\nTwo\n"),
+    note("status: cancelled\nmood: 2\n", "One more\n\nTwo\n"),
+    note("status: done\nmood: 1\n", "One\n\nTwo, too\n"),
+  ] as const;
+  expect(merge("a.md", ...versions)).toBe(note("status: done\nmood: 2\n", "One more\n\nTwo, too\n"));
+  expect(clashes("a.md", ...versions)).toEqual([["status"]]);
+
+  const types = (...list: readonly object[]) => JSON.stringify({ types: list, updatedAt: String(list.length) });
+  const [trip, film] = [{ id: "trip" }, { id: "film" }];
+  const settings = [
+    types({ id: "book", name: "Book", icon: "a" }),
+    types({ id: "book", name: "Novel", icon: "b" }, trip),
+    types({ id: "book", name: "Text", icon: "a" }, film),
+  ] as const;
+  const merged = JSON.parse(merge(".quimbel/note-types.json", ...settings) as string);
+  expect(merged.types).toEqual([{ id: "book", name: "Text", icon: "b" }, film, trip]);
+  expect(clashes(".quimbel/note-types.json", ...settings)).toEqual([["types", "id:book", "name"]]);
 });
 
 it("keeps both versions of clashing words in the note, and outside of code", () => {
@@ -224,14 +259,6 @@ it.each<[string, string, string | null, string, string, unknown]>([
     '{"a":2,"b":1}',
     '{"a":1,"b":1,"c":[1]}',
     '{\n  "a": 2,\n  "b": 1,\n  "c": [\n    1\n  ]\n}\n',
-  ],
-  [
-    "a setting that both changed",
-    ".quimbel/general-settings.json",
-    '{"a":1}',
-    '{"a":2}',
-    '{"a":3}',
-    conflict("conflicting scalar json edits"),
   ],
   [
     "choices that two devices added to one property, and a colour that one gave another",
@@ -369,8 +396,8 @@ it("goes on from the later step when two devices learned a card or did a repeati
     expect(merge("a.md", base, later, earlier)).toBe(later);
   }
   // Who moved the date or changed the rule has to choose.
-  expect(merge("a.md", monday, once, task("2026-05-09", 3, "2026-05-03"))).toHaveProperty("kind", "conflict");
-  expect(merge("a.md", monday, once, task("2026-05-06", 4, "2026-05-04", 2))).toHaveProperty("kind", "conflict");
+  expect(clashes("a.md", monday, once, task("2026-05-09", 3, "2026-05-03"))).toEqual([["due"]]);
+  expect(clashes("a.md", monday, once, task("2026-05-06", 4, "2026-05-04", 2))).toEqual([["due"], ["repeat"]]);
 });
 
 it("takes what a calendar says of an event from its newer version, and merges what a person wrote", () => {

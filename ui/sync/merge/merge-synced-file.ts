@@ -149,7 +149,9 @@ function mergeNoteFile(request: MergeRequest): MergeOutcome {
     ...(oursBy !== undefined && { oursBy }),
     ...(theirsBy !== undefined && { theirsBy }),
   });
-  return merged.kind === "clean" ? clean(new TextEncoder().encode(merged.text)) : conflict(request, merged.reason);
+  if (merged.kind === "conflict") return conflict(request, merged.reason);
+  const clashes = merged.clashes?.map((name) => [name]);
+  return { ...clean(new TextEncoder().encode(merged.text)), ...(clashes && { clashes }) };
 }
 
 function mergeTextFile(request: MergeRequest): MergeOutcome {

@@ -4,11 +4,16 @@ import { readProperties } from "../../note/properties/read-properties";
 import { mergeLists } from "../../note/text/compare-lists";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
-import { mergeJsonValues } from "./json-merge";
+import { mergeJsonValues, mergePlainLists } from "./json-merge";
 import { withLaterRoutineStep } from "./routine-steps";
 
 export type FrontmatterMerge =
-  | { readonly kind: "clean"; readonly frontmatter: NoteFrontmatter }
+  | {
+      readonly kind: "clean";
+      readonly frontmatter: NoteFrontmatter;
+      /** Properties that both changed to different values. Those of `theirs` are here. */
+      readonly clashes: readonly string[];
+    }
   | { readonly kind: "conflict"; readonly reason: string };
 
 const conflict = (reason: string): FrontmatterMerge => ({ kind: "conflict", reason });
@@ -26,14 +31,21 @@ export function mergeNoteFrontmatter(
     return conflict("note identity changed");
   }
   const merged: [string, FrontmatterValue][] = [];
+  const clashes: string[] = [];
   for (const name of [...new Set([base, ours, theirs].flatMap(Object.keys))].sort(compareText)) {
     const versions = [ownValue(base, name), ownValue(ours, name), ownValue(theirs, name)] as const;
     const member = mergeJsonValues(...versions);
-    const value = member.kind === "clean" ? member.value : settle(name, versions, isAccepted);
-    if (member.kind === "conflict" && value === undefined) return conflict(`${name}: ${member.reason}`);
+    let value = member.kind === "clean" ? member.value : settle(name, versions, isAccepted);
+    if (member.kind === "conflict" && value === undefined) {
+      if (name === "id") return conflict(`${name}: ${member.reason}`);
+      const [, mine, other] = versions;
+      // Whoever changes a property still wants it.
+      value = other ?? mine;
+      if (mine != null && other != null) clashes.push(name);
+    }
     if (value !== undefined) merged.push([name, value as FrontmatterValue]);
   }
-  return { kind: "clean", frontmatter: recordFrom(merged) };
+  return { kind: "clean", frontmatter: recordFrom(merged), clashes };
 }
 
 type Versions = readonly [base: unknown, ours: unknown, theirs: unknown];
@@ -78,8 +90,11 @@ function settle(name: string, [base, ours, theirs]: Versions, isAccepted: boolea
       );
       return kept.sort(compareText);
     }
+    case "private":
+      // What somebody keeps to themselves stays so.
+      return [ours, theirs].includes(true) ? true : undefined;
     default:
-      return undefined;
+      return mergePlainLists(base, ours, theirs) ?? undefined;
   }
 }
 

@@ -30,7 +30,13 @@ export interface TextMergeRequest extends ClashAuthors {
 }
 
 export type TextMerge =
-  { readonly kind: "clean"; readonly text: string } | { readonly kind: "conflict"; readonly reason: string };
+  | {
+      readonly kind: "clean";
+      readonly text: string;
+      /** Properties that both changed to different values. The text has those of `theirs`. */
+      readonly clashes?: readonly string[];
+    }
+  | { readonly kind: "conflict"; readonly reason: string };
 
 const conflict = (reason: string): TextMerge => ({ kind: "conflict", reason });
 
@@ -61,7 +67,7 @@ export function mergeNoteText(request: TextMergeRequest): TextMerge {
   const merged = mergeSides(request, before, left, right, same.lineEnd);
   if (merged.kind === "conflict") return merged;
   const hasMark = marks[1] === marks[2] ? marks[1] : !marks[0];
-  return { kind: "clean", text: (hasMark ? "\ufeff" : "") + same.restore(merged.text) };
+  return { ...merged, text: (hasMark ? "\ufeff" : "") + same.restore(merged.text) };
 }
 
 type Base = Omit<SplitNote, "body"> & { readonly body: string | null };
@@ -88,12 +94,17 @@ function mergeSides(
     request.acceptedIncoming,
   );
   if (properties.kind === "conflict") return conflict(`frontmatter ${properties.reason}`);
+  const { clashes } = properties;
+  // Two files that never had anything in common may only share a path.
+  const isOne = base.body !== null || (ids[0] !== undefined && ids[0] === ids[1]);
+  if (clashes.length > 0 && !isOne) return conflict(`frontmatter ${clashes[0]}: conflicting scalar json edits`);
   const bodies = [base.body, ours.body, theirs.body] as const;
   const body = mergeBodies(bodies, request, lineEnd);
   const headers = [base.header, ours.header, theirs.header] as const;
   return {
     kind: "clean",
     text: headers.every((header) => header === "") ? body : joinNote(headers, properties.frontmatter, body),
+    ...(clashes.length > 0 && { clashes }),
   };
 }
 
@@ -150,7 +161,8 @@ function mergeCalendarNoteText(
   const parts = template.split(MANAGED_BODY_PLACEHOLDER);
   if (parts.length !== 2) return conflict("calendar managed body placeholder was not preserved");
   const header = eventHeader(merged.providerFrontmatter, serializeFrontmatter(user.frontmatter));
-  return { kind: "clean", text: withLineEnds(header, lineEnd) + parts.join(merged.managedBody) };
+  const text = withLineEnds(header, lineEnd) + parts.join(merged.managedBody);
+  return { kind: "clean", text, ...(user.clashes.length > 0 && { clashes: user.clashes }) };
 }
 
 function eventHeader(provider: AnyCalendarFrontmatter, userHeader: string): string {

@@ -13,7 +13,7 @@ import {
 } from "../../../shared/account/checks";
 import { clockOfRevision } from "../../../shared/account/revision-names";
 import { isCompression } from "../../records/sync/file-payload";
-import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
+import type { ManifestEntry, ServerHead, ValueClash, ValueClashes } from "../../records/sync/manifest";
 import {
   type FileOutboxEntry,
   OUTBOX_BLOCKED_REASONS,
@@ -54,6 +54,13 @@ export function isLeftover({ leftover, contentHash, serverRevId, conflict }: Man
   return leftover !== undefined && leftover.contentHash === contentHash && serverRevId === null && !conflict;
 }
 
+/** Whether somebody is asked about values of a file. A conflict of the whole file comes first. */
+export function hasOpenValues(entry: ManifestEntry): entry is ClashingEntry {
+  return entry.clashes !== undefined && !entry.conflict;
+}
+
+export type ClashingEntry = ManifestEntry & { readonly clashes: ValueClashes };
+
 /** Whether the file has something to send. In a conflict it waits for a choice. */
 export function isDirty(entry: ManifestEntry): boolean {
   if (entry.conflict || isLeftover(entry)) return false;
@@ -88,6 +95,12 @@ const ACCEPTED_MEMBERS = {
   baseCompression: isCompression,
 } as const;
 
+const areClashes = exactly<ValueClashes>({
+  id: isText,
+  values: listOf(exactly<ValueClash>({ member: listOf(isText), localBytesRef: isSha256, presentBytesRef: isSha256 })),
+  seenHash: orNull(isSha256),
+});
+
 export const isManifestEntry = holding<ManifestEntry>({
   ...ACCEPTED_MEMBERS,
   file: isPath,
@@ -101,6 +114,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   lastUploadedAt: orNull(isTime),
   lastAppliedRemoteAt: orNull(isTime),
   conflict: orNull(isSyncConflictRecord),
+  clashes: optional(areClashes),
   applying: optional(
     holding<NonNullable<ManifestEntry["applying"]>>({ ...ACCEPTED_MEMBERS, contentHash: orNull(isSha256) }),
   ),

@@ -11,6 +11,7 @@ export async function releaseBases(
     entry?.applying?.baseBytesRef,
     outgoing?.kind === "put" ? outgoing.baseBytesRef : null,
     ...Object.values(entry?.conflict?.evidenceRefs ?? {}),
+    ...(entry?.clashes?.values ?? []).flatMap((clash) => [clash.localBytesRef, clash.presentBytesRef]),
   ];
   await revisions.retainBaseBytes(file, refs.filter((ref) => ref != null) as string[]);
 }

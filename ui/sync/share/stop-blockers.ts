@@ -16,7 +16,8 @@ export function stopBlockers({
   takenNames = [],
 }: Partial<Pick<EngineProgress, "conflicts" | "quarantinedRevisions" | "takenNames">>): readonly StopBlocker[] {
   return [
-    ...conflicts,
+    // Of two values, the others' are there already.
+    ...conflicts.filter(({ values }) => !values),
     ...quarantinedRevisions.map(({ path }) => ({ path })),
     ...takenNames.map((path) => ({ path, isNameTaken: true }) as const),
   ];

@@ -1,0 +1,91 @@
+import { jsonEqual } from "../../../shared/json/values";
+import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
+import type { ConflictReview, ReviewedValue } from "../../records/sync/conflict-review";
+import type { ValueClash } from "../../records/sync/manifest";
+import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { keptValue } from "../apply/clashing-values";
+import { rewrite } from "../apply/private-note";
+import { namesOnTheWay, readMember, writeMember } from "../merge/member-values";
+import { type ClashingEntry, hasOpenValues } from "../safety/manifest-entry";
+import { releaseBases } from "../safety/release-bases";
+import type { EngineInternals } from "./internals";
+import type { Work } from "./work";
+
+// Values that were changed here and elsewhere at the same time. The file has those of the others, and syncs on: only the
+// question which ones were meant waits, on the device whose own have gone.
+
+/** Looks whether somebody has given a file's values anew, after it has changed. */
+export function nextValueReview(engine: EngineInternals, isFree: (file: string) => boolean): Work | null {
+  const { manifest, worklist } = engine;
+  for (const file of worklist.clashing) {
+    const entry = manifest.get(file)!;
+    if (!hasOpenValues(entry) || entry.clashes.seenHash === entry.contentHash || !isFree(file)) continue;
+    return () => engine.guard(file, () => review(engine, entry));
+  }
+  return null;
+}
+
+async function review(engine: EngineInternals, entry: ClashingEntry): Promise<void> {
+  const bytes = entry.path === null ? null : await readOrNull(engine.vault.fs, entry.path);
+  const open: ValueClash[] = [];
+  for (const clash of bytes ? entry.clashes.values : []) {
+    const present = await keptValue(engine, entry.path!, clash, "present");
+    const isAsItCame = present !== undefined && jsonEqual(readMember(entry.path!, bytes!, clash.member), present);
+    if (isAsItCame) open.push(clash);
+  }
+  await keepOnly(engine, entry, open);
+}
+
+/** The values about which somebody is asked. */
+export async function inspectValues(engine: EngineInternals, entry: ClashingEntry): Promise<ConflictReview> {
+  const bytes = entry.path === null ? null : await readOrNull(engine.vault.fs, entry.path);
+  if (!bytes) return { state: "cleared" };
+  const values: ReviewedValue[] = [];
+  for (const clash of entry.clashes.values) {
+    const { member } = clash;
+    const local = await keptValue(engine, entry.path!, clash, "local");
+    const [incoming, within] = [readMember(entry.path!, bytes, member), namesOnTheWay(bytes, member)];
+    if (local !== undefined) values.push({ member, within, local, incoming });
+  }
+  return { state: "values", values };
+}
+
+/** Gives a file the values that it had here, or leaves it as it is. Either way nobody is asked about them any more. */
+export async function chooseValues(
+  engine: EngineInternals,
+  entry: ClashingEntry,
+  request: ConflictResolutionRequest,
+): Promise<ConflictResolutionResult> {
+  const { clashes, path } = entry;
+  if (clashes.id !== request.conflictId) {
+    return { ...request, kind: "stale-generation", activeConflictId: clashes.id };
+  }
+  const isMeant = ({ member }: ValueClash) => request.member === undefined || jsonEqual(member, request.member);
+  const values = request.resolution === "keep-local" ? clashes.values.filter(isMeant) : [];
+  const wanted = await Promise.all(
+    values.map(async (clash) => [clash.member, await keptValue(engine, entry.path!, clash, "local")] as const),
+  );
+  if (wanted.length > 0) {
+    const withWanted = (bytes: Uint8Array) =>
+      wanted.reduce(
+        (file, [member, value]) => (value === undefined ? file : writeMember(path!, file, member, value)),
+        bytes,
+      );
+    const isDone = path !== null && (await rewrite(engine, path, withWanted));
+    if (path !== null) engine.lookNow([path]);
+    if (!isDone) return { ...request, kind: "review-required" };
+  }
+  await keepOnly(
+    engine,
+    entry,
+    clashes.values.filter((clash) => !isMeant(clash)),
+  );
+  return { ...request, kind: "resolved", report: "missing" };
+}
+
+async function keepOnly(engine: EngineInternals, entry: ClashingEntry, values: readonly ValueClash[]): Promise<void> {
+  const { file, contentHash } = entry;
+  const clashes = values.length > 0 ? { ...entry.clashes, values, seenHash: contentHash } : undefined;
+  await engine.manifest.write({ files: new Map([[file, { ...entry, clashes }]]) });
+  await releaseBases(engine, file);
+}
