@@ -28,6 +28,14 @@ export function canKeepBoth(path: string, { local, incoming }: ActiveReview): bo
   return ["opaque", "text", "drawing", "ink"].includes(kind);
 }
 
+/**
+ * Whether a note is locked in one version: whichever is kept, the other is gone for good, since nothing readable may stay
+ * of a locked note.
+ */
+export function isLockedInOne(path: string, { local, incoming }: ActiveReview): boolean {
+  return syncedFileKind(path) === "note" && [bytesOf(local), bytesOf(incoming)].some((note) => note && isLocked(note));
+}
+
 /** Saves one version as a file of its own. The conflict is still to be ended. */
 export async function saveOtherVersion(data: Files, path: string, review: ActiveReview): Promise<KeptCopy> {
   if (syncedFileKind(path) === "ink") return copyHandwriting(data, path, bytesOf(review.local)!);
