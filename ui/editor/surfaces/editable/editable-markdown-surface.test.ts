@@ -178,3 +178,11 @@ it("opens its editor without taking the keys from somebody who types elsewhere b
   expect(editors[0]!.focus).not.toHaveBeenCalled();
   surface.destroy();
 });
+
+it("gives its one editor also to who asks again before it is there, as by a double click", async () => {
+  const { surface, editors } = open(fakeSource("One"));
+  const [first, second] = await Promise.all([surface.activate(undefined, () => false), surface.activate()]);
+  expect(first).toBe(editors[0]);
+  expect(second).toBe(first);
+  surface.destroy();
+});

@@ -69,6 +69,7 @@ class Surface<Target> {
   private generation = 0;
   private acquiring = new AbortController();
   private acquisition: Promise<EditableSource | null>;
+  private activation: Promise<SurfaceEditor | null> = Promise.resolve(null);
   private removePreview = () => {};
   private selection: ReturnType<SurfaceEditor["getSelectionPositions"]> | null = null;
   private destroyed: Promise<void> | null = null;
@@ -85,8 +86,14 @@ class Surface<Target> {
     this.acquisition = this.acquire();
   }
 
-  async activate(point?: Point, mayFocus: () => boolean = () => true): Promise<SurfaceEditor | null> {
-    if (this.destroyed || this.isEditing) return this.mounted?.editor ?? null;
+  /** Whoever asks again while the editor is on its way gets the same one. */
+  activate(point?: Point, mayFocus: () => boolean = () => true): Promise<SurfaceEditor | null> {
+    if (this.destroyed) return Promise.resolve(null);
+    if (!this.isEditing) this.activation = this.openEditor(point, mayFocus);
+    return this.activation;
+  }
+
+  private async openEditor(point: Point | undefined, mayFocus: () => boolean): Promise<SurfaceEditor | null> {
     const { generation } = this;
     const isWanted = () => generation === this.generation && this.isEditing;
     this.isEditing = true;
