@@ -76,6 +76,11 @@ it("shows a note as an outline in which sections fold and lines are written as b
   await page.keyboard.press("ArrowRight");
   await page.keyboard.type("!");
   await expect.poll(() => application.read("Shed.md")).toContain(body.replace("Spade", "Spade and rake!"));
+  const guide = (await page.locator(".cm-outline-guide").first().boundingBox())!;
+  await page.mouse.move(guide.x, guide.y + guide.height / 2);
+  await page.locator(".cm-outline-guide--active").waitFor();
+  await page.locator(".cm-line:empty, .cm-line:has(> br:only-child)").last().hover({ force: true });
+  await page.locator(".cm-outline-bullet--blank").waitFor();
   // The text lies above it.
   await page.locator(".cm-outline-bullet--heading").nth(1).click({ force: true });
   await expect.poll(() => line("Spade").count()).toBe(0);

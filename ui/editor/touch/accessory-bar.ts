@@ -101,7 +101,7 @@ export class AccessoryBar {
       this.timer = setTimeout(() => this.leave(), LEAVING_MS);
     } else if (!this.element.isConnected) {
       document.body.append(this.element);
-      this.setAccessoryCollapsed(isCollapsedByDefault);
+      this.show(isCollapsedByDefault);
     }
   }
 
@@ -130,6 +130,11 @@ export class AccessoryBar {
 
   setAccessoryCollapsed(collapsed: boolean): void {
     isCollapsedByDefault = collapsed;
+    if (collapsed) forgetCollapsedPlace();
+    this.show(collapsed);
+  }
+
+  private show(collapsed: boolean): void {
     this.element.classList.toggle(COLLAPSED_CLASS, collapsed);
     for (const button of this.element.querySelectorAll("button")) button.hidden = collapsed && button !== this.toggle;
     const label = collapsed ? "Expand editor shortcuts" : "Collapse editor shortcuts";
@@ -138,7 +143,6 @@ export class AccessoryBar {
     this.toggle.title = `${label}; drag to move`;
     this.toggle.ariaExpanded = String(!collapsed);
     this.closePopover();
-    if (collapsed) forgetCollapsedPlace();
     this.place(null);
   }
 

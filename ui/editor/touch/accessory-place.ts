@@ -52,9 +52,10 @@ export function placeAccessoryBar(bar: HTMLElement, wanted: Place | null, option
     width: "",
     maxHeight: `${highest}px`,
   });
+  // Where a keyboard leaves no room to stand elsewhere, it says nothing of where the bar is wanted.
   left[state] = {
-    x: room.width > 0 ? (place.x - room.x) / room.width : 1,
-    y: room.height > 0 ? (place.y - room.y) / room.height : 1,
+    x: room.width > 0 ? (place.x - room.x) / room.width : part.x,
+    y: room.height > 0 ? (place.y - room.y) / room.height : part.y,
   };
   return place;
 }

@@ -3,7 +3,7 @@ import { type EditorView, keymap, ViewPlugin } from "@codemirror/view";
 import { blockRangeAtLine } from "../../kit/commands/block-ranges";
 import { dragBlock } from "../block-drag/drag-interaction";
 import { openOutlineMenu, selectRow, toggleHeadingChildren, toggleRowFold } from "./outline-actions";
-import { outlineGuideAt, outlineRowAtPoint } from "./outline-presentation";
+import { hoverOutline, outlineGuideAt, outlineRowAtPoint } from "./outline-presentation";
 import { type OutlineRow, outlineRowAtCursor } from "./outline-rows";
 
 const LONG_PRESS_MS = 500;
@@ -51,7 +51,10 @@ class OutlinePointer {
 
   move(event: PointerEvent): boolean {
     const { press, view } = this;
-    if (!press) return false;
+    if (!press) {
+      if (event.pointerType !== "touch") hoverOutline(view, { x: event.clientX, y: event.clientY });
+      return false;
+    }
     const across = Math.abs(event.clientX - press.event.clientX);
     const down = Math.abs(event.clientY - press.event.clientY);
     if (Math.hypot(across, down) <= MOVE_TOLERANCE_PX) return false;
@@ -108,6 +111,9 @@ const outlinePointer = ViewPlugin.fromClass(OutlinePointer, {
     },
     pointercancel() {
       this.clear();
+    },
+    pointerleave(_, view) {
+      hoverOutline(view, null);
     },
     contextmenu(event) {
       return this.menu(event);

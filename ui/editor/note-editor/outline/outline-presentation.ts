@@ -1,4 +1,4 @@
-import { type Extension, type Range, RangeSet } from "@codemirror/state";
+import { type Extension, type Range, RangeSet, StateEffect, StateField } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, type LayerMarker, layer, ViewPlugin } from "@codemirror/view";
 import { listFoldedRanges, listHiddenRanges } from "../../kit/hidden-ranges";
 import { getStructureIndex } from "../../kit/structure/structure-index";
@@ -175,6 +175,40 @@ function outlineGeometry(view: EditorView): Geometry {
   };
 }
 
+/** What the pointer is over: the guide of a heading, or an empty line. */
+interface OutlineHover {
+  readonly headingIndex: number | null;
+  readonly blankFrom: number | null;
+}
+
+const NOWHERE: OutlineHover = { headingIndex: null, blankFrom: null };
+
+const moveHover = StateEffect.define<OutlineHover>();
+
+const outlineHover = StateField.define<OutlineHover>({
+  create: () => NOWHERE,
+  update(hover, { docChanged, effects }) {
+    const moved = effects.find((effect) => effect.is(moveHover));
+    return moved?.value ?? (docChanged ? NOWHERE : hover);
+  },
+  provide: (field) =>
+    EditorView.contentAttributes.from(field, ({ headingIndex }): { class?: string } =>
+      headingIndex === null ? {} : { class: "cm-outline-guide-hover" },
+    ),
+});
+
+/** Shows what a press would fold, and the bullet of an empty line. Without a point, the pointer is elsewhere. */
+export function hoverOutline(view: EditorView, point: { readonly x: number; readonly y: number } | null): void {
+  const before = view.state.field(outlineHover, false);
+  if (!before) return;
+  const isOnRow = point !== null && outlineRowAtPoint(view, point) !== null;
+  const headingIndex = point && !isOnRow ? (outlineGuideAt(view, point)?.headingIndex ?? null) : null;
+  const line = point && view.state.doc.lineAt(view.lineBlockAtHeight(point.y - view.documentTop).from);
+  const blankFrom = line?.text.trim() === "" ? line.from : null;
+  if (headingIndex === before.headingIndex && blankFrom === before.blankFrom) return;
+  view.dispatch({ effects: moveHover.of({ headingIndex, blankFrom }) });
+}
+
 /** The row whose bullet, or the lane that it stands in, is at a point of the window. */
 export function outlineRowAtPoint(view: EditorView, { x, y }: { readonly x: number; readonly y: number }) {
   const geometry = outlineGeometry(view);
@@ -198,10 +232,10 @@ function outlineBullets(view: EditorView): readonly LayerMarker[] {
   const { state } = view;
   const hidden = listHiddenRanges(state);
   const folded = listFoldedRanges(state);
-  const caretLine = state.doc.lineAt(state.selection.main.head).number - 1;
+  const shownBlanks = [state.doc.lineAt(state.selection.main.head).from, state.field(outlineHover).blankFrom];
   return outlineRowsInView(view).flatMap((row) => {
-    const { kind, topLevel, from, to, lineStart, depth } = row;
-    if (!topLevel || kind === "list-item" || (kind === "blank" && lineStart !== caretLine)) return [];
+    const { kind, topLevel, from, to, depth } = row;
+    if (!topLevel || kind === "list-item" || (kind === "blank" && !shownBlanks.includes(from))) return [];
     if (hidden.some((range) => range.from <= from && to <= range.to)) return [];
     const isCollapsed = kind === "heading" && folded.some((range) => range.from <= to && to < range.to);
     const { top, bottom } = geometry.topOf(from);
@@ -255,20 +289,21 @@ export function outlineGuideAt(view: EditorView, { x, y }: { readonly x: number;
     );
 }
 
+function outlineGuides(view: EditorView): readonly LayerMarker[] {
+  const hovered = view.state.field(outlineHover).headingIndex;
+  return outlineGuideSegments(view).map(({ headingIndex, x, top, bottom }) => {
+    const className = `cm-outline-guide${headingIndex === hovered ? " cm-outline-guide--active" : ""}`;
+    return new OutlineMarker(className, { left: x, top, width: 1, height: bottom - top });
+  });
+}
+
 const isOutOfDate = () => true;
 
 export const outlinePresentation: Extension = [
   EditorView.editorAttributes.of({ class: "cm-outline-on" }),
   outlineLines,
   outlineWidgets,
-  layer({
-    above: false,
-    class: "cm-outline-guides",
-    update: isOutOfDate,
-    markers: (view) =>
-      outlineGuideSegments(view).map(
-        ({ x, top, bottom }) => new OutlineMarker("cm-outline-guide", { left: x, top, width: 1, height: bottom - top }),
-      ),
-  }),
+  outlineHover,
+  layer({ above: false, class: "cm-outline-guides", update: isOutOfDate, markers: outlineGuides }),
   layer({ above: true, class: "cm-outline-bullets", update: isOutOfDate, markers: outlineBullets }),
 ];
