@@ -24,6 +24,7 @@ it("links, tags and formats what is typed and selected", async () => {
   await page.locator(".cm-wikilink-menu").getByText("home").click();
   await page.keyboard.type("#gar");
   await page.locator(".cm-tag-menu:not([aria-busy])").getByText('Create "#gar"').waitFor();
+  // Nothing is left to complete, so this ends the line.
   await page.keyboard.press("Enter");
   // Enter comes before the notes are listed, and the next words before the link is made.
   await page.evaluate(async () => {
@@ -33,7 +34,7 @@ it("links, tags and formats what is typed and selected", async () => {
     document.activeElement?.dispatchEvent(enter);
   });
   await page.keyboard.type("at last");
-  await expect.poll(body).toMatch(/^Ask for the way\. \[\[home\/Plan\]\] #gar \[\[home\/Plan#\^[\w-]+\]\] at last\n$/);
+  await expect.poll(body).toMatch(/^Ask for the way\. \[\[home\/Plan\]\] #gar\n\[\[home\/Plan#\^[\w-]+\]\] at last\n$/);
   await expect.poll(() => application.read("home/Plan.md")).toMatch(/Rest a lot\. <!--\^=[\w-]+-->/);
 
   await page.getByText("Ask for the way.").dblclick({ position: { x: 8, y: 8 } });
