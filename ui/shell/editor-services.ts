@@ -16,6 +16,7 @@ import { hasPage } from "../records/workspace/workspace-state";
 import { OwnerShares } from "../sync/share/owner-shares";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
+import { notePath } from "../vault/index/path-rules";
 import { holdActiveNoteOpen } from "./active-note-target";
 import { windowPlugins } from "./plugins-port";
 import { createFileReferencesButton } from "./references-panel/show-references";
@@ -56,6 +57,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
       showMonth,
       listSharedFolders: async () =>
         getGlobalSyncHandle().syncedFolder() === null ? [] : new OwnerShares(vault).folders(),
+      backToShared: (noteId) => (vault.workspacePolicy.role === "viewer" ? () => backToShared(vault, noteId) : null),
       slashActions: {
         "lock-note": async (view) => {
           const noteId = view.state.facet(editorSourceNoteId);
@@ -92,6 +94,14 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
   return () => {
     for (const end of endings) end();
   };
+}
+
+async function backToShared(vault: VaultDataLayer, noteId: string): Promise<void> {
+  const controller = await getGlobalSyncHandle().ensureController();
+  const note = vault.getFile(noteId);
+  const review = controller.review();
+  if (!note || !review?.backToShared) throw new Error("Sync isn’t running here.");
+  await review.backToShared(notePath(note));
 }
 
 /** Under fingers the system's own calendar is the better one, and a press on the input opens it anyway. */

@@ -1,5 +1,7 @@
 import { isHiddenVaultPath, isInFolder } from "../../shared/fs/paths";
 import { showToast } from "../kit/toast";
+import { NOT_SHARED } from "../records/sync/constants";
+import { shellActions } from "../records/workspace/shell-actions";
 import type { WorkspaceIssueCode, WorkspaceIssueStatus } from "../vault/index/workspace-issues";
 
 /** Files are copied one after the other, and a folder that is being moved is gone for a moment. */
@@ -28,7 +30,10 @@ export function tellOfUnshared({ code, entries }: WorkspaceIssueStatus, vaultKey
     for (const [issue, paths] of latest) {
       // A folder that is gone has taken its files along.
       const isToTell = (path: string) =>
-        !isHiddenVaultPath(path) && !gone.some((folder) => path !== folder && isInFolder(path, folder));
+        !isHiddenVaultPath(path) &&
+        // Whoever put it there has said so.
+        !path.split("/").some((name) => name.endsWith(NOT_SHARED)) &&
+        !gone.some((folder) => path !== folder && isInFolder(path, folder));
       showNews(issue, paths.filter(isToTell), vaultKey);
     }
     latest.clear();
@@ -45,6 +50,13 @@ function showNews(code: WorkspaceIssueCode, paths: readonly string[], vaultKey: 
   if (news.length === 0) return;
   showToast({
     message: MESSAGES[code](news.length === 1 ? `“${news[0]}”` : `${news.length} files and folders`),
+    // There, the shared version can be brought back.
+    ...(code === "viewer-local-divergence" && {
+      action: {
+        label: "Open sync settings",
+        onClick: () => shellActions.shellNavigate?.("settings", { section: "sync" }),
+      },
+    }),
     ...(news.length > 1 && { detail: { label: "Which ones?", text: news.join("\n") } }),
     duration: 12_000,
   });

@@ -65,7 +65,8 @@ type Renames = Pick<VaultDataLayer, "renameVaultFile" | "renameFolder">;
 function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: boolean): readonly HeldFiles[] {
   const { nonPortablePaths = [], unrepresentablePaths = [], blockedUploads = [], quarantinedRevisions = [] } = status;
   const { conflicts = [], withheldFiles = [], takenNames = [], unreadablePaths = [], waitingForRoom = 0 } = status;
-  const { stuckUploads = [] } = status;
+  const { stuckUploads = [], changedHere = [] } = status;
+  const backToShared = async (path: string) => controller.review()?.backToShared?.(path);
   // A note without an id gets one, and goes then.
   const withheld = withheldFiles.filter(({ reason }) => reason !== "missing-note-identity");
   const blocked = (reason: string) => blockedUploads.flatMap((file) => (file.reason === reason ? file.path : []));
@@ -123,6 +124,13 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
       nameOf: nameOfAsked,
       actions: review,
       text: `${count(asked, "1 file has a value", "files have values")} that two devices changed at the same time. ${asked.length === 1 ? "It syncs" : "They sync"} on with the other device’s until you choose.`,
+    },
+    {
+      paths: changedHere,
+      text: `${count(changedHere, "1 file was", "files were")} changed on this device, where you can only read. The others don’t see that. The shared version can come back, and yours is kept beside the folder.`,
+      actions: (path, failure) => [
+        actionButton("Back to shared", `Bring back the shared version of ${path}`, failure, () => backToShared(path)),
+      ],
     },
     {
       paths: nonPortablePaths,

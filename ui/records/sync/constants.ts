@@ -53,6 +53,9 @@ export const MAX_SETTLED_SECTIONS = 40;
 /** Names longer than any that the server gives are not worth remembering. */
 export const MAX_REVISION_ID_LENGTH = 4 * KiB;
 
+/** What the name of a folder ends in that holds what isn't for those who have the shared one beside it. */
+export const NOT_SHARED = " (not shared)";
+
 /** The database of this device in which all of sync's records lie. */
 export const SYNC_STATE_DATABASE = "quimbel-sync-state";
 export const SYNC_STATE_STORE = "records";

@@ -69,6 +69,8 @@ interface SyncStatusDetails {
   readonly unreadablePaths?: readonly string[];
   /** Files that don't go to the people with whom their folder is shared. */
   readonly withheldFiles?: readonly { readonly path: string; readonly reason: ShareRefusal }[];
+  /** Files that were changed here, where nobody can change them for the others. */
+  readonly changedHere?: readonly string[];
   /** Files that the server doesn't take. */
   readonly blockedUploads?: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
   /** Long files that don't get to the server, however often they are sent. */

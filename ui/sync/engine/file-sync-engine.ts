@@ -40,6 +40,7 @@ import { joinMoved } from "./moved-out";
 import { UNREADABLE_MS } from "./observe";
 import { OlderCopy } from "./older-copy";
 import { openRevision } from "./open-revision";
+import { giveBack } from "./own-changes";
 import { conflictsOf, type EngineProgress, progressOf } from "./progress";
 import { LineLostError } from "./questions";
 import { NO_HISTORY, type SyncRemote, WithheldError } from "./remote";
@@ -327,6 +328,16 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   /** Whether the others keep what is gone here, since nobody has said yet that it was meant. */
   get hasUndecidedDeletions(): boolean {
     return !mayDelete(this.engine);
+  }
+
+  /** What the others have of a file comes back. What was changed here lies elsewhere from then on. */
+  giveBack(path: string): Promise<void> {
+    const { engine, loop } = this;
+    return loop.do(async () => {
+      const isMeant = (entry: ManifestEntry) => entry.path === null && entry.serverPath === path;
+      const entry = engine.manifest.at(path) ?? [...engine.manifest.entries()].find(isMeant);
+      if (entry) await giveBack(engine, [entry.file]);
+    });
   }
 
   /** Takes back what is ready to leave of a file, which is then looked at anew. */

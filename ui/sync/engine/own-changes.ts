@@ -19,7 +19,8 @@ export function nextOwnChange(engine: EngineInternals): Work | null {
   return files.length === 0 ? null : () => giveBack(engine, files);
 }
 
-async function giveBack(engine: EngineInternals, files: readonly string[]): Promise<void> {
+/** What the others have comes back, whatever this device has of these files. */
+export async function giveBack(engine: EngineInternals, files: readonly string[]): Promise<void> {
   const wanted: string[] = [];
   for (const file of files) {
     const entry = engine.manifest.get(file);

@@ -33,6 +33,8 @@ export interface EngineProgress {
   readonly unreadablePaths: readonly string[];
   /** Files that may not leave as they are, such as private notes in a shared folder. */
   readonly withheldFiles: readonly { readonly path: string; readonly reason: ShareRefusal }[];
+  /** Files that were changed here, where nobody can change them for the others. */
+  readonly changedHere?: readonly string[];
   /** Files that the server doesn't take. */
   readonly blockedUploads: readonly { readonly path: string; readonly reason: OutboxBlockedReason }[];
   /** Long files that don't get to the server, however often they are sent. */
@@ -78,6 +80,8 @@ export function progressOf(
   const undecidedLeftovers = engine.olderCopy.isPutOff ? worklist.leftovers.size : 0;
   const pathOf = (file: string) => placeOf(manifest.get(file)!);
   const stuckUploads = outgoing.filter((entry) => isStuck(entry, remote)).map(({ file }) => pathOf(file));
+  const isChangedHere = (file: string) => !arriving.has(file) && manifest.get(file)!.serverRevId !== null;
+  const changedHere = remote.isForNobody ? [...dirty].filter(isChangedHere).map(pathOf).sort(compareText) : [];
   const pathsOf = (reason: SuppressedPathRecord["reason"]) =>
     setAside.list().filter((record) => record.reason === reason);
   return {
@@ -98,6 +102,7 @@ export function progressOf(
       .sort(compareText),
     withheldFiles: withheld.map(([file, reason]) => ({ path: pathOf(file), reason })),
     blockedUploads: blocked.map(({ file, reason }) => ({ path: pathOf(file), reason })),
+    ...(changedHere.length > 0 && { changedHere }),
     ...(stuckUploads.length > 0 && { stuckUploads }),
     ...(waitingForRoom > 0 && { waitingForRoom }),
     ...(undecidedDeletions > 0 && { undecidedDeletions }),

@@ -82,6 +82,8 @@ export interface SyncReview {
   /** Versions that nobody would look through are told by their size, but for the incoming one with `isWhole`. */
   inspectConflict(path: string, conflictId: string, isWhole?: boolean): Promise<ConflictReview>;
   resolveConflict(request: ConflictResolutionRequest): Promise<ConflictResolutionResult>;
+  /** Puts the others' version back where somebody may only read, and keeps theirs beside the shared folder. */
+  backToShared?(path: string): Promise<void>;
 }
 
 export type CreateSyncRunner = (options: SyncRunnerOptions) => SyncRunner;

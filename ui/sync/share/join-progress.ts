@@ -11,6 +11,7 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     parts.flatMap((part) => list(part).map((file) => ({ ...file, path: part.outside(file.path) })));
   const paths = (list: (part: PartOfVault) => readonly string[]) =>
     parts.flatMap((part) => list(part).map((path) => part.outside(path)));
+  const changedHere = paths((part) => part.changedHere ?? []);
   const stuckUploads = paths((part) => part.stuckUploads ?? []);
   const waitingForRoom = sum((part) => part.waitingForRoom ?? 0);
   const undecidedDeletions = sum((part) => part.undecidedDeletions ?? 0);
@@ -35,6 +36,7 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     unreadablePaths: paths(({ unreadablePaths }) => unreadablePaths),
     withheldFiles: files(({ withheldFiles }) => withheldFiles),
     blockedUploads: files(({ blockedUploads }) => blockedUploads),
+    ...(changedHere.length > 0 && { changedHere }),
     ...(stuckUploads.length > 0 && { stuckUploads }),
     ...(waitingForRoom > 0 && { waitingForRoom }),
     ...(undecidedDeletions > 0 && { undecidedDeletions }),

@@ -791,6 +791,25 @@ it("publishes nothing that a reader changed or deleted, also once they may write
   await expect.poll(() => mine.files["a.md"]).toBe("one more");
 });
 
+it("brings the shared version back to a reader, and keeps theirs beside the folder without the others' words", async () => {
+  const { anna, bert, mine, his } = await openFolder({ "Projects/a.md": "one\nend\n", "Projects/b.md": "two" });
+  await expect.poll(() => Object.keys(his.files)).toHaveLength(2);
+  anna.core.shares.setRole(anna.userId, SHARE, bert.userId, "viewer");
+  await expect.poll(() => his.endpoint.isReadOnly).toBe(true);
+  his.put("a.md", "his\nend\n");
+  await his.fs.delete("Work/Anna's/b.md");
+  his.endpoint.look(["Work/Anna's/b.md"]);
+  await his.endpoint.settled();
+  mine.put("a.md", "hers\nend\n");
+  await expect.poll(() => his.files["a.md"]).toContain("clash-start");
+  await expect.poll(() => his.progress.changedHere).toEqual(["Work/Anna's/a.md", "Work/Anna's/b.md"]);
+  for (const path of his.progress.changedHere!) await his.endpoint.backToShared(path);
+  await expect.poll(() => his.files).toEqual({ "a.md": "hers\nend\n", "b.md": "two" });
+  expect(his.fs.texts()["Work/Anna's (not shared)/a.md"]).toBe("his\nend\n");
+  await expect.poll(() => his.progress.changedHere).toBeUndefined();
+  expect(mine.files).toEqual(his.files);
+});
+
 it("says nothing of files whose folder isn't there", async () => {
   const fs = new MemoryVaultFs({ "Projects/a.md": "one" });
   const { fs: inside } = new MountedVault(new PlainVault(fs), () => "Projects");

@@ -40,6 +40,7 @@ import type { EngineOptions } from "../engine/internals";
 import type { EngineProgress } from "../engine/progress";
 import { LineLostError } from "../engine/questions";
 import { type ContentOfFile, WithheldError } from "../engine/remote";
+import { backToShared } from "./back-to-shared";
 import type { ShareFileCodec } from "./file-codec";
 import { ShareCodecError } from "./file-metadata";
 import { GuestFiles } from "./guest-files";
@@ -273,6 +274,19 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   async sharedContent(path: string): Promise<Uint8Array | null> {
     const at = this.find(path);
     return (await at?.engine.acceptedContent(at.path)) ?? null;
+  }
+
+  async backToShared(path: string): Promise<void> {
+    for (const { vault: folder, engine } of this.roots) {
+      const inside = folder.inside(path);
+      if (inside === null) continue;
+      const shared = await engine.acceptedContent(inside);
+      const copy = shared && { vault: this.options.vault, folder, path: inside, shared };
+      const isBack = copy && (await backToShared(copy, (...place) => this.options.onTakenOut?.(...place)));
+      // It was deleted here, or this device no longer knows what the others have.
+      if (!isBack) await engine.giveBack(inside);
+      engine.look([inside]);
+    }
   }
 
   holdBack(path: string): void {

@@ -1,6 +1,7 @@
 import { isErrorNamed, isFileChangedError, isMissingEntryError } from "../../../shared/fs/errors";
 import { folderOf, joinPath } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
+import { NOT_SHARED } from "../../records/sync/constants";
 import type { SyncedVault } from "../../records/sync/synced-vault";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { numberedPath } from "../apply/free-path";
@@ -9,7 +10,7 @@ import type { MountedVault } from "./mounted-vault";
 
 /** Where files of a shared folder lie that aren't for those who have it, too. */
 export function unsharedFolder(folder: string): string {
-  return `${folder} (not shared)`;
+  return folder + NOT_SHARED;
 }
 
 export interface FileToTakeOut {

@@ -1,8 +1,12 @@
 import { type EditorState, RangeSetBuilder, StateField, type Transaction } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
+import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../kit/build-element";
 import { createButton } from "../../../kit/controls";
+import { showToast } from "../../../kit/toast";
 import { CLASH_MARKER_TEXT, type ClashBlock, parseClashBlocks } from "../../../records/editor/clash-blocks";
+import { editorServices } from "../../kit/services";
+import { editorSourceNoteId } from "../../kit/state-values";
 import { getStructureIndex } from "../../kit/structure/structure-index";
 import "./clashes.css";
 
@@ -112,20 +116,28 @@ class ClashHeaderWidget extends WidgetType {
       button.addEventListener("mousedown", (event) => event.preventDefault());
       return button;
     };
+    const noteId = view.state.facet(editorSourceNoteId);
+    const goBack = this.isReadOnly && noteId !== null ? (editorServices().backToShared?.(noteId) ?? null) : null;
     return buildElement(
       "div",
       { class: "cm-clash-header", role: "group", "aria-label": "Changes clashed" },
       buildElement("strong", { class: "cm-clash-title", text: "Changes clashed" }),
       buildElement("span", {
         class: "cm-clash-hint",
-        text: "Both versions are kept below. Choose one, or edit them and keep both.",
+        text: goBack
+          ? "You can read this note, but not change it for the others. What you wrote is kept beside the shared folder."
+          : "Both versions are kept below. Choose one, or edit them and keep both.",
       }),
       buildElement(
         "div",
         { class: "cm-clash-actions" },
-        choice("first", this.firstBy ? `Keep ${this.firstBy}’s` : "Keep first"),
-        choice("second", this.secondBy ? `Keep ${this.secondBy}’s` : "Keep second"),
-        choice("both", "Keep both"),
+        goBack
+          ? backButton(goBack)
+          : [
+              choice("first", this.firstBy ? `Keep ${this.firstBy}’s` : "Keep first"),
+              choice("second", this.secondBy ? `Keep ${this.secondBy}’s` : "Keep second"),
+              choice("both", "Keep both"),
+            ],
       ),
       buildElement("span", { class: "cm-clash-version-label", text: versionLabel(this.firstBy, "First version") }),
     );
@@ -134,6 +146,24 @@ class ClashHeaderWidget extends WidgetType {
   override ignoreEvent(): boolean {
     return true;
   }
+}
+
+function backButton(goBack: () => Promise<void>): HTMLElement {
+  const button = createButton({
+    label: "Back to the shared version",
+    onClick: async () => {
+      button.disabled = true;
+      try {
+        await goBack();
+      } catch (error) {
+        showToast({ message: `The shared version could not be brought back: ${messageOf(error)}` });
+      }
+      button.disabled = false;
+    },
+  });
+  button.classList.add("cm-clash-button");
+  button.addEventListener("mousedown", (event) => event.preventDefault());
+  return button;
 }
 
 class ClashDividerWidget extends WidgetType {
