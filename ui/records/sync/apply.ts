@@ -58,6 +58,8 @@ export interface RemoteApplyContext {
   isShared?(path: string): boolean;
   /** Whether nothing leaves this device for there. */
   isReadOnly?(): boolean;
+  /** Whether this is a device of a shared folder's owner, who may take files back from the others. */
+  mayWithdraw?(): boolean;
   /** Whether nobody else gets what was changed in a file here, also once this device may send again. */
   isForNobody?(path: string, entry: ManifestEntry | undefined): boolean;
   /** Whether the folder may have files of its own that were never those of the same names on the server. */

@@ -31,6 +31,8 @@ export interface FilePayloadMeta {
   readonly movedTo?: string;
   /** In a deletion: the file went into a shared folder, so that no other device deletes it. */
   readonly moved?: "share";
+  /** In a deletion: the owner of a shared folder has taken the file back, and whoever has it keeps it. */
+  readonly withdrawn?: true;
   /**
    * What the file held in the revision that this one replaces, by the beginning of its hash. A server names revisions as
    * it likes, and could give others the same id for something else. Missing where devices of older versions wrote it.

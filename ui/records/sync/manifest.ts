@@ -97,6 +97,8 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly changedWhileShared?: true;
   /** Changed here while nobody here could write to the others. What they have comes back, and this goes to nobody. */
   readonly isOwn?: true;
+  /** The owner of a shared folder has taken it back. What is here of it stays, and goes to nobody. */
+  readonly isWithdrawn?: true;
 }
 
 /** Records that change together, or not at all. Null removes. */

@@ -26,6 +26,8 @@ export interface OutgoingPut extends OutboxEntry {
   readonly deleted: boolean;
   /** Of a deletion: the file lives on in a shared folder. */
   readonly moved?: "share";
+  /** Of a deletion in a shared folder: its owner takes the file back, and it stays here. */
+  readonly withdrawn?: true;
   /** Of a deletion in a shared folder: the content goes along, for whoever wants the file back. */
   readonly trashed?: true;
   /** Set once the sealed content lies on the server as a blob. The manifest store has it, too, until all is done. */

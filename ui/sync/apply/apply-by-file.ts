@@ -1,5 +1,6 @@
 import { sha256Hex } from "../../../shared/json/digest";
 import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
+import { sectionsOf } from "../../records/sync/conflict";
 import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../../records/sync/manifest";
 import { isNewer } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
@@ -27,7 +28,14 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   if (bytes === null) {
     const heads = new Map([[file, { path: file, revId, file: null }]]);
     const wasThere = known && (known.serverRevId !== null || known.conflict);
+    if (wasThere && meta.withdrawn && known.path !== null) return keepWithdrawn(context, known, revision);
     if (wasThere) return new Arrival(context, { ...revision, path: known.serverPath ?? path }, known, { heads }).run();
+    if (known && meta.withdrawn) {
+      // Under its number, a file that was made here meanwhile would replace what its owner keeps to themselves.
+      await manifest.write({ heads });
+      await renumber(manifest, known, path);
+      return { kind: "applied" };
+    }
     const kept = manifest.at(path);
     const isSame = kept?.contentHash === meta.contentHash && kept.size > 0 && revision.parentRevId !== null;
     if (isSame && kept.serverRevId === null && !kept.conflict && !kept.applying) {
@@ -53,13 +61,7 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   const place = isUnsent ? revision.agreedBefore?.place : undefined;
   if (isUnsent && (isOther || (place === undefined && known.path !== path))) {
     // Somebody else made a file there first, and this one has had its number by chance.
-    const other = freeNumber(manifest, path);
-    await manifest.write({
-      files: new Map([
-        [file, null],
-        [other, { ...known, file: other }],
-      ]),
-    });
+    await renumber(manifest, known, path);
     return applyByFile(context, revision);
   }
   const files = displacedBy(manifest, revision);
@@ -71,6 +73,32 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   if (!isUnknownThere || isOther) return new Arrival(context, revision, undefined, { files }).run();
   const adopted = new Map(files).set(unsent.file, null);
   return new Arrival(context, given, { ...unsent, file }, { files: adopted }).run();
+}
+
+/** Another file has the number of one that nobody else knows yet. */
+async function renumber(manifest: ManifestStore, entry: ManifestEntry, path: string): Promise<void> {
+  const file = freeNumber(manifest, path);
+  await manifest.write({ files: new Map([[entry.file, null] as const, [file, { ...entry, file }] as const]) });
+}
+
+/** Its owner has taken the file back. Whoever has it keeps it as it is, for themselves. */
+async function keepWithdrawn(
+  { manifest, unfinishedReports, mayWithdraw }: RemoteApplyContext,
+  { conflict, settles, mustSend: _, applying: __, keptApart: ___, ...entry }: ManifestEntry,
+  { revId }: IncomingRevision,
+): Promise<ApplyResult> {
+  const { file } = entry;
+  for (const section of conflict ? sectionsOf(conflict) : []) {
+    await unfinishedReports.begin(section, conflict!.createdPath);
+  }
+  for (const section of settles?.sections ?? []) await unfinishedReports.begin(section, settles!.report);
+  // Other devices of the owner are to find out why, and when it may go again.
+  const withdrawn = { isWithdrawn: true, mustSend: mayWithdraw?.() ? true : undefined } as const;
+  await manifest.write({
+    files: new Map([[file, { ...entry, serverRevId: revId, conflict: null, ...withdrawn }]]),
+    heads: new Map([[file, { path: file, revId, file: null }]]),
+  });
+  return { kind: "applied" };
 }
 
 /** Of a note whose version here isn't for the others, theirs counts. This one goes into its History. */

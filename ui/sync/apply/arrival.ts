@@ -324,7 +324,7 @@ export class Arrival {
     }
     if (!accepted && !isThere) files.set(file, null);
     else {
-      files.set(file, {
+      const next: ManifestEntry = {
         ...(entry ?? newManifestEntry(file)),
         // Deleted there, but not here: it goes up as if it had never been sent.
         ...(accepted ? acceptedMembers(accepted) : acceptedMembers(newManifestEntry(file))),
@@ -338,9 +338,14 @@ export class Arrival {
         settles,
         mustSend: settles ? true : undefined,
         leftover: undefined,
-        isOwn: !this.choice && (entry?.isOwn || (isThere && context.isForNobody?.(path, entry))) ? true : undefined,
+        isWithdrawn: undefined,
+        isOwn:
+          !this.choice && ((entry?.isOwn && isDirty(entry)) || (isThere && context.isForNobody?.(path, entry)))
+            ? true
+            : undefined,
         keptApart: isKept && isThere && this.choice?.version === "local" ? true : undefined,
-      });
+      };
+      files.set(file, isDirty(next) ? next : { ...next, isOwn: undefined });
     }
     await this.store();
   }

@@ -66,6 +66,10 @@ function putAccepted(
     const heads = new Map([[address, { path: address, revId, file: null }]]);
     // The older one of two places, or the file is back already.
     if (addressing === "by-path" && entry.serverPath !== put.path) return { heads };
+    // Once others may see it again, it goes to them even if it is what they had.
+    const isKept = put.withdrawn && entry.path !== null;
+    const kept = { ...entry, serverRevId: revId, settles: undefined, mustSend: true } as const;
+    if (isKept) return { heads, files: new Map([[file, kept]]) };
     const isForgotten = entry.path === null || put.moved !== undefined;
     return { heads, files: new Map([[file, isForgotten ? null : neverSent(entry)]]) };
   }

@@ -10,6 +10,7 @@ import { OutgoingPlanner, type OutgoingStep } from "./outgoing";
 import { nextOwnChange } from "./own-changes";
 import { type Put, putOf, refuseUnread, type SealedPut, sealDeletion, sealMove, sealPut } from "./seal";
 import { stepAside } from "./step-aside";
+import { nextWithdrawal } from "./withdrawals";
 import type { Work } from "./work";
 import { hasPlace } from "./worklist";
 
@@ -27,7 +28,7 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
   const waiting = [...manifest.outbox()].filter((entry) => !isRefusedForGood(entry));
   const isFull = waiting.length >= MAX_SEALED;
   if (isFull && waiting.filter(({ blockedReason }) => !blockedReason).length >= MAX_SEALED) return null;
-  const first = nextOwnChange(engine) ?? nextSecondPlace(engine) ?? nextHandover(engine);
+  const first = nextOwnChange(engine) ?? nextWithdrawal(engine) ?? nextSecondPlace(engine) ?? nextHandover(engine);
   if (first) return first;
   const planner = new OutgoingPlanner(engine);
   const puts = new Map<string, Put>();

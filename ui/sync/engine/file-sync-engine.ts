@@ -137,6 +137,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { manifest, line, incoming } = this.engine;
     const entry = manifest.at(path);
     const isUnknownThere = () => manifest.head(path)?.file == null && !incoming.concerns(path, null);
+    if (entry?.isWithdrawn) return false;
     if (line !== "live" || !entry) return line === "live" && !isHere && isUnknownThere();
     return isHere && entry.serverRevId !== null && !isDirty(entry) && !entry.conflict && !manifest.outgoing(entry.file);
   }
@@ -301,7 +302,19 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   isWithheld(path: string): boolean {
     const { manifest, withheld, worklist } = this.engine;
     const { file = "" } = manifest.at(path) ?? {};
-    return withheld.has(file) && worklist.dirty.has(file);
+    return worklist.withdrawn.has(file) || (withheld.has(file) && worklist.dirty.has(file));
+  }
+
+  /** Whether the owner of a shared folder has taken a file back. */
+  isWithdrawn(file: string): boolean {
+    return this.engine.worklist.withdrawn.has(file);
+  }
+
+  /** This device of the owner knows by now why it has to stay here. */
+  async settleWithdrawal(file: string): Promise<void> {
+    const { manifest } = this.engine;
+    const entry = manifest.get(file);
+    if (entry) await manifest.write({ files: new Map([[file, { ...entry, isWithdrawn: undefined }]]) });
   }
 
   /** What the server has of a file, as far as this device knows and still keeps it. It may be deleted here. */
@@ -614,6 +627,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       lineageOf: (revision) => remote.lineageOf(revision),
       ...(options.isPersonal && { isPersonal: options.isPersonal }),
       isReadOnly: () => remote.isReadOnly,
+      mayWithdraw: () => remote.mayWithdraw,
       isForNobody: (path, entry) => this.engine.forNobody.covers(path, entry),
       isFirstMeeting: () => this.engine.firstMeeting.isOpen,
       sharedContent: (path) => remote.sharedContent(path),

@@ -1,10 +1,9 @@
-import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import { bringBack } from "./bring-back";
 import type { EngineInternals } from "./internals";
-import { WithheldError } from "./remote";
 import { moveHere } from "./step-aside";
+import { refusalOf } from "./withdrawals";
 import type { Work } from "./work";
 
 /** Sees to the files that were changed here for nobody else: what the others have comes back in their place. */
@@ -49,16 +48,9 @@ async function isOut(engine: EngineInternals, entry: ManifestEntry): Promise<boo
 }
 
 /** Whether its owner keeps a file to themselves wherever it lies, such as a private note. */
-async function isKeptAnyway({ remote, vault }: EngineInternals, { file, path, serverRevId }: ManifestEntry) {
-  if (serverRevId !== null) return false;
-  try {
-    await remote.sealContent({ file, path: path!, bytes: await vault.fs.read(path!) });
-    return false;
-  } catch (error) {
-    if (isMissingEntryError(error)) return false;
-    if (!(error instanceof WithheldError)) throw error;
-    return KEPT_ANYWAY.includes(error.code);
-  }
+async function isKeptAnyway(engine: EngineInternals, { file, path }: ManifestEntry): Promise<boolean> {
+  const refusal = await refusalOf(engine, file, path!);
+  return refusal !== null && KEPT_ANYWAY.includes(refusal);
 }
 
 const KEPT_ANYWAY: readonly ShareRefusal[] = ["private-note", "personal-inbox", "kept-here"];

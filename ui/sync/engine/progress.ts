@@ -100,7 +100,10 @@ export function progressOf(
       .filter(([path, since]) => now() - since >= NAMED_AFTER_MS && isSyncedHere(path))
       .map(([path]) => path)
       .sort(compareText),
-    withheldFiles: withheld.map(([file, reason]) => ({ path: pathOf(file), reason })),
+    withheldFiles: [
+      ...withheld.filter(([file]) => !worklist.withdrawn.has(file)),
+      ...[...worklist.withdrawn].map((file) => [file, "withdrawn"] as const),
+    ].map(([file, reason]) => ({ path: pathOf(file), reason })),
     blockedUploads: blocked.map(({ file, reason }) => ({ path: pathOf(file), reason })),
     ...(changedHere.length > 0 && { changedHere }),
     ...(stuckUploads.length > 0 && { stuckUploads }),

@@ -20,6 +20,8 @@ export interface RevisionToSeal
   readonly path: string;
   /** The head that it replaces. */
   readonly baseRevId: string | null;
+  /** The owner takes it back. */
+  readonly withdrawn?: true;
 }
 
 /** A file that may not go there as it is. The code says why. */
@@ -74,6 +76,8 @@ export interface SyncRemote extends OutboxWire {
   readonly addressing: ServerAddressing;
   /** Whether nothing of this device is wanted there. */
   readonly isReadOnly: boolean;
+  /** Whether whoever works here may take files back that others have. */
+  readonly mayWithdraw: boolean;
   /** Whether what changes here now is for nobody else, also once this device may send again. */
   readonly isForNobody: boolean;
   /** Why no file of such a name travels there; null for one that does. */

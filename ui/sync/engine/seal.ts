@@ -13,7 +13,7 @@ import type { RevisionToSeal } from "./remote";
 export type Put = Extract<OutgoingStep, { kind: "put" }>;
 type Move = Extract<OutgoingStep, { kind: "move" }>;
 type Deletion = Omit<Extract<OutgoingStep, { kind: "delete" }>, "kind"> &
-  Pick<RevisionToSeal, "movedTo"> & {
+  Pick<RevisionToSeal, "movedTo" | "withdrawn"> & {
     /** The file lives on in a shared folder, and this engine forgets it. */
     readonly moved?: "share";
   };
@@ -100,7 +100,7 @@ export async function refuseUnread(engine: EngineInternals, { entry, path, baseR
 
 export async function sealDeletion(
   engine: EngineInternals,
-  { entry, path, baseRevId, movedTo, moved }: Deletion,
+  { entry, path, baseRevId, movedTo, moved, withdrawn }: Deletion,
 ): Promise<void> {
   const { remote, manifest, now } = engine;
   const { file } = entry;
@@ -114,6 +114,7 @@ export async function sealDeletion(
     ...settles,
     ...(movedTo !== undefined && { movedTo }),
     ...(moved && { moved }),
+    ...(withdrawn && { withdrawn }),
   };
   const { encryptedMeta, compression, encryptedContent } = await remote.sealRevision(deletion, null);
   const what = { path, baseRevId, deleted: true, contentHash: null, size: 0, compression, baseBytesRef: null };
@@ -121,6 +122,7 @@ export async function sealDeletion(
     ...common(engine, file),
     ...{ kind: "put", encryptedMeta, ...what, ...settles },
     ...(moved && { moved }),
+    ...(withdrawn && { withdrawn }),
     ...(encryptedContent && { trashed: true }),
   };
   const sealed = encryptedContent && new Map([[file, encryptedContent]]);

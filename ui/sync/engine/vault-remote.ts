@@ -59,6 +59,7 @@ export class VaultRemote extends VaultWire implements SyncRemote {
   readonly addressing = "by-path";
   readonly isReadOnly: boolean = false;
   readonly isForNobody = false;
+  readonly mayWithdraw = false;
   private readonly questions: Questions;
   private readonly lineages: Lineages;
   private takesUpdates = false;

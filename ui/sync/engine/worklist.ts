@@ -29,6 +29,8 @@ export class Worklist {
   readonly clashing = new Set<string>();
   /** Those of the dirty that are never to leave. */
   readonly own = new Set<string>();
+  /** Files of a shared folder that its owner has taken back. */
+  readonly withdrawn = new Set<string>();
   private readonly odd = new Set<string>();
   /** Where each file lies here, to tell which names become free. */
   private readonly places = new Map<string, string>();
@@ -57,6 +59,7 @@ export class Worklist {
       this.leftovers,
       this.clashing,
       this.own,
+      this.withdrawn,
       this.odd,
       this.claims,
       this.places,
@@ -123,6 +126,8 @@ export class Worklist {
     else this.clashing.delete(file);
     if (this.dirty.has(file) && entry?.isOwn) this.own.add(file);
     else this.own.delete(file);
+    if (entry?.isWithdrawn) this.withdrawn.add(file);
+    else this.withdrawn.delete(file);
     // One that is only about to be written isn't there yet.
     const place = entry?.contentHash == null ? null : entry.path;
     const before = this.places.get(file);

@@ -296,7 +296,7 @@ it.each([
   ["files, also if its owner's device has other versions of them", true],
 ])(
   "gives no folder a new key without all of its %s, and tries again once there is room for them",
-  async (_, isPrivate) => {
+  async (_, isWithheld) => {
     const core = createTestCore();
     const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
     const plan = { "Projects/Plan.md": noteText("plan", "Plan", "one") };
@@ -308,8 +308,9 @@ it.each([
       const theirs = await join(core, person);
       await expect.poll(() => theirs.texts()["Projects/Plan.md"]).toContain("one");
     }
-    if (isPrivate) {
-      fs.put("Projects/Plan.md", noteText("plan", "Plan", "mine", "private: true\n"));
+    if (isWithheld) {
+      // Another program has taken the note's id out.
+      fs.put("Projects/Plan.md", "mine");
       await expect.poll(() => engines()[0]!.progress().withheldFiles).toHaveLength(1);
     }
     const keyState = async () => (await people.load(shareSpaceId)).keyState;
@@ -434,26 +435,30 @@ it("takes no file from the others by a new key before its owner has said that it
   await expect.poll(() => scansOf(fs)).toHaveLength(60);
 });
 
-it("leaves the others what they have of a note that its owner made private, when the key changes", async () => {
+it("leaves members what they have of a note that its owner made private, when the key changes, and gives it to nobody new", async () => {
   const core = createTestCore();
   const [rita, uma] = [await signUp(core, "rita"), await signUp(core, "uma")];
   const plan = { "Projects/Plan.md": noteText("plan", "Plan", "one\n\ntwo\n") };
   const { fs, people, share, engines } = await openVault(core, plan);
   const shareSpaceId = await share({ sourcePath: "Projects", name: "Projects" });
+  const copies: MemoryVaultFs[] = [];
   for (const person of [rita, uma]) {
     const invitee = await people.resolveInvitee(shareSpaceId, person.email);
     await people.createInvite({ shareSpaceId, invitee, role: "editor" });
-    const theirs = await join(core, person);
-    await expect.poll(() => theirs.texts()["Projects/Plan.md"]).toContain("two");
+    copies.push(await join(core, person));
+    await expect.poll(() => copies.at(-1)!.texts()["Projects/Plan.md"]).toContain("two");
   }
   const secret = noteText("plan", "Plan", "one\n\nmine\n", "private: true\n");
   fs.put("Projects/Plan.md", secret);
   await expect.poll(() => engines()[0]!.progress().withheldFiles).toHaveLength(1);
   await removeForGood(people, shareSpaceId, uma.email);
-  const later = await join(core, await rita.another(), shareSpaceId);
-  await expect.poll(() => later.texts()["Projects/Plan.md"]).toContain("two");
-  expect(later.texts()["Projects/Plan.md"]).not.toContain("mine");
   await expect.poll(() => engines()[0]?.isSettled).toBe(true);
+  fs.put("Projects/Next.md", noteText("next", "Next", "three"));
+  const later = await join(core, await rita.another(), shareSpaceId);
+  await expect
+    .poll(() => Object.keys(later.texts()).filter((path) => path.endsWith(".md")))
+    .toEqual(["Projects/Next.md"]);
+  for (const copy of copies) expect(copy.texts()["Projects/Plan.md"]).toContain("two");
   expect(fs.texts()["Projects/Plan.md"]).toBe(secret);
 });
 

@@ -125,6 +125,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   isMeantGone: optional(isTrue),
   changedWhileShared: optional(isTrue),
   isOwn: optional(isTrue),
+  isWithdrawn: optional(isTrue),
 });
 
 export const isServerHead = holding<ServerHead>({ path: isPath, revId: isPath, file: orNull(isPath) });
@@ -147,6 +148,7 @@ const isOutgoingPut = holding<OutgoingPut>({
   deleted: isFlag,
   moved: optional(oneOf("share")),
   trashed: optional(isTrue),
+  withdrawn: optional(isTrue),
   blobRef: optional(isPath),
   blobSize: optional(isPositive),
   contentHash: orNull(isSha256),

@@ -41,5 +41,7 @@ function carried(before: ManifestEntry): ManifestEntry {
   // What a crash cut short may be in the file.
   const entry = { ...rest, ...(applying && { applying: { ...applying, ...agreed } }), conflict: null };
   // Nobody else knows of it yet.
-  return entry.serverRevId === null ? entry : { ...entry, ...agreed };
+  if (entry.serverRevId === null) return entry;
+  // Nothing comes of one that was taken back, and it stays all the same.
+  return { ...entry, ...agreed, ...(entry.isWithdrawn && { serverPath: entry.serverPath }) };
 }

@@ -275,27 +275,24 @@ it("leaves no report about a note that was locked meanwhile, once its owner keep
   expect(his.files["a.md"]).toContain("two");
 });
 
-it("asks once about a locked note that the others go on writing, and joins both once it is open to them again", async () => {
+it("asks nobody about a locked note in which others write on for themselves, and joins both once it is open again", async () => {
   const note = (text: string) => `---\nid: a\n---\n${text}`;
   const locked = (text: string) => `---\nid: a\ntitle: a\nlocked: 1\nlockedKey: key\n---\n${text}\n`;
   const { mine, his } = await openFolder({ "Projects/a.md": note("one\n\ntwo\n\nthree\n") });
   await expect.poll(() => Object.keys(his.files)).toEqual(["a.md"]);
   mine.put("a.md", locked("sealed"));
-  his.put("a.md", note("one\n\ntwo\n\nthree!\n"));
-  await expect.poll(() => mine.progress.conflicts).toHaveLength(1);
-  const { path, conflictId = "" } = mine.progress.conflicts[0]!;
-  await mine.endpoint.resolveConflict({ path, conflictId, resolution: "keep-local" });
+  await expect.poll(() => his.progress.withheldFiles).toHaveLength(1);
   for (const [index, text] of ["one\n\ntwo\n\nthree!!\n", "one\n\ntwo\n\nthree!!\n\nfour\n"].entries()) {
     mine.put("a.md", locked(`sealed ${index}`));
     his.put("a.md", note(text));
-    // What comes after it has come after the note, too.
+    // What comes after it would have come after the note, too.
     his.put("last.md", text);
     await expect.poll(() => mine.files["last.md"]).toBe(text);
     await mine.endpoint.settled();
     expect([mine.progress.conflicts, mine.files["a.md"]]).toEqual([[], locked(`sealed ${index}`)]);
   }
 
-  mine.put("a.md", note("ONE\n\ntwo\n\nthree!\n"));
+  mine.put("a.md", note("ONE\n\ntwo\n\nthree\n"));
   await expect.poll(() => his.files["a.md"], { timeout: 9000 }).toBe(note("ONE\n\ntwo\n\nthree!!\n\nfour\n"));
   await expect.poll(() => mine.files).toEqual(his.files);
 });
@@ -758,6 +755,31 @@ it("sends what a member wrote who could only read for a while, as soon as they m
   his.isBehind = false;
   shares.setRole(anna.userId, SHARE, bert.userId, "editor");
   await expect.poll(() => mine.files).toEqual({ "a.md": "two" });
+});
+
+it("gives nobody new a note that its owner has made private, and takes it from nobody who has it", async () => {
+  const { core, anna, codec, mine, his } = await openFolder({ "Projects/a.md": "one", "Projects/b.md": "two" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one", "b.md": "two" });
+  mine.put("a.md", "---\nprivate: true\n---\none, and what I think");
+  await expect.poll(() => his.progress.withheldFiles).toEqual([{ path: "Work/Anna's/a.md", reason: "withdrawn" }]);
+  expect(his.files["a.md"]).toBe("one");
+
+  const cleo = new TestPerson(core, "cleo");
+  anna.letIn(cleo, "editor");
+  const hers = await new Device(cleo, codec, "Anna").start();
+  await expect.poll(() => hers.files).toEqual({ "b.md": "two" });
+  // He goes on for himself.
+  his.put("a.md", "one\nmine");
+  await his.endpoint.settled();
+  await mine.endpoint.settled();
+  expect(mine.files["a.md"]).toContain("what I think");
+  expect(hers.files).toEqual({ "b.md": "two" });
+
+  mine.put("a.md", "zero\none");
+  await expect.poll(() => hers.files["a.md"], { timeout: 10_000 }).toBe("zero\none\nmine");
+  await expect
+    .poll(() => [mine, his].map(({ files }) => files["a.md"]))
+    .toEqual(["zero\none\nmine", "zero\none\nmine"]);
 });
 
 it("publishes nothing that a reader changed or deleted, also once they may write", async () => {

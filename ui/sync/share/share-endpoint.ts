@@ -555,18 +555,30 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
       ...(before && { before: vault.seenFrom(before) }),
       ...(isPersonal && { isPersonal: (path: string) => isPersonal(vault.outside(path)) }),
     };
+    const admit = async ({ file, path, bytes }: ContentOfFile) => {
+      if (ofVault.before?.isIgnored(path)) throw new WithheldError("kept-here");
+      const noteId = noteIdIn(path, bytes);
+      for (const files of [engine, ofVault.before]) {
+        if (await files?.isPrivateElsewhere(file, path, noteId)) throw new WithheldError("duplicate-note-identity");
+      }
+      await options.admit(vault.outside(path), bytes);
+    };
     const ports = {
       ...options,
       rootScopeId,
       isReadOnly: () => this.isReadOnly,
       isForNobody: () => this.role === "viewer",
-      admit: async ({ file, path, bytes }: ContentOfFile) => {
-        if (ofVault.before?.isIgnored(path)) throw new WithheldError("kept-here");
-        const noteId = noteIdIn(path, bytes);
-        for (const files of [engine, ofVault.before]) {
-          if (await files?.isPrivateElsewhere(file, path, noteId)) throw new WithheldError("duplicate-note-identity");
-        }
-        await options.admit(vault.outside(path), bytes);
+      mayWithdraw: () => this.role === "owner",
+      admit: async (content: ContentOfFile) => {
+        const isWithdrawn = engine.isWithdrawn(content.file);
+        await admit(content).catch(async (error: unknown) => {
+          // It was taken back for the same reason.
+          const isKnown = isWithdrawn && this.role === "owner" && error instanceof WithheldError;
+          if (isKnown) await engine.settleWithdrawal(content.file);
+          throw error;
+        });
+        // The owner's other devices may hear only later that it is private.
+        if (isWithdrawn) throw new WithheldError("withdrawn");
       },
       takesIn: (path: string, bytes: Uint8Array) => options.takesIn(vault.outside(path), bytes),
       guestFiles: this.guestFiles,

@@ -74,6 +74,7 @@ export interface ShareRemoteOptions {
   readonly maxInlineContentLength?: number;
   isReadOnly(): boolean;
   isForNobody(): boolean;
+  mayWithdraw(): boolean;
   /** Fails with a `WithheldError` for content that may not leave this device. */
   admit(content: ContentOfFile): Promise<void>;
   /** Whether a file of the others that lies beside a note may come in. */
@@ -133,6 +134,10 @@ export class ShareRemote implements SyncRemote {
 
   get isReadOnly(): boolean {
     return this.options.isReadOnly();
+  }
+
+  get mayWithdraw(): boolean {
+    return this.options.mayWithdraw();
   }
 
   get isForNobody(): boolean {
@@ -252,14 +257,14 @@ export class ShareRemote implements SyncRemote {
   }
 
   async sealRevision(revision: RevisionToSeal, content: SealedContent | null) {
-    const { file, path, baseRevId, now } = revision;
+    const { file, path, baseRevId, now, withdrawn } = revision;
     if (content) await this.keepEarlierVersion(revision, content.contentHash);
-    const gone = content ? undefined : this.manifest.get(file);
+    const gone = content || withdrawn ? undefined : this.manifest.get(file);
     const last = gone && !this.options.livesElsewhere?.(gone) ? await this.lastContent(gone, baseRevId) : null;
     const sealed = await this.seal({
       ...{ file, path, parentRevId: baseRevId, createdAt: now },
       bytes: content ? await bytesOf(content.content) : last,
-      ...(last && { trashedAt: now, trashReason: "deleted" as const }),
+      ...((last || withdrawn) && { trashedAt: now, trashReason: "deleted" as const }),
     });
     const { contentHash, originalSize: size, compression } = sealed.meta;
     if (last) this.options.onSeen({ ...(await this.scopeOf(file)), meta: sealed.meta });
@@ -435,7 +440,10 @@ export class ShareRemote implements SyncRemote {
     if (!received.deleted) await this.requireSize(revision, meta);
     // What lies in the trash tells what was deleted.
     const isPurged = received.deleted && meta.trashedAt === undefined;
-    if (isPurged) return { file, createdAt, contentHash: EMPTY_HASH, size: 0, compression: "identity" };
+    const nothing = { file, createdAt, contentHash: EMPTY_HASH, size: 0, compression: "identity" } as const;
+    if (isPurged) return nothing;
+    // There is nothing in the trash. Members of older versions take it for deleted.
+    if (meta.deleted) return { ...nothing, ...(this.isByOwner(received) && { withdrawn: true }) };
     return { file, createdAt, contentHash: meta.contentHash, size: meta.originalSize, compression: meta.compression };
   }
 
