@@ -122,7 +122,7 @@ it("sends each file where it opens, and only office documents to other applicati
     null,
   ]);
   const { externalOpenMimeTypes } = BUILT_IN_REGISTRY;
-  expect(externalOpenMimeTypes.size).toBe(23);
+  expect(externalOpenMimeTypes.size).toBe(24);
   const macros = [...externalOpenMimeTypes.keys()].filter(
     (extension) => isExternallyOpenable(`a.${extension}`).macroCapable,
   );

@@ -158,6 +158,7 @@ export const BUILT_IN_ASSET_VIEWERS: readonly AssetViewerDefinition[] = [
     null,
     `
     doc | application/msword | macros
+    rtf | application/rtf text/rtf | external
     docm | application/vnd.ms-word.document.macroEnabled.12 | macros
     dot | application/msword | external
     dotx | application/vnd.openxmlformats-officedocument.wordprocessingml.template | external

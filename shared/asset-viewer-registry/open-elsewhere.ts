@@ -26,7 +26,6 @@ const OTHER_TYPES: ReadonlyMap<string, string> = new Map(
   djvu image/vnd.djvu
   cbz application/vnd.comicbook+zip
   cbr application/vnd.comicbook-rar
-  rtf application/rtf
   odg application/vnd.oasis.opendocument.graphics
   psd image/vnd.adobe.photoshop
   xcf image/x-xcf

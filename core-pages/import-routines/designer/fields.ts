@@ -1,6 +1,7 @@
 import { buildElement, uniqueElementId } from "../../../ui/kit/build-element";
 import { createField } from "../../../ui/kit/controls";
 import type { DraftErrorKey } from "../draft/draft";
+import { describeDoubledColumns } from "../draft/value-checks";
 import type { DesignerState } from "./state";
 
 export interface DraftFieldOptions {
@@ -27,6 +28,12 @@ export function createDraftField(
     field.append(buildElement("p", { class: "import-problem", role: "alert", id, text: message }));
   }
   return field;
+}
+
+/** Which columns of the sample are missing among the choices, and why. */
+export function createDoubledNotice({ sample }: DesignerState): HTMLElement | null {
+  const text = sample.inspection && describeDoubledColumns(sample.inspection.table);
+  return text ? buildElement("p", { class: "import-warning", text }) : null;
 }
 
 /** A line of text that is taken over with each key, without drawing anything anew. */

@@ -7,7 +7,7 @@ import { PROPERTY_AUDIT_LIMITS } from "../../../ui/records/audit/limits";
 import type { DraftMapping } from "../draft/draft";
 import { conversionForType } from "../draft/suggestions";
 import { describeUnreadableValues, exampleValues } from "../draft/value-checks";
-import { createCheck } from "./fields";
+import { createCheck, createDoubledNotice } from "./fields";
 import { createPropertySelect } from "./property-select";
 import { letRowsMove } from "./row-order";
 import type { DesignerState } from "./state";
@@ -34,13 +34,14 @@ export function createMappingStep(state: DesignerState): HTMLElement {
     changed();
   };
   if (mappings.length === 0) {
-    return buildElement("p", {
-      class: "import-none",
-      text:
-        headers.length > 0
-          ? "The table has no other column. New notes can still be made of its rows."
-          : "Choose a sample file in the first step, and its columns stand here.",
-    });
+    const text =
+      headers.length > 0
+        ? "The table has no other column to choose. New notes can still be made of its rows."
+        : "Choose a sample file in the first step, and its columns stand here.";
+    return buildElement("div", { class: "import-step" }, [
+      buildElement("p", { class: "import-none", text }),
+      createDoubledNotice(state),
+    ]);
   }
   const list = buildElement(
     "ol",
@@ -72,6 +73,7 @@ export function createMappingStep(state: DesignerState): HTMLElement {
       }),
     ),
     list,
+    createDoubledNotice(state),
   ]);
 }
 

@@ -11,7 +11,7 @@ import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-lay
 import { type DraftScope, draftScopeQuery, type RoutineDraft } from "../draft/draft";
 import { identityTypeFor } from "../draft/suggestions";
 import { describeIdentityColumn } from "../draft/value-checks";
-import { createCheck, createDraftField, createRadioGroup } from "./fields";
+import { createCheck, createDoubledNotice, createDraftField, createRadioGroup } from "./fields";
 import { createPropertySelect } from "./property-select";
 import type { DesignerState } from "./state";
 
@@ -35,6 +35,7 @@ export function createNotesStep(state: DesignerState): HTMLElement {
     value: headers.includes(identity.sourceField) ? identity.sourceField : "",
     onChoose: (header) => {
       identity.sourceField = header;
+      state.hasChosenIdentity = true;
       draft.mappings = draft.mappings.filter(({ sourceField }) => sourceField !== header);
       state.matchColumns();
       state.clearError("identitySource");
@@ -47,6 +48,7 @@ export function createNotesStep(state: DesignerState): HTMLElement {
     isIdentity: true,
     choose(id, type) {
       identity.property = id;
+      state.hasChosenIdentity = true;
       identity.type = identityTypeFor(type);
       draft.mappings = draft.mappings.filter((mapping) => mapping.property !== id);
       state.matchColumns();
@@ -76,6 +78,7 @@ export function createNotesStep(state: DesignerState): HTMLElement {
       class: "kit-field-hint",
       text: "A row belongs to the note whose property has the same value, such as a customer number or an ISBN.",
     }),
+    createDoubledNotice(state),
     found && buildElement("p", { class: found.isSound ? "kit-field-hint" : "import-warning", text: found.text }),
   ]);
 }

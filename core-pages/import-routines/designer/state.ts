@@ -1,5 +1,6 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { ImportRoutine } from "../../../ui/import/routines/routine";
+import { findIdentityColumn } from "../../../ui/import/tables/columns";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import {
   createRoutineDraft,
@@ -41,6 +42,8 @@ export class DesignerState {
   errors: DraftErrors = {};
   references: ReferenceData | null = null;
   readonly sample: SampleState = { file: null, inspection: null, isBusy: false, error: "", onProgress() {} };
+  /** Whether somebody has said how rows find their notes. Until then each sample proposes its own column. */
+  hasChosenIdentity: boolean;
   /** Histories that an earlier save could not shorten. */
   pendingCompactions: readonly RetentionChange[] = [];
   private inspecting: AbortController | null = null;
@@ -54,6 +57,7 @@ export class DesignerState {
     private seed: SearchViewSeed | null,
     readonly draw: () => void,
   ) {
+    this.hasChosenIdentity = routine !== null;
     this.draft = routine ? routineToDraft(routine, headers) : createRoutineDraft(headers);
   }
 
@@ -112,7 +116,7 @@ export class DesignerState {
       if (!isCurrent()) return;
       sample.inspection = inspection;
       Object.assign(draft.source, inspection.detected, inspection.sheet && { sheet: inspection.sheet });
-      this.applyHeaders(inspection.headers, inspection.suggestedConversions);
+      this.applyHeaders(inspection.headers, inspection);
     } catch (error) {
       if (!isCurrent() || isErrorNamed(error, "AbortError")) return;
       sample.inspection = null;
@@ -126,14 +130,19 @@ export class DesignerState {
     }
   }
 
-  applyHeaders(given: readonly string[], conversions: RoutineDraft["suggestedConversions"] = {}): void {
+  /** With the sample in which they were found, if there is one. */
+  applyHeaders(given: readonly string[], sample: SampleInspection | null = null): void {
     const { draft } = this;
     const headers = [...new Set(given.map((header) => header.trim()).filter((header) => header !== ""))];
     const before = draft.identity.sourceField;
+    const isKept = headers.includes(before) && (this.hasChosenIdentity || !sample);
+    const identifying = isKept ? before : ((sample && findIdentityColumn(sample.table)) ?? headers[0] ?? "");
     draft.headers = headers;
-    draft.suggestedConversions = conversions;
-    if (!headers.includes(before)) {
-      draft.identity.sourceField = headers[0] ?? "";
+    draft.suggestedConversions = sample?.suggestedConversions ?? {};
+    if (identifying !== before) {
+      draft.identity.sourceField = identifying;
+      if (!this.hasChosenIdentity) draft.identity.property = "";
+      draft.mappings = draft.mappings.filter(({ sourceField }) => sourceField !== identifying);
       // The title was only made of that column because there had to be one.
       if (draft.create.titleTemplate === `{{${before}}}`) draft.create.titleTemplate = `{{${titleColumn(headers)}}}`;
     }

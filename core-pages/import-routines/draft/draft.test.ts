@@ -1,9 +1,10 @@
 import { expect, it } from "vitest";
 import type { NormalizedTable } from "../../../ui/import/normalized-table";
 import { testRoutine } from "../../../ui/import/routines/test-routine";
+import { findIdentityColumn, usableColumns } from "../../../ui/import/tables/columns";
 import { auditRetentionChanges, createRoutineDraft, draftToRoutineInput, routineToDraft } from "./draft";
 import { normalizeSearchViewSeed, suggestConversions, suggestMappings } from "./suggestions";
-import { describeIdentityColumn, describeUnreadableValues } from "./value-checks";
+import { describeDoubledColumns, describeIdentityColumn, describeUnreadableValues } from "./value-checks";
 
 const table = (...rows: readonly (readonly string[])[]) => ({ headers: rows[0], rows }) as unknown as NormalizedTable;
 
@@ -56,10 +57,10 @@ it("offers each column the property of its name, and each property once", () => 
 });
 
 it("names the value that a column's form has no place for", () => {
-  const sample = table(["ID", "Due", "Sum", "Sum"], ["1", "2025-01-02", "1", "1"], ["2", "31.12.2025", "x", "1"]);
+  const sample = table(["ID", "Due", "Sum"], ["1", "2025-01-02", "#REF!"], ["2", "31.12.2025", "x"]);
   expect(describeUnreadableValues(sample, "Due", "date", 3)).toContain("“31.12.2025” in row 5");
   expect(describeUnreadableValues(sample, "Due", "text", 3)).toBeNull();
-  expect(describeUnreadableValues(sample, "Sum", "text", 3)).toContain("two columns of this name");
+  expect(describeUnreadableValues(sample, "Sum", "text", 3)).toContain("“#REF!” in row 4");
 });
 
 it.each([
@@ -70,6 +71,19 @@ it.each([
   const sample = table(["Size"], ...values.map((value) => [value]));
   const found = describeUnreadableValues(sample, "Size", "number", 1);
   expect(found?.slice(0, expected?.length) ?? null).toBe(expected);
+});
+
+it("proposes a column that tells the rows apart, among those that can be chosen", () => {
+  const sample = table(
+    ["Column A", "City", "Sum", "sum", "Mail", "Column F"],
+    ["0", "Rome", "1", "2", "ann@example.com", ""],
+    ["1", "Rome", "3", "4", "bob@example.com", ""],
+    ["", "", "", "", "", ""],
+  );
+  const read = { ...sample, rows: [["", "City", "Sum", "sum", "Mail", ""], ...sample.rows.slice(1)] };
+  expect(usableColumns(read)).toEqual(["Column A", "City", "Mail"]);
+  expect(findIdentityColumn(read)).toBe("Mail");
+  expect(describeDoubledColumns(read)).toContain("“Sum”");
 });
 
 it("tells whether a column can identify rows", () => {

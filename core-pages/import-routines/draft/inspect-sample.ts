@@ -1,6 +1,7 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { NormalizedTable } from "../../../ui/import/normalized-table";
 import type { ImportSource } from "../../../ui/import/routines/routine";
+import { usableColumns } from "../../../ui/import/tables/columns";
 import type { CellConversion } from "../../../ui/import/tables/convert-cell";
 import { type ReadProgress, readFileWithinLimit, SourceFileError } from "../../../ui/import/tables/read-file";
 import { IMPORT_SOURCE_BYTE_LIMITS } from "../../../ui/import/tables/read-source";
@@ -44,7 +45,7 @@ export async function inspectImportSample(
   const { table, sheets, detected } = read;
   return {
     fileName: file.name,
-    headers: table.headers.filter((header) => header !== ""),
+    headers: usableColumns(table),
     suggestedConversions: suggestConversions(table),
     sheets,
     sheet: table.source.sheet,
@@ -88,23 +89,17 @@ export function describeSourceProblem(error: unknown): string {
     case "characters-after-quote":
       return `There is a stray quotation mark in ${place}.`;
     case "missing-header-row":
-      return "The file ends before that row.";
+      return "That row is empty, or the file ends before it.";
     case "missing-header-column":
       return `There is no column “${field}”.`;
     case "duplicate-header":
       return `The column “${field}” is there twice.`;
-    case "missing-formula-cache":
-      return `The formula in ${cell} has no saved result. Open the workbook in a spreadsheet program and save it.`;
-    case "unsupported-cell-value":
-      return `${cell} holds an error, or isn't a header of its own. Headers need a text in every column, each once.`;
     case "encrypted-package":
       return "The workbook has a password. Save a copy without one.";
     case "not-a-zip":
       return "The file isn't a .xlsx workbook. In your spreadsheet program, save it as one.";
-    case "macro-package":
+    case "macro-workbook":
       return "The workbook holds macros. In your spreadsheet program, save it as .xlsx.";
-    case "external-link":
-      return "The workbook holds links, comments or controls. Copy the values of its table into a new one.";
     case "row-limit":
     case "record-limit":
       return "It has too many rows.";

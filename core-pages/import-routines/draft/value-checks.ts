@@ -1,13 +1,14 @@
 import { countOf } from "../../../shared/count-of";
 import type { NormalizedTable } from "../../../ui/import/normalized-table";
 import { foldedName } from "../../../ui/import/routines/names";
+import { doubledColumns } from "../../../ui/import/tables/columns";
 import { type CellConversion, convertCell } from "../../../ui/import/tables/convert-cell";
 import { prepareTable } from "../../../ui/import/tables/prepare-table";
 import type { IdentityType } from "../../../ui/import/tables/values";
 
 /** How each kind of value has to be written. */
 const FORMS: Readonly<Record<CellConversion, string>> = {
-  text: "",
+  text: "It stands for a value that the table doesn't have, or for a formula without a saved result.",
   number: "Numbers are written like 1234.56.",
   date: "Dates are written like 2025-12-31.",
   boolean: "Write true, false, yes or no.",
@@ -35,10 +36,7 @@ export function describeUnreadableValues(
 ): string | null {
   const { headers, rows } = table;
   const column = headers.indexOf(sourceField);
-  if (headers.indexOf(sourceField, column + 1) >= 0) {
-    return "The table has two columns of this name, and an import can't tell them apart. Rename one of them.";
-  }
-  if (column < 0 || conversion === "text") return null;
+  if (column < 0) return null;
   return findOnce(table, `${conversion} ${column} ${headerRow}`, () => {
     let count = 0;
     let first = "";
@@ -52,6 +50,13 @@ export function describeUnreadableValues(
     const problem = count === 1 ? `${first} can't be read.` : `${count} values can't be read, such as ${first}.`;
     return `${problem} ${FORMS[conversion]}`;
   });
+}
+
+/** Why some columns can't be chosen; null when all can. */
+export function describeDoubledColumns({ headers }: NormalizedTable): string | null {
+  const names = doubledColumns(headers).map((name) => `“${short(name)}”`);
+  if (names.length === 0) return null;
+  return `Several columns are called ${names.join(" or ")}, and an import can't tell them apart. Rename them in the table to choose one.`;
 }
 
 /** Many countries write 83,200 as 83.200, which is a number here, too, and another one. */

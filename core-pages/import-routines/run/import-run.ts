@@ -9,6 +9,7 @@ import {
 import { cancelledOperation } from "../../../ui/import/apply/results";
 import type { ImportPreviewV1 } from "../../../ui/import/preview/contracts";
 import type { ImportRoutine, ImportSource } from "../../../ui/import/routines/routine";
+import { usableColumns } from "../../../ui/import/tables/columns";
 import { type ReadProgress, readFileWithinLimit } from "../../../ui/import/tables/read-file";
 import { IMPORT_SOURCE_BYTE_LIMITS, sourceFingerprint } from "../../../ui/import/tables/read-source";
 import { type ReadTable, readTable } from "../../../ui/import/tables/read-table";
@@ -112,7 +113,7 @@ export class ImportRun {
     const readSource = async (source: ImportSource) => {
       const { table, fingerprint, sheets } = await this.read(source, signal);
       this.sheets = sheets.map(({ name }) => name);
-      this.fileHeaders = table.headers.filter((header) => header !== "");
+      this.fileHeaders = usableColumns(table);
       this.tell({ label: "Matching notes" });
       return { table: applyHeaderMatches(table, this.matches), fingerprint, label: this.sourceLabel };
     };

@@ -1,11 +1,17 @@
-import { type FileEntry, Uint8ArrayReader, ZipReader } from "@zip.js/zip.js";
+import {
+  type FileEntry,
+  Uint8ArrayReader,
+  WARNING_MISMATCHED_LOCAL_FILE_HEADER_COMPRESSION_METHOD,
+  WARNING_MISMATCHED_LOCAL_FILE_HEADER_CRC32_OR_SIZES,
+  WARNING_MISMATCHED_LOCAL_FILE_HEADER_FILENAME,
+  ZipReader,
+} from "@zip.js/zip.js";
 import { type OfficeArchiveLimits, OfficeResourceBudget } from "./budget";
 import { normalizeOfficeError, OfficePackageError } from "./errors";
-import { type OfficePackageFeatures, type OfficePackagePolicy, scanEntryFeatures } from "./features";
+import { type OfficePackageFeatures, scanEntryFeatures } from "./features";
 
 export interface OfficePackageOptions {
   readonly limits: OfficeArchiveLimits;
-  readonly policy: OfficePackagePolicy;
   readonly signal?: AbortSignal | null | undefined;
   /** Names of counters that the reader's own limits need. */
   readonly counters?: readonly string[] | undefined;
@@ -27,14 +33,14 @@ const SYMBOLIC_LINK = 0o120000;
 export class OfficeArchive {
   private constructor(
     private readonly reader: ZipReader<unknown>,
-    /** By their names as they are stored, without folders. */
-    readonly entries: ReadonlyMap<string, FileEntry>,
+    /** By their folded names, since parts are found whatever the letter case of their names. Without folders. */
+    private readonly byName: ReadonlyMap<string, FileEntry>,
     readonly budget: OfficeResourceBudget,
     readonly features: OfficePackageFeatures,
   ) {}
 
   static async open(bytes: Uint8Array, options: OfficePackageOptions): Promise<OfficeArchive> {
-    const { limits, policy, signal = null } = options;
+    const { limits, signal = null } = options;
     if (!(bytes instanceof Uint8Array)) throw new OfficePackageError("malformed-archive");
     if (bytes.length > limits.maxRawBytes) throw new OfficePackageError("archive-size-limit");
     if (isCompoundFile(bytes) && holdsEncryptedPackage(bytes)) throw new OfficePackageError("encrypted-package");
@@ -43,19 +49,24 @@ export class OfficeArchive {
     const budget = new OfficeResourceBudget(limits, signal, options.counters);
     budget.allocation(bytes.length);
     const features = { macros: false, externalReferences: false, embeddedObjects: false };
-    const reader = new ZipReader(new Uint8ArrayReader(bytes), {
+    const reader = new ZipReader(new Uint8ArrayReader(withoutTrailingBlanks(bytes)), {
       strictness: "strict",
+      // What differs between an entry's two headers is told, and judged here.
+      checkLocalDirectory: false,
+      checkLocalFilename: true,
       // Names are checked here, by rules of their own.
       filenameValidation: "tolerant",
       useWebWorkers: false,
       ...(signal && { signal }),
     });
     try {
-      const entries = await listEntries(reader, budget, policy, features);
+      const entries = await listEntries(reader, budget, features);
       if (reader.comment.length > MAX_COMMENT) throw new OfficePackageError("entry-size-limit");
-      for (const [name, entry] of entries) {
-        budget.operation({ entry: name });
+      for (const entry of entries.values()) {
+        const place = { entry: entry.filename };
+        budget.operation(place);
         await entry.getData(new WritableStream(), { checkOverlappingEntryOnly: true });
+        if (isAmbiguous(entry)) throw new OfficePackageError("malformed-archive", place);
       }
       budget.cancel();
       return new OfficeArchive(reader, entries, budget, features);
@@ -69,8 +80,22 @@ export class OfficeArchive {
     return this.budget.signal;
   }
 
+  /** The entries' names as they are stored. */
+  get names(): readonly string[] {
+    return [...this.byName.values()].map(({ filename }) => filename);
+  }
+
+  entry(name: string): FileEntry | null {
+    return this.byName.get(foldedPartName(name)) ?? null;
+  }
+
+  /** The name as the archive has it, where it has an entry of that name. */
+  storedName(name: string): string {
+    return this.entry(name)?.filename ?? name;
+  }
+
   requiredEntry(name: string): FileEntry {
-    const entry = this.entries.get(name);
+    const entry = this.entry(name);
     if (!entry) throw new OfficePackageError("unsupported-package", { entry: name });
     return entry;
   }
@@ -80,30 +105,43 @@ export class OfficeArchive {
   }
 }
 
+export const foldedPartName = (name: string): string => name.toLocaleLowerCase("en-US");
+
+const AMBIGUITIES = new Set([
+  WARNING_MISMATCHED_LOCAL_FILE_HEADER_FILENAME,
+  WARNING_MISMATCHED_LOCAL_FILE_HEADER_COMPRESSION_METHOD,
+  WARNING_MISMATCHED_LOCAL_FILE_HEADER_CRC32_OR_SIZES,
+]);
+
+/**
+ * Whether another program may read another entry than this one, because its two headers contradict each other. Flags
+ * about where its sizes stand and how its name is encoded differ in many files, and change nothing.
+ */
+function isAmbiguous({ warnings, localDirectory }: FileEntry): boolean {
+  return localDirectory?.encrypted === true || warnings?.some(({ reason }) => AMBIGUITIES.has(reason)) === true;
+}
+
 async function listEntries(
   reader: ZipReader<unknown>,
   budget: OfficeResourceBudget,
-  policy: OfficePackagePolicy,
   features: OfficePackageFeatures,
 ): Promise<Map<string, FileEntry>> {
   const { limits } = budget;
   const entries = new Map<string, FileEntry>();
-  const seen = new Set<string>();
   let total = 0;
   for await (const entry of reader.getEntriesGenerator()) {
     const place = { entry: entry.filename };
     budget.increment("archiveEntries", limits.maxArchiveEntries, "archive-entry-limit", place);
     checkArchiveEntry(entry, limits);
     if (entry.directory) continue;
-    const folded = entry.filename.toLocaleLowerCase("en-US");
-    if (seen.has(folded)) throw new OfficePackageError("duplicate-entry", place);
-    seen.add(folded);
-    scanEntryFeatures(entry.filename, policy, features);
+    const folded = foldedPartName(entry.filename);
+    if (entries.has(folded)) throw new OfficePackageError("duplicate-entry", place);
+    scanEntryFeatures(entry.filename, features);
     total += entry.uncompressedSize;
     if (!Number.isSafeInteger(total) || total > limits.maxTotalUncompressedBytes)
       throw new OfficePackageError("archive-size-limit", place);
     budget.allocation(entry.filename.length, place);
-    entries.set(entry.filename, entry);
+    entries.set(folded, entry);
   }
   return entries;
 }
@@ -116,7 +154,6 @@ type ArchiveEntry = Pick<
   | "rawComment"
   | "encrypted"
   | "zipCrypto"
-  | "zip64"
   | "compressionMethod"
   | "compressedSize"
   | "uncompressedSize"
@@ -137,7 +174,6 @@ export function checkArchiveEntry(entry: ArchiveEntry, limits: OfficeArchiveLimi
   )
     fail("entry-size-limit");
   if (entry.encrypted || entry.zipCrypto) fail("encrypted-package");
-  if (entry.zip64) fail("entry-size-limit");
   if (!entry.directory && entry.compressionMethod !== STORED && entry.compressionMethod !== DEFLATED)
     fail("unsupported-compression");
   if (![compressedSize, uncompressedSize].every((size) => Number.isSafeInteger(size) && size >= 0))
@@ -167,6 +203,25 @@ const beginsWith = (bytes: Uint8Array, signature: readonly number[]) =>
 /** The signature of a first entry, or that of an archive without any. */
 const isZip = (bytes: Uint8Array) =>
   beginsWith(bytes, [0x50, 0x4b, 0x03, 0x04]) || beginsWith(bytes, [0x50, 0x4b, 0x05, 0x06]);
+
+const END_OF_DIRECTORY = [0x50, 0x4b, 0x05, 0x06];
+const END_OF_DIRECTORY_BYTES = 22;
+const BLANKS = new Set([0x20, 0x09, 0x0a, 0x0d]);
+
+/** Web servers and scripts leave line breaks behind the files that they hand out. Nothing else may follow an archive. */
+function withoutTrailingBlanks(bytes: Uint8Array): Uint8Array {
+  let end = bytes.length;
+  while (end > 0 && BLANKS.has(bytes[end - 1] as number)) end--;
+  if (end === bytes.length) return bytes;
+  const first = Math.max(0, end - END_OF_DIRECTORY_BYTES - MAX_COMMENT);
+  for (let at = bytes.length - END_OF_DIRECTORY_BYTES; at >= first; at--) {
+    if (!beginsWith(bytes.subarray(at), END_OF_DIRECTORY)) continue;
+    // The archive's own comment may end in blanks, too.
+    const length = (bytes[at + 20] as number) + (bytes[at + 21] as number) * 256;
+    return bytes.subarray(0, Math.max(end, at + END_OF_DIRECTORY_BYTES + length));
+  }
+  return bytes;
+}
 
 const isCompoundFile = (bytes: Uint8Array) => beginsWith(bytes, [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1]);
 

@@ -1,8 +1,7 @@
 import { expect, it } from "vitest";
 import { checkArchiveEntry } from "./archive";
-import { mergeOfficeLimits, type OfficeArchiveLimits } from "./budget";
+import type { OfficeArchiveLimits } from "./budget";
 import { OfficeParseStop } from "./errors";
-import { OFFICE_VIEW_POLICY } from "./features";
 import { openOfficePackage, resolveRelationshipTarget } from "./package";
 import { relationshipsXml, type TestRelationship, testPackage } from "./test-package";
 import { streamOfficeXml } from "./xml";
@@ -23,11 +22,9 @@ const LIMITS: OfficeArchiveLimits = {
 
 type Parts = Readonly<Record<string, string | Uint8Array | null>>;
 
-const open = (parts: Parts, policy = OFFICE_VIEW_POLICY, limits: Partial<OfficeArchiveLimits> = {}) =>
-  openOfficePackage(testPackage(["main.xml", "text/x-main"], { "main.xml": "<a/>", ...parts }), {
-    limits: mergeOfficeLimits(LIMITS, limits),
-    policy,
-  });
+const pack = (parts: Parts) => testPackage(["main.xml", "text/x-main"], { "main.xml": "<a/>", ...parts });
+const openBytes = (bytes: Uint8Array) => openOfficePackage(bytes, { limits: LIMITS });
+const open = (parts: Parts) => openBytes(pack(parts));
 
 const main = (...relationships: TestRelationship[]) => ({ "_rels/main.xml.rels": relationshipsXml(relationships) });
 
@@ -55,7 +52,6 @@ it.each<[string, Parts, string]>([
   ["a large file", { a: new Uint8Array(100_001) }, "entry-size-limit"],
   ["a file that unpacks to much", { a: new Uint8Array(60_000) }, "compression-ratio-limit"],
   ["no relationships of its own", { "_rels/.rels": null }, "unsupported-package"],
-  ["relationships in a wrong place", { "custom/a.rels": relationshipsXml([]) }, "unsupported-package"],
   [
     "more relationships than it may have",
     main(["a", "x", "1"], ["b", "x", "2"], ["c", "x", "3"]),
@@ -66,32 +62,72 @@ it.each<[string, Parts, string]>([
   await expect(open(parts)).rejects.toMatchObject({ code });
 });
 
-it("refuses macros and outside content where they aren't wanted", async () => {
-  const policy = { macros: "reject", external: "reject" } as const;
-  await expect(open({ "vbaProject.bin": "x" }, policy)).rejects.toMatchObject({ code: "macro-package" });
-  await expect(open({ "externalLinks/a.xml": "x" }, policy)).rejects.toMatchObject({ code: "external-link" });
+const types = (content: string) =>
+  `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">${content}</Types>`;
+const utf16 = (text: string) => new Uint8Array(Uint16Array.from(`\ufeff${text}`, (sign) => sign.charCodeAt(0)).buffer);
+
+it.each<[string, Parts]>([
+  [
+    "a type for all parts whose names end alike",
+    { "[Content_Types].xml": types(`<Default Extension="XML" ContentType="text/x-main"/>`) },
+  ],
+  ["a link to a place in itself", main(["a", "hyperlink", "#Sheet!A1"], ["b", "hyperlink", "#B2", "External"])],
+  ["a link that climbs out of it", main(["a", "image", "../../a.png"])],
+  [
+    "a relationship that nobody can name",
+    { "_rels/main.xml.rels": relationshipsXml([["a", "x", "y"]]).replace("Id", "I") },
+  ],
+  ["relationships that belong to no part", { "custom/a.rels": "x" }],
+  ["parts in UTF-16", { "[Content_Types].xml": utf16(types(`<Default Extension="xml" ContentType="text/x-main"/>`)) }],
+  [
+    "notes to other programs",
+    { "[Content_Types].xml": `<?mso a?>${types(`<Override PartName="/Main.xml" ContentType="text/x-main"/>`)}` },
+  ],
+])("opens a package with %s", async (_, parts) => {
+  const { archive, contentTypes, features } = await open(parts);
+  expect([contentTypes.get("main.xml"), features.externalReferences]).toEqual(["text/x-main", false]);
+  await archive.close();
+});
+
+/** Changes the flags in the entries' own headers, and leaves the directory at the end. */
+function withLocalFlag(bytes: Uint8Array, flag: number): Uint8Array {
+  const changed = bytes.slice();
+  const view = new DataView(changed.buffer);
+  for (let at = 0; view.getUint32(at, true) === 0x04034b50; ) {
+    view.setUint16(at + 6, view.getUint16(at + 6, true) ^ flag, true);
+    at += 30 + view.getUint32(at + 18, true) + view.getUint16(at + 26, true) + view.getUint16(at + 28, true);
+  }
+  return changed;
+}
+
+const followedBy = (text: string) => (bytes: Uint8Array) => Uint8Array.of(...bytes, ...new TextEncoder().encode(text));
+
+it.each<[string, (bytes: Uint8Array) => Uint8Array, boolean]>([
+  ["line breaks behind it", followedBy("\r\n \n"), true],
+  ["something else behind it", followedBy("\nx"), false],
+  ["another word for the encoding of names", (bytes) => withLocalFlag(bytes, 0x800), true],
+  ["entries that only seem to be open", (bytes) => withLocalFlag(bytes, 1), false],
+])("an archive with %s", async (_, change, isSound) => {
+  const code = await openBytes(change(pack({}))).then(
+    ({ archive }) => archive.close(),
+    (error: { code: string }) => error.code,
+  );
+  expect(code).toBe(isSound ? undefined : "malformed-archive");
 });
 
 it.each([
   ["ppt/slides/slide1.xml", "../media/image1.png", "ppt/media/image1.png"],
   ["ppt/slides/slide1.xml", "/ppt/a.png", "ppt/a.png"],
-  ["ppt/slides/slide1.xml", "../../../x", "unsafe-entry-path"],
-  ["a.xml", "media/a%2Fb.png", "unsafe-entry-path"],
-  ["a.xml", "media/a.png#x", "external-link"],
+  ["ppt/slides/slide1.xml", "../../../x", ""],
+  ["a.xml", "media/a%2Fb.png", ""],
+  ["a.xml", "media/a.png#x", ""],
+  ["a.xml", "media/100%.png", "media/100%.png"],
 ])("%s leads by %s to %s", (source, target, expected) => {
-  const resolve = () => {
-    try {
-      return resolveRelationshipTarget(source, target);
-    } catch (error) {
-      return (error as { code: string }).code;
-    }
-  };
-  expect(resolve()).toBe(expected);
+  expect(resolveRelationshipTarget(source, target)).toBe(expected);
 });
 
 it.each([
   [{ encrypted: true }, "encrypted-package"],
-  [{ zip64: true }, "entry-size-limit"],
   [{ compressionMethod: 12 }, "unsupported-compression"],
   [{ unixMode: 0o120777 }, "unsafe-entry-path"],
   [{ uncompressedSize: 60_000, compressedSize: 0 }, "compression-ratio-limit"],
@@ -99,7 +135,7 @@ it.each([
   const none = new Uint8Array();
   const entry = {
     ...{ filename: "a.xml", rawFilename: none, rawExtraField: none, rawComment: none, directory: false },
-    ...{ encrypted: false, zipCrypto: false, zip64: false, compressionMethod: 8 },
+    ...{ encrypted: false, zipCrypto: false, compressionMethod: 8 },
     ...{ compressedSize: 1, uncompressedSize: 1, unixMode: 0 },
   };
   expect(() => checkArchiveEntry(entry, LIMITS)).not.toThrow();

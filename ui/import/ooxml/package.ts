@@ -1,23 +1,24 @@
 import type { FileEntry } from "@zip.js/zip.js";
-import { OfficeArchive, type OfficePackageOptions } from "./archive";
+import { decodeReadable } from "../../../shared/decode-readable";
+import { foldedPartName, OfficeArchive, type OfficePackageOptions } from "./archive";
+import type { OfficeArchiveLimits } from "./budget";
 import { normalizeOfficeError, OfficePackageError } from "./errors";
-import { meetFeature, type OfficePackageFeatures, scanContentType, scanRelationshipType } from "./features";
-import { localXmlName, streamOfficeXml, type XmlAttributes } from "./xml";
+import { type OfficePackageFeatures, scanContentType, scanRelationshipType } from "./features";
+import { localXmlName, streamOfficeXml } from "./xml";
 
 export interface OfficeRelationship {
   readonly id: string;
   /** The address that stands for the kind of relationship. */
   readonly type: string;
   readonly target: string;
-  /** The name of the entry that is meant; empty for what lies outside the package. */
+  /** The name of the entry that is meant; empty for what lies outside the package, and for a place within the part. */
   readonly resolvedTarget: string;
   readonly external: boolean;
 }
 
 export interface OfficePackage {
   readonly archive: OfficeArchive;
-  /** By the names of the parts that declare one for themselves. */
-  readonly contentTypes: ReadonlyMap<string, string>;
+  readonly contentTypes: OfficeContentTypes;
   /** By the part that they start from; the package itself is the empty name. */
   readonly relationships: ReadonlyMap<string, readonly OfficeRelationship[]>;
   readonly features: OfficePackageFeatures;
@@ -27,7 +28,7 @@ export interface OfficePackage {
 export async function openOfficePackage(bytes: Uint8Array, options: OfficePackageOptions): Promise<OfficePackage> {
   const archive = await OfficeArchive.open(bytes, options);
   try {
-    const contentTypes = await readContentTypes(archive, options);
+    const contentTypes = await readContentTypes(archive);
     const relationships = await readPackageRelationships(archive, options);
     return Object.freeze({ archive, contentTypes, relationships, features: archive.features });
   } catch (error) {
@@ -51,32 +52,37 @@ export function findRelationshipTarget(
 const PACKAGE = "http://schemas.openxmlformats.org/package/2006";
 const CONTENT_TYPE_NAMESPACES = new Set([`${PACKAGE}/content-types`]);
 const RELATIONSHIP_NAMESPACES = new Set([`${PACKAGE}/relationships`]);
-const MAX_ATTRIBUTE = 4096;
 
-function required(attributes: XmlAttributes, name: string, entry: string): string {
-  const value = attributes[name];
-  if (value === undefined) throw new OfficePackageError("unsupported-package", { entry });
-  return value;
+/** What the parts of a package are. A type is declared for one part, or for all whose names end alike. */
+export class OfficeContentTypes {
+  private readonly byPart = new Map<string, string>();
+  private readonly byEnding = new Map<string, string>();
+
+  get(part: string): string | undefined {
+    const name = foldedPartName(part);
+    return this.byPart.get(name) ?? this.byEnding.get(name.slice(name.lastIndexOf(".") + 1));
+  }
+
+  declarePart(part: string, type: string): void {
+    this.byPart.set(foldedPartName(part.replace(/^\/+/, "")), type);
+  }
+
+  declareEnding(ending: string, type: string): void {
+    this.byEnding.set(foldedPartName(ending), type);
+  }
 }
 
-async function readContentTypes(
-  archive: OfficeArchive,
-  { policy }: OfficePackageOptions,
-): Promise<ReadonlyMap<string, string>> {
-  const entry = archive.requiredEntry("[Content_Types].xml");
-  const types = new Map<string, string>();
-  await streamOfficeXml(entry, archive.budget, {
+async function readContentTypes(archive: OfficeArchive): Promise<OfficeContentTypes> {
+  const types = new OfficeContentTypes();
+  await streamOfficeXml(archive.requiredEntry("[Content_Types].xml"), archive.budget, {
     root: "Types",
     namespaces: CONTENT_TYPE_NAMESPACES,
-    open(name, attributes) {
+    open(name, { ContentType: type = "", PartName: part, Extension: ending }) {
       const element = localXmlName(name);
       if (element !== "Override" && element !== "Default") return;
-      const type = required(attributes, "ContentType", entry.filename);
-      scanContentType(type, entry.filename, policy, archive.features);
-      if (element === "Default") return;
-      const part = required(attributes, "PartName", entry.filename).replace(/^\/+/, "");
-      if (types.has(part)) throw new OfficePackageError("unsupported-package", { entry: entry.filename });
-      types.set(part, type);
+      scanContentType(type, archive.features);
+      if (element === "Override" && part !== undefined) types.declarePart(part, type);
+      if (element === "Default" && ending !== undefined) types.declareEnding(ending, type);
     },
   });
   return types;
@@ -84,17 +90,17 @@ async function readContentTypes(
 
 async function readPackageRelationships(
   archive: OfficeArchive,
-  options: OfficePackageOptions,
+  { limits }: OfficePackageOptions,
 ): Promise<ReadonlyMap<string, readonly OfficeRelationship[]>> {
-  const names = [...archive.entries.keys()].filter((name) => name.endsWith(".rels")).sort();
+  const names = archive.names.filter((name) => name.endsWith(".rels")).sort();
   archive.budget.allocation(names.length);
   const relationships = new Map<string, readonly OfficeRelationship[]>();
   for (const name of names) {
-    const [, folder, part] = /^(.*?)_rels\/([^/]*)\.rels$/.exec(name) ?? [];
-    const source = folder !== undefined && part !== undefined ? `${folder}${part}` : null;
-    const isMisplaced = source === null || (folder !== "" && !folder?.endsWith("/")) || (part === "" && folder !== "");
-    if (isMisplaced || relationships.has(source)) throw new OfficePackageError("unsupported-package", { entry: name });
-    relationships.set(source, await readRelationshipPart(archive.requiredEntry(name), source, archive, options));
+    const [, folder, part] = /^((?:.*\/)?)_rels\/([^/]*)\.rels$/.exec(name) ?? [];
+    // What stands elsewhere belongs to no part, and nobody asks for it.
+    if (folder === undefined || part === undefined || (part === "" && folder !== "")) continue;
+    const source = archive.storedName(`${folder}${part}`);
+    relationships.set(source, await readRelationshipPart(archive.requiredEntry(name), source, archive, limits));
   }
   if (!relationships.has("")) throw new OfficePackageError("unsupported-package", { entry: "_rels/.rels" });
   return relationships;
@@ -103,9 +109,10 @@ async function readPackageRelationships(
 async function readRelationshipPart(
   entry: FileEntry,
   source: string,
-  { budget, features }: OfficeArchive,
-  { policy, limits }: OfficePackageOptions,
+  archive: OfficeArchive,
+  { maxRelationshipCount }: OfficeArchiveLimits,
 ): Promise<readonly OfficeRelationship[]> {
+  const { budget, features } = archive;
   const place = { entry: entry.filename };
   const found = new Map<string, OfficeRelationship>();
   await streamOfficeXml(entry, budget, {
@@ -113,18 +120,16 @@ async function readRelationshipPart(
     namespaces: RELATIONSHIP_NAMESPACES,
     open(name, attributes) {
       if (localXmlName(name) !== "Relationship") return;
-      budget.increment("relationships", limits.maxRelationshipCount, "relationship-limit", place);
-      const [id, type, target] = ["Id", "Type", "Target"].map((key) => required(attributes, key, entry.filename)) as [
-        string,
-        string,
-        string,
-      ];
-      if ([id, type, target].some((value) => value.length > MAX_ATTRIBUTE) || found.has(id))
-        throw new OfficePackageError("unsupported-package", place);
-      const external = (attributes["TargetMode"] ?? "Internal") !== "Internal" || isAbsoluteAddress(target);
-      if (external) meetFeature("externalReferences", policy, features, entry.filename);
-      else scanRelationshipType(type, entry.filename, policy, features);
-      const resolvedTarget = external ? "" : resolveRelationshipTarget(source, target, entry.filename);
+      budget.increment("relationships", maxRelationshipCount, "relationship-limit", place);
+      const { Id: id, Type: type, Target: target = "", TargetMode: mode = "Internal" } = attributes;
+      // No part can refer to it.
+      if (id === undefined || type === undefined) return;
+      // Nobody could tell which of the two is meant.
+      if (found.has(id)) throw new OfficePackageError("unsupported-package", place);
+      const external = !target.startsWith("#") && (mode !== "Internal" || isAbsoluteAddress(target));
+      if (external) features.externalReferences = true;
+      else scanRelationshipType(type, features);
+      const resolvedTarget = external ? "" : archive.storedName(resolveRelationshipTarget(source, target));
       found.set(id, Object.freeze({ id, type, target, resolvedTarget, external }));
     },
   });
@@ -133,29 +138,25 @@ async function readRelationshipPart(
 
 const isAbsoluteAddress = (target: string) => /^[a-z][a-z0-9+.-]*:/i.test(target) || target.startsWith("//");
 
-/** The entry that a part's relationship means. A target that climbs out of the package is refused. */
-export function resolveRelationshipTarget(source: string, target: string, entry?: string): string {
-  const fail = (code: string): never => {
-    throw new OfficePackageError(code, { entry });
-  };
-  // Links to a place within the document are written as a fragment alone.
-  if (target === "" || /[\\?#]/.test(target) || isAbsoluteAddress(target)) fail("external-link");
+/**
+ * The name of the entry that a part's relationship means; empty where it can mean none, as for a place in the document
+ * ("#Sheet!A1") and a path that climbs out of the package.
+ */
+export function resolveRelationshipTarget(source: string, target: string): string {
+  if (/[\\?#]/.test(target) || isAbsoluteAddress(target)) return "";
   const path = target.startsWith("/") ? [] : source.split("/").slice(0, -1);
   for (const segment of target.split("/")) {
     if (segment === "" || segment === ".") continue;
-    if (segment === "..") {
-      if (path.pop() === undefined) fail("unsafe-entry-path");
-      continue;
-    }
-    let name = "";
-    try {
-      name = decodeURIComponent(segment);
-    } catch {
-      fail("unsafe-entry-path");
-    }
-    const isUnsafe = ["", ".", ".."].includes(name) || [...name].some((sign) => sign < " " || "/\\".includes(sign));
-    if (isUnsafe) fail("unsafe-entry-path");
-    path.push(name);
+    const name = segment === ".." ? segment : decodedSegment(segment);
+    if (name === null || (name === ".." && path.pop() === undefined)) return "";
+    if (name !== "..") path.push(name);
   }
-  return path.length > 0 ? path.join("/") : fail("unsafe-entry-path");
+  return path.join("/");
+}
+
+/** Null for what can't name a file or folder. */
+function decodedSegment(segment: string): string | null {
+  const name = decodeReadable(segment);
+  const isUnsafe = ["", ".", ".."].includes(name) || [...name].some((sign) => sign < " " || "/\\".includes(sign));
+  return isUnsafe ? null : name;
 }

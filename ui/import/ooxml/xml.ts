@@ -81,15 +81,15 @@ export async function streamOfficeXml(
   parser.on("text", onText);
   parser.on("cdata", onText);
   parser.on("doctype", refuse);
-  parser.on("processinginstruction", refuse);
   parser.on("error", (error) => {
     thrown ??= new OfficePackageError("malformed-xml", place, { cause: error });
     throw error;
   });
 
-  const decoder = new TextDecoder("utf-8", { fatal: true });
+  let decoder: TextDecoder | null = null;
   const decode = (chunk?: Uint8Array) => {
     try {
+      decoder ??= new TextDecoder(encodingOf(chunk), { fatal: true });
       return chunk ? decoder.decode(chunk, { stream: true }) : decoder.decode();
     } catch (error) {
       thrown ??= new OfficePackageError("malformed-xml", place, { cause: error });
@@ -116,6 +116,12 @@ export async function streamOfficeXml(
     if (thrown instanceof OfficeParseStop) return;
     throw normalizeOfficeError(thrown ?? error, budget.signal, place);
   }
+}
+
+/** Parts are written in UTF-8 or UTF-16, which the first two bytes tell: a mark, or the half of a sign. */
+function encodingOf([first, second]: Uint8Array = new Uint8Array()): string {
+  if (first === 0xff || second === 0) return "utf-16le";
+  return first === 0xfe || first === 0 ? "utf-16be" : "utf-8";
 }
 
 /** The bytes of an entry that declares no more than `maxBytes`. */

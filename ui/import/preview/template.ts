@@ -1,3 +1,5 @@
+import { isCellError } from "../normalized-table";
+
 /** A text in which columns stand between "{{" and "}}". Null when the signs don't belong together. */
 export function parseTemplate(template: string): readonly (string | { readonly column: string })[] | null {
   const parts: (string | { readonly column: string })[] = [];
@@ -28,7 +30,7 @@ export function isOfNote(column: string): boolean {
 
 /**
  * Fills in the cells of a row, and with `fill` what is of the note. Null when the template isn't sound, names another
- * column or becomes too long.
+ * column or one without a value, or becomes too long.
  */
 export function renderTemplate(
   template: string,
@@ -40,8 +42,11 @@ export function renderTemplate(
   for (const part of parseTemplate(template) ?? [{ column: "" }]) {
     if (typeof part === "string") text += part;
     else if (fill && isOfNote(part.column)) text += fill(`{{${part.column}}}`);
-    else if (!Object.hasOwn(fields, part.column)) return null;
-    else text += fields[part.column];
+    else {
+      const cell = Object.hasOwn(fields, part.column) ? fields[part.column] : undefined;
+      if (cell === undefined || isCellError(cell)) return null;
+      text += cell;
+    }
     if (text.length > maxCodeUnits) return null;
   }
   return text;

@@ -1,3 +1,4 @@
+import { isCellError } from "../normalized-table";
 import { parseDecimal, type TabularScalar } from "./values";
 
 export type CellConversion = "text" | "number" | "boolean" | "date";
@@ -15,7 +16,7 @@ const INVALID: ConvertedCell = Object.freeze({ kind: "invalid" });
 
 /** The value that a cell gives a property. A blank is no empty cell, and no dash stands for one. */
 export function convertCell(text: unknown, conversion: CellConversion, blank: BlankPolicy): ConvertedCell {
-  if (typeof text !== "string") return INVALID;
+  if (typeof text !== "string" || isCellError(text)) return INVALID;
   if (text === "") return blank === "ignore" ? IGNORED : { kind: "value", value: blank === "clear" ? null : "" };
   const value = conversion === "text" ? text : READERS[conversion](text);
   return value === null ? INVALID : { kind: "value", value };

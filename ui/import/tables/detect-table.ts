@@ -33,7 +33,11 @@ const MOSTLY = 0.75;
 
 /** The row, counted from 1, that most likely holds the headers: banks and reports write other things above. */
 export function findHeaderRow(rows: readonly CsvRecord[]): number {
-  const filled = rows.map((row) => row.filter((cell) => cell.trim() !== "").length);
+  const filled = rows.map((row) => {
+    const count = row.filter((cell) => cell.trim() !== "").length;
+    // Data tools number the rows in a first column that has no name.
+    return row.length > 1 && count === row.length - 1 && row[0]?.trim() === "" ? row.length : count;
+  });
   const most = Math.max(0, ...filled);
   return filled.findIndex((count) => count >= most * MOSTLY) + 1 || 1;
 }

@@ -1,5 +1,5 @@
 import { atOnce } from "../../../shared/slices";
-import type { NormalizedTable } from "../normalized-table";
+import { isCellError, type NormalizedTable } from "../normalized-table";
 import { MAX_IMPORT_DIAGNOSTICS } from "../routines/limits";
 import { type IdentityType, parseIdentityScalar, scalarKey, type TabularScalar } from "./values";
 
@@ -106,7 +106,8 @@ export function* prepareTableSteps(
     if (cells.every((text) => text === "")) issues.push({ row, code: "blank-record" });
     else if (cells.length !== headers.length) issues.push({ row, code: "malformed-record" });
     else if (cell.trim() === "") issues.push({ row, code: "missing-identity", field: sourceField });
-    else if (identity === null || TOTAL.test(cell)) issues.push({ row, code: "invalid-identity", field: sourceField });
+    else if (identity === null || TOTAL.test(cell) || isCellError(cell))
+      issues.push({ row, code: "invalid-identity", field: sourceField });
     else {
       const identityKey = scalarKey(identity);
       const typed = {

@@ -25,6 +25,7 @@ it.each<[string, IdentityType, unknown]>([
 
 it.each<[string, CellConversion, BlankPolicy, unknown]>([
   [" a ", "text", "ignore", { kind: "value", value: " a " }],
+  ["#N/A", "text", "ignore", { kind: "invalid" }],
   ["", "number", "ignore", { kind: "ignore" }],
   ["", "number", "set-empty", { kind: "value", value: "" }],
   ["", "date", "clear", { kind: "value", value: null }],
@@ -69,6 +70,8 @@ it("tells each row that can't be looked up why", () => {
       ["C", "y", ""],
       [`${CALCULATION_LABELS.count}: 1,234`, "", ""],
       [`${CALCULATION_LABELS.countFilled}: 7`, "", ""],
+      ["#REF!", "", ""],
+      ["#REF!", "", ""],
     ],
     source: { kind: "csv", sheet: null },
   } as const;
@@ -85,10 +88,12 @@ it("tells each row that can't be looked up why", () => {
     [8, "duplicate-source-identity"],
     [10, "invalid-identity"],
     [11, "invalid-identity"],
+    [12, "invalid-identity"],
+    [13, "invalid-identity"],
   ]);
   expect(rowIssues[0]).toMatchObject({ identity: "A", identityKey: scalarKey("A"), field: "id" });
   expect(counts).toMatchObject({
-    sourceRecords: 10,
+    sourceRecords: 12,
     actionableRecords: 1,
     blankRecords: 2,
     duplicateSourceIdentities: 2,
@@ -148,6 +153,7 @@ it.each<[string, string | Uint8Array, object]>([
     "Konto;DE12\r\n\r\nTag;Betrag;Notiz\r\n1.1.;1,5;\r\n2.1.;1,5;x\r\n3.1.;2,5;\r\n",
     { delimiter: ";", headerRow: 3 },
   ],
+  ["rows that are numbered", ",b,c\n0,x,y\n1,x,y\n", { delimiter: ",", headerRow: 1 }],
   ["a comma in quotes", 'a,b\n"1;2;3",4\n"1;2;3",4\n', { delimiter: ",", headerRow: 1 }],
   ["one column", "a\nb\n", { delimiter: ",", headerRow: 1 }],
   ["UTF-16", new Uint8Array([0xff, 0xfe, 97, 0, 9, 0, 98, 0]), { delimiter: "\t", encoding: "auto", headerRow: 1 }],

@@ -37,7 +37,7 @@ it("knows the formats that no workbook declares", () => {
     { date: true, time: false },
     { date: false, time: true },
     { date: true, time: true },
-    { date: false, time: false },
+    { date: false, time: false, span: true },
     { date: false, time: false },
   ]);
 });

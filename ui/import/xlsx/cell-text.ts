@@ -19,12 +19,6 @@ export interface CellContext {
   sharedString(index: number): string | undefined;
 }
 
-/**
- * References to other workbooks, as in "'[1]Sheet 2'!A1", and to other programs. Columns of tables stand in brackets,
- * too, but no sheet follows them.
- */
-export const EXTERNAL_REFERENCE = /(?:^|[^\w\]])\[(?:\d+|[^[\]]+\.\w+)\][^[\],()]*!|\bDDE\(/i;
-
 /** Signs that XML has no place for are written by their numbers, as in "one_x000D_" for a line that ends as on Windows. */
 export function decodeSigns(text: string): string {
   if (!text.includes("_x")) return text;
@@ -37,17 +31,12 @@ const bad = (code = "unsupported-cell-value"): never => {
 
 /**
  * The text of a cell. Formulas are never worked out: what counts is the value that the spreadsheet program saved.
- * A strict reading refuses what it can't represent exactly; a lenient one shows what there is.
+ * A strict reading refuses a cell that it can't represent exactly; a lenient one shows what there is.
  */
 export function cellText(cell: SheetCell, context: CellContext, isStrict: boolean): string {
   const { formula, value, type } = cell;
-  if (isStrict && formula !== null && EXTERNAL_REFERENCE.test(formula)) bad("external-link");
-  if (formula !== null && value === null) {
-    if (isStrict) bad("missing-formula-cache");
-    return type === "inlineStr" ? decodeSigns(cell.inline) : "";
-  }
-  if (type === "inlineStr") return isStrict && formula !== null ? bad() : decodeSigns(cell.inline);
-  if (value === null) return "";
+  if (type === "inlineStr") return decodeSigns(cell.inline);
+  if (value === null) return isStrict && formula !== null ? bad() : "";
   switch (type) {
     case "s":
       return (/^\d+$/.test(value) ? context.sharedString(Number(value)) : undefined) ?? bad();
@@ -60,7 +49,7 @@ export function cellText(cell: SheetCell, context: CellContext, isStrict: boolea
     case "e":
       return isStrict ? bad() : value;
     case "n":
-      return numberText(value, cell.style, context);
+      return numberText(value, cell.style, context, isStrict);
     default:
       return bad();
   }
@@ -68,19 +57,24 @@ export function cellText(cell: SheetCell, context: CellContext, isStrict: boolea
 
 const DECIMAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?$/;
 
-function numberText(value: string, style: string | null, { styles, date1904 }: CellContext): string {
+function numberText(value: string, style: string | null, { styles, date1904 }: CellContext, isStrict: boolean): string {
   const number = DECIMAL.test(value.trim()) ? Number(value) : Number.NaN;
   if (!Number.isFinite(number)) bad();
-  if (style === null) return String(number);
-  const format = /^\d+$/.test(style) ? styles[Number(style)] : undefined;
-  if (!format) return bad("style-limit");
-  if (format.date) return serialDateText(number, format.time, date1904);
-  // A time of day alone has no date to go with it.
-  if (format.time && number >= 0 && number < 1) return new Date(Math.round(number * DAY)).toISOString().slice(11, 19);
-  return String(number);
+  const format = style === null ? undefined : styles[Number(style)];
+  if (format?.date) return serialDateText(number, format.time, date1904);
+  const seconds = Math.round(number * 86_400);
+  // A format of hours and minutes alone shows the time of a moment without its day.
+  if (format?.time && number >= 0) return clockText(seconds % 86_400);
+  return format?.span && !isStrict && number >= 0 ? clockText(seconds) : String(number);
 }
 
 const DAY = 86_400_000;
+
+function clockText(seconds: number): string {
+  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
+  return parts.map((part) => String(part).padStart(2, "0")).join(":");
+}
+
 const LAST_INSTANT = 8.64e15;
 
 /** The day that a number stands for, in one of the two ways in which workbooks count days. */

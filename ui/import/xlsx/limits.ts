@@ -38,10 +38,6 @@ export const XLSX_READER_LIMITS: XlsxReaderLimits = Object.freeze({
   maxHeaderRow: 1000,
 });
 
-/** What spreadsheet programs themselves let into one cell. */
-export const MAX_SHARED_STRING = 32_767;
-export const MAX_FORMAT_CODE = 4096;
-
 export interface XlsxGridLimits {
   readonly maxSheets: number;
   readonly maxRows: number;

@@ -2,18 +2,21 @@
 export interface NumberFormat {
   readonly date: boolean;
   readonly time: boolean;
+  /** It measures how long something takes, such as 36 hours. */
+  readonly span?: boolean;
 }
 
 const PLAIN: NumberFormat = Object.freeze({ date: false, time: false });
 const DATE: NumberFormat = Object.freeze({ date: true, time: false });
 const TIME: NumberFormat = Object.freeze({ date: false, time: true });
+const SPAN: NumberFormat = Object.freeze({ ...PLAIN, span: true });
 const BOTH: NumberFormat = Object.freeze({ date: true, time: true });
 
-/** The formats that every workbook has without declaring them, by their numbers. 46 measures a span of time. */
+/** The formats that every workbook has without declaring them, by their numbers. */
 export function builtInFormat(id: number): NumberFormat {
   if ((id >= 14 && id <= 17) || (id >= 27 && id <= 31) || id === 36 || (id >= 50 && id <= 58)) return DATE;
   if ((id >= 18 && id <= 21) || (id >= 32 && id <= 35) || id === 45 || id === 47) return TIME;
-  return id === 22 ? BOTH : PLAIN;
+  return id === 22 ? BOTH : id === 46 ? SPAN : PLAIN;
 }
 
 export function classifyFormat(code: string): NumberFormat {
@@ -22,8 +25,7 @@ export function classifyFormat(code: string): NumberFormat {
     .replace(/"[^"]*"|\\.|[_*]./g, "")
     .replace(/;.*$/s, "")
     .toLowerCase();
-  // A span of time, such as 36 hours, is no moment.
-  if (/\[(h+|m+|s+)\]/.test(bare)) return PLAIN;
+  if (/\[(h+|m+|s+)\]/.test(bare)) return SPAN;
   const signs = bare.replace(/\[[^[\]]*\]/g, "").replace(/am\/pm|a\/p|general/g, "");
   const hasTime = /[hs]/.test(signs);
   const hasDate = /[yd]|m{3}/.test(signs) || (signs.includes("m") && !hasTime);

@@ -11,13 +11,13 @@ const number = (reference: string, value: string, style = "") => `<c r="${refere
 it("shows saved values where they stand", async () => {
   const { sheet } = await read({
     texts: ["<t>first</t>", "<r><t>sec</t></r><r><t>ond</t></r><rPh><t>x</t></rPh>"],
-    styles: `<numFmts><numFmt numFmtId="164" formatCode="d\\.m\\.yy h:mm"/></numFmts><cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="20"/></cellXfs>`,
+    styles: `<numFmts><numFmt numFmtId="164" formatCode="d\\.m\\.yy h:mm"/></numFmts><cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="20"/><xf numFmtId="46"/></cellXfs>`,
     sheets: {
       Data: `<dimension ref="A1:D900"/>${sheetData(
         [2, `<c r="A2" t="s"><v>1</v></c><c r="C2" t="b"><v>1</v></c><c r="D2" s="1"/>`],
-        [4, number("A4", "45292", ' s="1"') + number("B4", "45292.25", ' s="2"') + number("C4", "0.5", ' s="3"')],
+        [4, number("A4", "45292", ' s="1"') + number("B4", "45292.25", ' s="2"') + number("C4", "42213.29", ' s="3"')],
         [5, `<c r="A5" t="e"><v>#N/A</v></c><c r="B5"><f>1+1</f><v>2</v></c><c r="C5"><f>1+1</f></c>`],
-        [6, `${number("A6", "60", ' s="1"')}<c r="B6" t="s"><v>7</v></c>${number("C6", "1", ' s="9"')}`],
+        [6, `${number("A6", "60", ' s="1"')}<c r="B6" t="s"><v>7</v></c>${number("C6", "1.5", ' s="4"')}`],
       )}`,
     },
   });
@@ -32,9 +32,9 @@ it("shows saved values where they stand", async () => {
     [],
     ["second", "", "true"],
     [],
-    ["2024-01-01", "2024-01-01T06:00:00.000Z", "12:00:00"],
+    ["2024-01-01", "2024-01-01T06:00:00.000Z", "06:57:36"],
     ["#N/A", "2"],
-    ["60", "7", "1"],
+    ["60", "7", "36:00:00"],
   ]);
 });
 
@@ -79,6 +79,28 @@ it.each(["chartsheet", "dialogsheet"])("leaves out a sheet without cells: %s", a
   const { sheets, sheet } = await readXlsxGrid(zipSync(files), { fileName: "Plan.xlsx" });
   expect([sheets.length, sheet.rows]).toEqual([1, [["d"]]]);
 });
+
+it.each<[string, (files: Record<string, Uint8Array>) => void]>([
+  ["a sheet without a target", (files) => delete files["xl/worksheets/sheet0.xml"]],
+  ["a wrong count", (files) => change(files, "xl/sharedStrings.xml", "<sst", '<sst uniqueCount="4294967295"')],
+  [
+    "a main part of another name",
+    (files) => {
+      change(files, "_rels/.rels", "xl/workbook.xml", "XL/Workbook.xml");
+      change(files, "[Content_Types].xml", "xl/workbook.xml", "xl/workbook.XML");
+    },
+  ],
+])("shows the rest of a workbook with %s", async (_, damage) => {
+  const sheets = { Lost: sheetData(), Data: sheetData([1, `<c r="A1" t="s"><v>0</v></c>`]) };
+  const files = unzipSync(testWorkbook({ sheets, states: { Lost: "hidden" }, texts: ["<t>d</t>"] }));
+  damage(files);
+  const { sheet } = await readXlsxGrid(zipSync(files), { fileName: "Plan.xlsx" });
+  expect(sheet.rows).toEqual([["d"]]);
+});
+
+function change(files: Record<string, Uint8Array>, name: string, from: string, to: string): void {
+  files[name] = strToU8(strFromU8(files[name]!).replace(from, to));
+}
 
 const empty = sheetData();
 const compound = (name: string) => {

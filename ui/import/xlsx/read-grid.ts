@@ -1,7 +1,7 @@
 import { parseCellRange } from "../cell-reference";
 import { mergeOfficeLimits } from "../ooxml/budget";
 import { normalizeOfficeError, OfficePackageError, OfficeParseStop } from "../ooxml/errors";
-import { OFFICE_VIEW_POLICY, type OfficePackageFeatures } from "../ooxml/features";
+import type { OfficePackageFeatures } from "../ooxml/features";
 import { type CellContext, cellText, type SheetCell } from "./cell-text";
 import { XLSX_GRID_LIMITS, XLSX_READER_LIMITS, type XlsxGridLimits, type XlsxReaderLimits } from "./limits";
 import type { NumberFormat } from "./number-formats";
@@ -61,8 +61,6 @@ export interface XlsxGridOptions {
 
 const SHEET_MAIN = "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml";
 const VIEW: WorkbookMode = {
-  isStrict: false,
-  policy: OFFICE_VIEW_POLICY,
   extensions: /\.xls[xm]$/i,
   contentTypes: new Set([SHEET_MAIN, "application/vnd.ms-excel.sheet.macroEnabled.main+xml"]),
 };
@@ -148,8 +146,7 @@ class GridReading {
         if (name === "mergeCell") {
           if (this.ranges.length < caps.maxMerges) this.ranges.push(attributes["ref"] ?? "");
           else truncated.merges = true;
-        } else if (name === "oleObjects" || name === "controls" || name === "legacyDrawing")
-          this.workbook.package.features.embeddedObjects = true;
+        } else if (name === "oleObjects" || name === "controls") this.workbook.package.features.embeddedObjects = true;
       },
     });
     const texts = await this.readTexts();

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { sheetData, type TestWorkbook, testWorkbook, textCell } from "../ooxml/test-package";
+import { relationshipsXml, sheetData, type TestWorkbook, testWorkbook, textCell } from "../ooxml/test-package";
 import { writeWorkbook } from "../xlsx-workbook";
 import { readXlsxTable } from "./read-table";
 
@@ -23,8 +23,8 @@ it("begins at the header row and fills gaps", async () => {
   );
   expect(table).toEqual({
     version: 1,
-    headers: ["ID", "Name"],
-    rows: [["ID", "Name"], ["1.5", ""], [], ["1000", "", "0"]],
+    headers: ["ID", "Name", "Column C"],
+    rows: [["ID", "Name", ""], ["1.5", "", ""], [], ["1000", "", "0"]],
     source: { kind: "xlsx", sheet: "Data" },
   });
 });
@@ -40,24 +40,41 @@ it("reads signs that are written by their numbers, and leaves texts that only lo
 });
 
 const header = textCell("A1", "ID");
-const second = (cell: string) => sheetData([1, header], [2, cell]);
+
+it("reads a list of contacts with its links, comments and what else doesn't touch it", async () => {
+  const data = `<dimension ref="A1:A9999999"/>${sheetData(
+    [1, `${textCell("A1", "ID ")}${textCell("B1", "Mail")}${textCell("C1", "mail")}<c r="F1" s="0"/>`],
+    [2, `<c r="A2"><f>'[1]Sheet 2'!A1</f><v>1</v></c>${textCell("B2", "ann@example.com")}<c r="C2"><f>SUM(A1)</f></c>`],
+    [3, `<c r="A3" t="e"><v>#N/A</v></c><c r="B3" t="b"><v>2</v></c><c r="C3"><v>1e400</v></c>`],
+    [9, `<c r="A9" s="0"/>`],
+  )}<hyperlinks><hyperlink ref="B2" r:id="m" xmlns:r="urn:r"/></hyperlinks><legacyDrawing/>`;
+  const parts = {
+    "xl/worksheets/_rels/sheet0.xml.rels": relationshipsXml([
+      ["m", "hyperlink", "mailto:ann@example.com", "External"],
+      ["c", "comments", "../comments1.xml"],
+    ]),
+    "xl/externalLinks/externalLink1.xml": "<externalLink/>",
+  };
+  const { table } = await read({ parts }, data);
+  expect([table.headers, ...table.rows.slice(1)]).toEqual([
+    ["ID", "Mail", "mail"],
+    ["1", "ann@example.com", "#N/A"],
+    ["#N/A", "#N/A", "#N/A"],
+  ]);
+});
 
 it.each<[string, string, string, string?]>([
-  ["a formula without a saved value", second(`<c r="A2"><f>1+1</f></c>`), "missing-formula-cache", "A2"],
-  ["a reference to another workbook", second(`<c r="A2"><f>'[1]Sheet 2'!A1</f><v>1</v></c>`), "external-link", "A2"],
-  ["an error", second(`<c r="A2" t="e"><v>#N/A</v></c>`), "unsupported-cell-value", "A2"],
-  ["a yes that is neither yes nor no", second(`<c r="A2" t="b"><v>2</v></c>`), "unsupported-cell-value", "A2"],
-  ["a number without end", second(`<c r="A2"><v>1e400</v></c>`), "unsupported-cell-value", "A2"],
-  ["two headers of one name", sheetData([1, header + textCell("B1", "id")]), "unsupported-cell-value", "B1"],
-  ["a formula as a header", sheetData([1, textCell("A1", "=Total")]), "unsupported-cell-value", "A1"],
-  ["an empty cell after the last header", sheetData([1, `${header}<c r="B1" s="0"/>`]), "unsupported-cell-value", "B1"],
-  ["no header row", sheetData([2, textCell("A2", "x")]), "unsupported-workbook"],
-  ["more rows than fit", `<dimension ref="A1:A9999999"/>${sheetData([1, header])}`, "row-limit"],
+  ["two values in one cell", sheetData([1, header + header]), "malformed-xml", "A1"],
+  ["no header row", sheetData([2, textCell("A2", "x")]), "missing-header-row"],
+  ["nothing at all", "<sheetData/>", "missing-header-row"],
 ])("refuses %s", async (_, data, code, cell) => {
   await expect(read({}, data)).rejects.toMatchObject({ code, cell });
 });
 
-it("takes a table's own columns for no reference to another workbook", async () => {
-  const { table } = await read({}, second(`<c r="A2"><f>SUM(Table1[[2023]:[2024]])+Table1[x]*Data!A1</f><v>3</v></c>`));
-  expect(table.rows[1]).toEqual(["3"]);
+it("takes no columns for what lies between a long table and a note far beside it", async () => {
+  const rows = Array.from({ length: 40 }, (_, row) => [row + 1, textCell(`A${row + 1}`, "x")] as const);
+  const bytes = testWorkbook({ sheets: { Data: sheetData(...rows, [41, textCell("XFD41", "note")]) } });
+  const limits = { maxOutputCells: 100 };
+  const { table } = await readXlsxTable(bytes, { fileName: "a.xlsx", sheet: "Data", headerRow: 1, limits });
+  expect(table.headers).toEqual(["x", "Column B"]);
 });

@@ -1,5 +1,4 @@
-import { columnLetters, parseCellRange } from "../cell-reference";
-import { type NormalizedTable, normalizeHeaders } from "../normalized-table";
+import { isCellError, MISSING_VALUE, type NormalizedTable, normalizeHeaders } from "../normalized-table";
 import { mergeOfficeLimits } from "../ooxml/budget";
 import { normalizeOfficeError, OfficePackageError } from "../ooxml/errors";
 import { type CellContext, cellText, type SheetCell } from "./cell-text";
@@ -33,13 +32,14 @@ export interface XlsxTableResult {
 }
 
 const IMPORT: WorkbookMode = {
-  isStrict: true,
-  policy: { macros: "reject", external: "reject" },
   extensions: /\.xlsx$/i,
   contentTypes: new Set(["application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml"]),
 };
 
-/** Reads a sheet as a table for an import. Whatever can't be represented exactly is an error. */
+/**
+ * Reads a sheet as a table for an import. What doesn't touch the table refuses nothing, and a cell that can't be
+ * represented exactly says so in its own place.
+ */
 export async function readXlsxTable(bytes: Uint8Array, options: XlsxTableOptions): Promise<XlsxTableResult> {
   const limits = mergeOfficeLimits(XLSX_READER_LIMITS, options.limits);
   let workbook: Workbook | null = null;
@@ -59,8 +59,7 @@ export async function readXlsxTable(bytes: Uint8Array, options: XlsxTableOptions
     };
     const rows = await new TableReading(workbook, sheet, headerRow, context).read();
     const [header] = rows;
-    if (!header) throw new OfficePackageError("unsupported-workbook", { entry: sheet.path, sheet: sheet.name });
-    checkHeaders(header, sheet.name, headerRow);
+    if (!header) throw new OfficePackageError("missing-header-row", { entry: sheet.path, sheet: sheet.name });
     return Object.freeze({
       table: Object.freeze({
         version: 1,
@@ -78,10 +77,12 @@ export async function readXlsxTable(bytes: Uint8Array, options: XlsxTableOptions
   }
 }
 
+const EMPTY_ROW: readonly string[] = Object.freeze([]);
+
 class TableReading {
   private readonly rows: (readonly string[])[] = [];
-  private row: (string | undefined)[] = [];
-  private outputCells = 0;
+  private row: string[] = [];
+  private widest = 0;
 
   constructor(
     private readonly workbook: Workbook,
@@ -93,51 +94,52 @@ class TableReading {
   async read(): Promise<readonly (readonly string[])[]> {
     const { limits } = this.workbook;
     await scanSheet(this.workbook, this.sheet, {
-      dimension: (range) => {
-        const end = parseCellRange(range ?? "")?.end;
-        if (!end) return this.fail("malformed-xml");
-        // Tells before the first row that there are too many.
-        if (end.row > limits.maxRows) this.fail("row-limit");
-        if (end.column > limits.maxColumns) this.fail("column-limit");
-      },
-      wantsRow: () => true,
+      dimension: () => {},
+      wantsRow: (row) => row >= this.headerRow,
       wantsColumn: (column, reference) => column <= limits.maxColumns || this.fail("column-limit", reference),
       skippedValue: () => {},
       cell: (cell) => this.takeCell(cell),
       endRow: (row) => this.endRow(row),
-      other: (name) => {
-        if (name === "oleObjects" || name === "controls" || name === "legacyDrawing") this.fail("external-link");
-      },
+      other: () => {},
     });
-    return Object.freeze(this.rows);
+    const { rows, widest } = this;
+    const named = rows[0]?.length ?? 0;
+    if (named * rows.length > limits.maxOutputCells) this.fail("cell-limit");
+    // A single note far beside a long table makes no columns of all that lies between.
+    const width = Math.max(named, Math.min(widest, Math.floor(limits.maxOutputCells / Math.max(1, rows.length))));
+    return Object.freeze(rows.map((row) => (row === EMPTY_ROW ? row : widened(row, width))));
   }
 
   private takeCell(cell: SheetCell): void {
-    let text = "";
-    try {
-      text = cellText(cell, this.context, true);
-    } catch (error) {
-      if (error instanceof OfficePackageError) this.fail(error.code, cell.reference);
-      throw error;
-    }
+    const text = this.textOf(cell);
     const { value, formula, inline } = cell;
     const read = (value?.length ?? 0) + (formula?.length ?? 0) + inline.length;
     this.workbook.package.archive.budget.text(read + text.length);
-    if (this.row[cell.column - 1] !== undefined) this.fail("malformed-xml", cell.reference);
+    // Cells that have nothing but a format widen no row.
+    if (text === "") return;
+    if (this.row[cell.column - 1]) this.fail("malformed-xml", cell.reference);
+    while (this.row.length < cell.column - 1) this.row.push("");
     this.row[cell.column - 1] = text;
+  }
+
+  private textOf(cell: SheetCell): string {
+    if (cell.type === "e" && isCellError(cell.value ?? "")) return cell.value ?? "";
+    try {
+      return cellText(cell, this.context, true);
+    } catch (error) {
+      if (error instanceof OfficePackageError) return MISSING_VALUE;
+      throw error;
+    }
   }
 
   private endRow(row: number): void {
     const cells = this.row;
+    if (cells.length === 0) return;
     this.row = [];
-    if (row < this.headerRow) return;
-    if (row > this.headerRow && this.rows.length === 0) this.fail("unsupported-workbook");
-    if (row === this.headerRow && cells.length === 0) this.fail("unsupported-workbook");
-    for (let missing = this.headerRow + this.rows.length; missing < row; missing++) this.rows.push(Object.freeze([]));
-    const width = Math.max(cells.length, this.rows[0]?.length ?? 0);
-    this.outputCells += width;
-    if (this.outputCells > this.workbook.limits.maxOutputCells) this.fail("cell-limit");
-    this.rows.push(Object.freeze(Array.from({ length: width }, (_, index) => cells[index] ?? "")));
+    if (row > this.headerRow && this.rows.length === 0) this.fail("missing-header-row");
+    for (let missing = this.headerRow + this.rows.length; missing < row; missing++) this.rows.push(EMPTY_ROW);
+    this.widest = Math.max(this.widest, cells.length);
+    this.rows.push(cells);
   }
 
   private fail(code: string, cell?: string): never {
@@ -145,20 +147,5 @@ class TableReading {
   }
 }
 
-const MAX_HEADER = 128;
-
-function checkHeaders(headers: readonly string[], sheet: string, row: number): void {
-  const seen = new Set<string>();
-  headers.forEach((header, index) => {
-    const folded = header.toLocaleLowerCase("en-US");
-    const isOdd =
-      header === "" ||
-      header.length > MAX_HEADER ||
-      header !== header.normalize("NFC") ||
-      header !== header.trim() ||
-      /[\p{Cc}=]/u.test(header) ||
-      seen.has(folded);
-    if (isOdd) throw new OfficePackageError("unsupported-cell-value", { sheet, cell: `${columnLetters(index)}${row}` });
-    seen.add(folded);
-  });
-}
+const widened = (row: readonly string[], width: number): readonly string[] =>
+  Object.freeze(Array.from({ length: width }, (_, index) => row[index] ?? ""));

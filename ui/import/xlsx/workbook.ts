@@ -1,9 +1,8 @@
 import { normalizeOfficeError, OfficePackageError, OfficeParseStop } from "../ooxml/errors";
-import type { OfficePackagePolicy } from "../ooxml/features";
 import { findRelationshipTarget, type OfficePackage, openOfficePackage, relationshipHasType } from "../ooxml/package";
 import { localXmlName, streamOfficeXml, xmlAttribute } from "../ooxml/xml";
-import { decodeSigns, EXTERNAL_REFERENCE } from "./cell-text";
-import { MAX_FORMAT_CODE, MAX_SHARED_STRING, XLSX_COUNTERS, type XlsxReaderLimits } from "./limits";
+import { decodeSigns } from "./cell-text";
+import { XLSX_COUNTERS, type XlsxReaderLimits } from "./limits";
 import { builtInFormat, classifyFormat, type NumberFormat } from "./number-formats";
 
 export type SheetState = "visible" | "hidden" | "veryHidden";
@@ -17,15 +16,15 @@ export interface WorkbookSheet {
 
 export interface Workbook {
   readonly package: OfficePackage;
+  /** The entry from which all others are found. */
+  readonly main: string;
   readonly limits: XlsxReaderLimits;
   readonly sheets: readonly WorkbookSheet[];
   readonly date1904: boolean;
 }
 
-/** How a workbook is read: strictly for imports, or to look at. */
+/** Which workbooks a reading takes. */
 export interface WorkbookMode {
-  readonly isStrict: boolean;
-  readonly policy: OfficePackagePolicy;
   readonly extensions: RegExp;
   readonly contentTypes: ReadonlySet<string>;
 }
@@ -38,8 +37,6 @@ export interface WorkbookOptions {
 const MAIN = "http://schemas.openxmlformats.org/spreadsheetml/2006/main";
 const STRICT_MAIN = "http://purl.oclc.org/ooxml/spreadsheetml/main";
 export const SPREADSHEET_NAMESPACES: ReadonlySet<string> = new Set([MAIN, STRICT_MAIN]);
-const WORKBOOK = "xl/workbook.xml";
-const MAX_SHEET_NAME = 128;
 
 /** Opens a workbook and finds its sheets. The caller closes the archive of its package. */
 export async function openWorkbook(
@@ -49,18 +46,16 @@ export async function openWorkbook(
   limits: XlsxReaderLimits,
 ): Promise<Workbook> {
   if (!mode.extensions.test(fileName)) throw new OfficePackageError("unsupported-extension");
-  const opened = await openOfficePackage(bytes, { limits, policy: mode.policy, signal, counters: XLSX_COUNTERS });
+  const opened = await openOfficePackage(bytes, { limits, signal, counters: XLSX_COUNTERS });
   try {
     const main = findRelationshipTarget(opened.relationships.get(""), "officeDocument");
-    if (main !== WORKBOOK) throw new OfficePackageError("unsupported-workbook", { entry: main ?? "_rels/.rels" });
-    const type = opened.contentTypes.get(WORKBOOK) ?? "";
+    if (main === null) throw new OfficePackageError("unsupported-workbook", { entry: "_rels/.rels" });
+    const type = opened.contentTypes.get(main) ?? "";
     if (!mode.contentTypes.has(type)) {
       const code = /macro|vba/i.test(type) ? "macro-workbook" : "unsupported-workbook";
-      throw new OfficePackageError(code, { entry: WORKBOOK });
+      throw new OfficePackageError(code, { entry: main });
     }
-    const workbook = await readWorkbookPart(opened, limits, mode.isStrict);
-    for (const sheet of workbook.sheets) opened.archive.requiredEntry(sheet.path);
-    return { package: opened, limits, ...workbook };
+    return { package: opened, main, limits, ...(await readWorkbookPart(opened, main, limits)) };
   } catch (error) {
     await opened.archive.close().catch(() => {});
     throw normalizeOfficeError(error, signal);
@@ -69,54 +64,35 @@ export async function openWorkbook(
 
 async function readWorkbookPart(
   { archive, relationships, features }: OfficePackage,
+  main: string,
   limits: XlsxReaderLimits,
-  isStrict: boolean,
 ): Promise<Pick<Workbook, "sheets" | "date1904">> {
-  const place = { entry: WORKBOOK };
-  const targets = new Map((relationships.get(WORKBOOK) ?? []).map((relationship) => [relationship.id, relationship]));
+  const place = { entry: main };
+  const targets = new Map((relationships.get(main) ?? []).map((relationship) => [relationship.id, relationship]));
   const sheets: WorkbookSheet[] = [];
   const names = new Set<string>();
   let date1904 = false;
-  let isInName = false;
-  let definedName = "";
-  await streamOfficeXml(archive.requiredEntry(WORKBOOK), archive.budget, {
+  // Links in cells lead elsewhere, too, but bring nothing from there.
+  features.externalReferences = false;
+  await streamOfficeXml(archive.requiredEntry(main), archive.budget, {
     root: "workbook",
     namespaces: SPREADSHEET_NAMESPACES,
     open(qualified, attributes) {
       const name = localXmlName(qualified);
       if (name === "workbookPr") date1904 = /^(?:1|true)$/.test(attributes["date1904"] ?? "");
-      else if (name === "definedName") {
-        isInName = true;
-        definedName = "";
-      } else if (name === "externalReferences" || name === "externalReference") {
-        if (isStrict) throw new OfficePackageError("external-link", place);
-        features.externalReferences = true;
-      } else if (name === "sheet") {
+      else if (name === "externalReference") features.externalReferences = true;
+      else if (name === "sheet") {
         archive.budget.increment("sheets", limits.maxSheets, "sheet-limit", place);
         const sheet = { name: attributes["name"] ?? "", state: attributes["state"] ?? "visible" };
         const target = targets.get(xmlAttribute(attributes, "id") ?? "");
-        // A sheet that is a chart, a dialog or a macro has no cells to show.
-        if (target && !relationshipHasType(target, "worksheet")) return;
+        // A sheet that is a chart, a dialog or a macro has no cells to show, and neither has one whose part is missing.
+        if (!target || !relationshipHasType(target, "worksheet") || !archive.entry(target.resolvedTarget)) return;
         const folded = sheet.name.toLocaleLowerCase("en-US");
-        if (
-          !target ||
-          sheet.name === "" ||
-          sheet.name.length > MAX_SHEET_NAME ||
-          !isSheetState(sheet.state) ||
-          names.has(folded)
-        )
+        if (sheet.name === "" || !isSheetState(sheet.state) || names.has(folded))
           throw new OfficePackageError("unsupported-workbook", { ...place, sheet: sheet.name });
         names.add(folded);
         sheets.push(Object.freeze({ name: sheet.name, state: sheet.state, path: target.resolvedTarget }));
       }
-    },
-    text(text) {
-      if (isInName) definedName += text;
-    },
-    close(qualified) {
-      if (localXmlName(qualified) !== "definedName") return;
-      isInName = false;
-      if (isStrict && EXTERNAL_REFERENCE.test(definedName)) throw new OfficePackageError("external-link", place);
     },
   });
   if (sheets.length === 0) throw new OfficePackageError("unsupported-workbook", place);
@@ -130,13 +106,13 @@ const isSheetState = (state: string): state is SheetState => ["visible", "hidden
  * the first texts alone.
  */
 export async function readSharedStrings(
-  { package: { archive, relationships }, limits }: Workbook,
+  { package: { archive, relationships }, main, limits }: Workbook,
   take: (text: string, index: number) => boolean,
 ): Promise<void> {
-  const path = findRelationshipTarget(relationships.get(WORKBOOK), "sharedStrings");
-  if (!path) return;
+  const entry = archive.entry(findRelationshipTarget(relationships.get(main), "sharedStrings") ?? "");
+  if (!entry) return;
   const { budget } = archive;
-  const place = { entry: path };
+  const place = { entry: entry.filename };
   const fail = (code: string) => {
     throw new OfficePackageError(code, place);
   };
@@ -146,15 +122,11 @@ export async function readSharedStrings(
   let index = 0;
   let total = 0;
   let isDone = false;
-  await streamOfficeXml(archive.requiredEntry(path), budget, {
+  await streamOfficeXml(entry, budget, {
     root: "sst",
     namespaces: SPREADSHEET_NAMESPACES,
-    open(qualified, attributes) {
+    open(qualified) {
       switch (localXmlName(qualified)) {
-        case "sst":
-          for (const count of [attributes["count"], attributes["uniqueCount"]])
-            if (Number(count ?? 0) > limits.maxSharedStrings) fail("shared-string-limit");
-          break;
         case "si":
           if (item !== null) fail("malformed-xml");
           item = "";
@@ -167,9 +139,7 @@ export async function readSharedStrings(
       }
     },
     text(text) {
-      if (item === null || !isText) return;
-      item += text;
-      if (item.length > MAX_SHARED_STRING) fail("code-unit-limit");
+      if (item !== null && isText) item += text;
     },
     close(qualified) {
       const name = localXmlName(qualified);
@@ -190,51 +160,40 @@ export async function readSharedStrings(
 /** What the number formats of the cells' styles show, by the styles' places in their list. */
 export async function readStyles({
   package: { archive, relationships },
+  main,
   limits,
 }: Workbook): Promise<readonly NumberFormat[]> {
-  const path = findRelationshipTarget(relationships.get(WORKBOOK), "styles");
-  if (!path) return [];
+  const entry = archive.entry(findRelationshipTarget(relationships.get(main), "styles") ?? "");
+  if (!entry) return [];
   const { budget } = archive;
-  const place = { entry: path };
-  const fail = () => {
-    throw new OfficePackageError("style-limit", place);
-  };
-  const wholeNumber = (text: string) => (/^\d+$/.test(text) ? Number(text) : fail()) as number;
+  const place = { entry: entry.filename };
   const formats = new Map<number, NumberFormat>();
   const styles: NumberFormat[] = [];
-  const collections = new Set<string>();
-  let records = 0;
   let codeUnits = 0;
-  let isInCellFormats = false;
-  await streamOfficeXml(archive.requiredEntry(path), budget, {
+  /** Formats of other kinds stand in other lists. */
+  let list: "numFmts" | "cellXfs" | null = null;
+  await streamOfficeXml(entry, budget, {
     root: "styleSheet",
     namespaces: SPREADSHEET_NAMESPACES,
     open(qualified, attributes) {
       const name = localXmlName(qualified);
-      if (STYLE_COLLECTIONS.has(name)) {
-        if (collections.has(name) || Number(attributes["count"] ?? 0) > limits.maxStyles) fail();
-        collections.add(name);
-        if (name === "cellXfs") isInCellFormats = true;
-      } else if (STYLE_RECORDS.has(name) && ++records > limits.maxStyles) fail();
-      if (name === "numFmt" && collections.has("numFmts") && !collections.has("dxfs")) {
-        const id = wholeNumber(attributes["numFmtId"] ?? "");
+      const id = Number(attributes["numFmtId"] ?? 0);
+      if (name === "numFmts" || name === "cellXfs") list = name;
+      else if (name === "numFmt" && list === "numFmts") {
         const code = attributes["formatCode"] ?? "";
         codeUnits += code.length;
-        if (code.length > MAX_FORMAT_CODE || codeUnits > limits.maxStyleCodeUnits || formats.has(id)) fail();
+        if (formats.size >= limits.maxStyles || codeUnits > limits.maxStyleCodeUnits)
+          throw new OfficePackageError("style-limit", place);
         budget.allocation(code.length, place);
         formats.set(id, classifyFormat(code));
-      } else if (name === "xf" && isInCellFormats) {
+      } else if (name === "xf" && list === "cellXfs") {
         budget.increment("styles", limits.maxStyles, "style-limit", place);
-        const id = wholeNumber(attributes["numFmtId"] ?? "0");
         styles.push(formats.get(id) ?? builtInFormat(id));
       }
     },
     close(qualified) {
-      if (localXmlName(qualified) === "cellXfs") isInCellFormats = false;
+      if (localXmlName(qualified) === list) list = null;
     },
   });
   return styles;
 }
-
-const STYLE_COLLECTIONS = new Set(["numFmts", "fonts", "fills", "borders", "cellStyleXfs", "cellXfs", "dxfs"]);
-const STYLE_RECORDS = new Set(["numFmt", "font", "fill", "border", "cellStyle", "dxf"]);

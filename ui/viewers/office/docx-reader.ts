@@ -1,3 +1,4 @@
+import { decodeReadable } from "../../../shared/decode-readable";
 import { OfficePackageError } from "../../import/ooxml/errors";
 import { findRelationshipTarget, type OfficePackage, relationshipHasType } from "../../import/ooxml/package";
 import { readOfficeEntryBytes } from "../../import/ooxml/xml";
@@ -37,7 +38,7 @@ export async function readDocxDocument(
   const relationships = opened.relationships.get(main);
   const part = async (word: string, root: string) => {
     const path = findRelationshipTarget(relationships, word);
-    return path ? readOfficePartTree(opened, path, root, NAMESPACES, state) : undefined;
+    return path && opened.archive.entry(path) ? readOfficePartTree(opened, path, root, NAMESPACES, state) : undefined;
   };
   const styles = new Styles(await part("styles", "styles"));
   const numbering = new Numbering(await part("numbering", "numbering"), state);
@@ -255,7 +256,8 @@ class DocxReader {
   private readLink(element: OfficeXmlNode): { href?: string; anchor?: string } {
     const id = attributeOf(element, "id");
     const found = this.opened.relationships.get(this.main)?.find((relationship) => relationship.id === id);
-    const anchor = attributeOf(element, "anchor");
+    const place = found?.target.startsWith("#") ? decodeReadable(found.target.slice(1)) : "";
+    const anchor = attributeOf(element, "anchor") || place;
     return {
       ...(found?.external && relationshipHasType(found, "hyperlink") && { href: found.target }),
       ...(anchor && { anchor }),
@@ -289,20 +291,25 @@ class DocxReader {
       notices.add(notice);
       return null;
     };
+    const [blip] = descendantsOf(drawing, "blip");
+    // What it shows instead, such as a chart or a text box, has been named by its own notice.
+    const isNamed = descendantsOf(drawing, "graphicData").every(
+      (data) => data.children.length === 0 || descendantsOf(data, "txbx").length > 0,
+    );
+    if (!blip && isNamed) return null;
     if (++this.drawings > limits.maxImages) return refuse("Image limit reached");
-    const id = attributeOf(descendantsOf(drawing, "blip")[0], "embed");
+    const id = attributeOf(blip, "embed");
     const found = this.opened.relationships
       .get(this.main)
       ?.find((relationship) => relationship.id === id && relationshipHasType(relationship, "image"));
     const described = attributeOf(descendantsOf(drawing, "docPr")[0], "descr");
     const text = state.takeText(described || "Embedded image");
-    if (!found || found.external || !/\.(?:png|jpe?g|gif|webp|bmp|avif)$/i.test(found.resolvedTarget))
-      return refuse("Unsupported or external images");
-    const path = found.resolvedTarget;
+    const path = found?.resolvedTarget ?? "";
+    const { archive } = this.opened;
+    const entry = /\.(?:png|jpe?g|gif|webp|bmp|avif)$/i.test(path) && archive.entry(path);
+    if (!entry) return refuse("Unsupported or external images");
     const known = images.findIndex((image) => image.path === path);
     if (known >= 0) return { kind: "image", image: known, text };
-    const { archive } = this.opened;
-    const entry = archive.requiredEntry(path);
     const size = entry.uncompressedSize;
     if (
       images.length >= limits.maxImages ||

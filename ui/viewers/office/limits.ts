@@ -3,8 +3,9 @@ import type { OfficeArchiveLimits } from "../../import/ooxml/budget";
 /** Past these a file isn't read at all. */
 export const OFFICE_ARCHIVE_LIMITS: OfficeArchiveLimits = Object.freeze({
   maxRawBytes: 20_000_000,
-  maxArchiveEntries: 512,
-  maxEntryBytes: 8_000_000,
+  maxArchiveEntries: 4096,
+  // Films and photographs aren't read at all, or have bounds of their own.
+  maxEntryBytes: 20_000_000,
   maxTotalUncompressedBytes: 32_000_000,
   maxCompressionRatio: 100,
   compressionRatioFloorBytes: 1_000_000,

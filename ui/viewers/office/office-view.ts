@@ -63,7 +63,7 @@ class OfficeView {
       const document = await this.readDocument(bytes, { fileName: path, signal });
       if (!this.isLive()) return;
       if (document.notices.length > 0) {
-        this.notices.replaceChildren(createViewNotice(document.notices.join(" · ")));
+        this.notices.replaceChildren(createViewNotice(noticeText(document.notices)));
         this.notices.hidden = false;
       }
       const element = buildElement("div", { class: `office-document office-document--${document.kind}` });
@@ -109,10 +109,38 @@ class OfficeView {
   }
 }
 
+/** Notices of what is shown all the same, though not as it is. All others name something that is left out. */
+const REMARKS: Readonly<Record<string, string>> = {
+  Fields: "Fields show what was last saved",
+  "Tracked changes": "Tracked changes are shown as accepted",
+};
+const IS_REMARK = /^External resources| limit reached$|^Unsupported numbering|^Legacy table merges$/;
+
+/** All notices in one line, what isn't shown first. */
+export function noticeText(notices: readonly string[]): string {
+  const remarks = notices.filter((notice) => Object.hasOwn(REMARKS, notice) || IS_REMARK.test(notice));
+  const missing = notices
+    .filter((notice) => !remarks.includes(notice))
+    // "SmartArt" is a name.
+    .map((notice) => notice.replace(/^[A-Z](?=[a-z]+\b)/, (letter) => letter.toLowerCase()));
+  return [
+    ...(missing.length > 0 ? [`Not shown: ${missing.join(", ")}`] : []),
+    ...remarks.map((notice) => REMARKS[notice] ?? notice),
+  ].join(" · ");
+}
+
+const MESSAGES: Readonly<Record<string, string>> = {
+  "encrypted-package": "This file is password-protected. Open it in its default app to read it.",
+  "holds-macros": "This file holds macros. Open it in its default app to read it.",
+  "slide-show": "This is a slide show. Open it in its default app to see it.",
+  template: "This is a template. Open it in its default app to use it.",
+};
+
 /** Why a document isn't shown, in one sentence, and what to do instead. */
 export function officeErrorMessage(error: unknown): string {
   const code = String((error as { code?: unknown } | null)?.code ?? "");
-  if (code === "encrypted-package") return "This file is password-protected. Open it in its default app to read it.";
+  const message = MESSAGES[code];
+  if (message) return message;
   if (code.endsWith("limit"))
     return "This file is too large or too complex to preview safely. Open it in its default app for the full document.";
   if (code === "unavailable" || code === "not-indexed") return "This file is no longer available.";

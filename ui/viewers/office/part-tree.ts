@@ -28,7 +28,7 @@ const UNSUPPORTED_ELEMENT_NOTICES: Readonly<Record<string, string>> = {
   altChunk: "Embedded content",
   pict: "Legacy drawings",
   chart: "Charts",
-  diagram: "SmartArt",
+  relIds: "SmartArt",
   instrText: "Fields",
 };
 
@@ -60,9 +60,11 @@ export async function readOfficePartTree(
     namespaces,
     open(qualified, attributes) {
       const name = localXmlName(qualified);
-      const notice = skipped === 0 && Object.hasOwn(UNSUPPORTED_ELEMENT_NOTICES, name);
-      if (notice) notices.add(UNSUPPORTED_ELEMENT_NOTICES[name] as string);
-      if (notice || skipped > 0) {
+      const isLeftOut = skipped === 0 && Object.hasOwn(UNSUPPORTED_ELEMENT_NOTICES, name);
+      // Older programs find a second drawing there, of what has its notice already.
+      const isStandIn = name === "pict" && open.some((element) => element.name === "Fallback");
+      if (isLeftOut && !isStandIn) notices.add(UNSUPPORTED_ELEMENT_NOTICES[name] as string);
+      if (isLeftOut || skipped > 0) {
         skipped++;
         return;
       }

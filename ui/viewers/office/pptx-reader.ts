@@ -1,4 +1,3 @@
-import { OfficePackageError } from "../../import/ooxml/errors";
 import { findRelationshipTarget, type OfficePackage, relationshipHasType } from "../../import/ooxml/package";
 import type { OfficeSlide } from "./document";
 import { attributeOf, childOf, childrenOf, descendantsOf, type OfficeXmlNode, readOfficePartTree } from "./part-tree";
@@ -33,11 +32,17 @@ export async function readPptxSlides(
     archive.budget.cancel();
     const wanted = relationshipId(id);
     const found = relationships.get(main)?.find((each) => each.id === wanted && relationshipHasType(each, "slide"));
-    if (!found || found.external) throw new OfficePackageError("unsupported-package", { entry: main });
-    const path = found.resolvedTarget;
+    const path = found?.resolvedTarget ?? "";
+    if (!archive.entry(path)) {
+      notices.add("Slides that the file has lost");
+      continue;
+    }
     const slide = readSlide(await readOfficePartTree(opened, path, "sld", NAMESPACES, state), state);
     const notesPath = findRelationshipTarget(relationships.get(path), "notesSlide");
-    const notes = notesPath ? await readOfficePartTree(opened, notesPath, "notes", NAMESPACES, state) : undefined;
+    const notes =
+      notesPath && archive.entry(notesPath)
+        ? await readOfficePartTree(opened, notesPath, "notes", NAMESPACES, state)
+        : undefined;
     const spoken = descendantsOf(notes, "sp").filter((shape) => placeholderOf(shape) === "body");
     slides.push({ ...slide, notes: spoken.flatMap((shape) => textsOf(shape, state)) });
   }

@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { relationshipsXml, type TestRelationship, testPackage } from "../../import/ooxml/test-package";
 import type { OfficeBlock, OfficeInline } from "./document";
 import type { OfficeViewLimits } from "./limits";
+import { noticeText, officeErrorMessage } from "./office-view";
 import { readOfficeDocument } from "./read-document";
 
 const OFFICE = "application/vnd.openxmlformats-officedocument";
@@ -79,6 +80,24 @@ it("leaves out what it can't show, and says so", async () => {
   ]);
 });
 
+it("names what a document has beside its text, each thing once", async () => {
+  const drawing = (content: string) =>
+    `<w:r><w:drawing><a:graphicData xmlns:a="a">${content}</a:graphicData></w:drawing></w:r>`;
+  const box = `<w:txbx><w:txbxContent>${paragraph(run("box"))}</w:txbxContent></w:txbx>`;
+  const { blocks, notices } = await readDocx(
+    `${paragraph(
+      `<w:commentRangeStart/><w:hyperlink r:id="place" xmlns:r="urn:r">${run("a")}</w:hyperlink><w:r><w:footnoteReference/></w:r>` +
+        `<mc:AlternateContent xmlns:mc="m"><mc:Choice>${drawing(box)}</mc:Choice><mc:Fallback><w:pict/></mc:Fallback></mc:AlternateContent>` +
+        drawing(`<dgm:relIds xmlns:dgm="d"/>`),
+    )}<w:sectPr><w:headerReference/></w:sectPr>`,
+    { relationships: [["place", "hyperlink", "#my%20place"]] },
+  );
+  expect(blocks[0]).toMatchObject({ inlines: [{ text: "a", anchor: "my place" }] });
+  expect(noticeText([...notices, "Fields"])).toBe(
+    "Not shown: comments, footnotes, text boxes, SmartArt, headers and footers · Fields show what was last saved",
+  );
+});
+
 it("reads lists with their numbers, and cells over several rows and columns", async () => {
   const cell = (text: string, properties = "") => `<w:tc><w:tcPr>${properties}</w:tcPr>${paragraph(run(text))}</w:tc>`;
   const { blocks } = await readDocx(
@@ -133,9 +152,8 @@ it("reads each picture once", async () => {
   const { blocks, images } = await readDocx(paragraph(drawing + drawing), options);
   expect(blocks[0]).toMatchObject({ inlines: [{ kind: "image", image: 0, text: "Field" }, { image: 0 }] });
   expect(images).toMatchObject([{ path: "word/media/a.png", bytes: Uint8Array.of(1, 2) }]);
-  await expect(readDocx(paragraph(drawing), { ...options, parts: {} })).rejects.toMatchObject({
-    code: "unsupported-package",
-  });
+  const lost = await readDocx(paragraph(drawing + run("a")), { ...options, parts: {} });
+  expect([outline(lost.blocks), lost.notices]).toEqual([["a"], ["Unsupported or external images"]]);
 });
 
 it("cuts a long document at a whole character", async () => {
@@ -162,4 +180,14 @@ it("reads what slides say, without what they repeat", async () => {
   await expect(readOfficeDocument(bytes, { fileName: "a.docx" })).rejects.toMatchObject({
     code: "unsupported-package",
   });
+});
+
+it.each([
+  ["a.pptx", "application/vnd.openxmlformats-officedocument.presentationml.slideshow.main+xml", "slide show"],
+  ["a.pptx", "application/vnd.ms-powerpoint.presentation.macroEnabled.main+xml", "macros"],
+  ["a.docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.template.main+xml", "template"],
+  ["a.docx", "text/plain", "damaged"],
+])("says of %s as %s that it is a file of another kind", async (fileName, type, word) => {
+  const reading = readOfficeDocument(testPackage(["main.xml", type], { "main.xml": "<a/>" }), { fileName });
+  expect(await reading.catch(officeErrorMessage)).toContain(word);
 });

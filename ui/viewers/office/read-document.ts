@@ -1,6 +1,5 @@
 import { mergeOfficeLimits, type OfficeArchiveLimits } from "../../import/ooxml/budget";
 import { normalizeOfficeError, OfficePackageError } from "../../import/ooxml/errors";
-import { OFFICE_VIEW_POLICY } from "../../import/ooxml/features";
 import { findRelationshipTarget, openOfficePackage } from "../../import/ooxml/package";
 import type { OfficeDocument } from "./document";
 import { readDocxDocument } from "./docx-reader";
@@ -21,6 +20,13 @@ const MAIN_TYPES = {
   pptx: `${OFFICE_TYPE}.presentationml.presentation.main+xml`,
 };
 
+/** Files that are as sound as any, and that their own programs open for something else than reading. */
+const OTHER_KINDS: readonly (readonly [RegExp, code: string])[] = [
+  [/macroEnabled/i, "holds-macros"],
+  [/slideshow/i, "slide-show"],
+  [/template/i, "template"],
+];
+
 /** Reads what a Word document or a presentation says. */
 export async function readOfficeDocument(bytes: Uint8Array, options: OfficeDocumentOptions): Promise<OfficeDocument> {
   const { fileName, signal } = options;
@@ -28,11 +34,14 @@ export async function readOfficeDocument(bytes: Uint8Array, options: OfficeDocum
   if (!kind) throw new OfficePackageError("unsupported-extension");
   const limits = mergeOfficeLimits(OFFICE_ARCHIVE_LIMITS, options.limits);
   const state = new OfficeViewState(mergeOfficeLimits<OfficeViewLimits>(OFFICE_VIEW_LIMITS, options.view));
-  const opened = await openOfficePackage(bytes, { limits, policy: OFFICE_VIEW_POLICY, signal });
+  const opened = await openOfficePackage(bytes, { limits, signal });
   try {
     const main = findRelationshipTarget(opened.relationships.get(""), "officeDocument");
-    if (!main || opened.contentTypes.get(main) !== MAIN_TYPES[kind])
-      throw new OfficePackageError("unsupported-package", { entry: main ?? undefined });
+    const type = opened.contentTypes.get(main ?? "") ?? "";
+    if (!main || type !== MAIN_TYPES[kind]) {
+      const [, code = "unsupported-package"] = OTHER_KINDS.find(([pattern]) => pattern.test(type)) ?? [];
+      throw new OfficePackageError(code, { entry: main ?? undefined });
+    }
     const { features, archive } = opened;
     if (features.macros) state.notices.add("Macros");
     if (features.embeddedObjects) state.notices.add("Embedded objects");
