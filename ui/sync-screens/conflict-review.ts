@@ -79,7 +79,8 @@ class ConflictReviewModal {
       if (review?.state === "values") return this.showValues(conflictId, review.values);
       if (review?.state !== "active") return this.offerRetry("The comparison is unavailable. Retry when ready.");
       const titleOf = (noteId: string) => sync.deps.data.getFile(noteId)?.title ?? null;
-      const versions = await compareVersions({ path, isShared, titleOf }, review.local, review.incoming);
+      const { local, incoming, accepted } = review;
+      const versions = await compareVersions({ path, isShared, titleOf }, local, incoming, isShared ? accepted : null);
       if (shell.isClosed()) return;
       const canPublish = isShared && !isReader(sync) && this.edited.begin(path, review.local);
       this.show("", [...versions, ...(canPublish ? [this.edited.element] : []), this.ways(review)]);

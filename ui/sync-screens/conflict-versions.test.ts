@@ -8,6 +8,26 @@ const version = (text: string): ReviewedVersion => ({
   time: null,
 });
 
+it("shows between two versions what both began with, as far as it concerns what differs", async () => {
+  const lines = Array.from({ length: 30 }, (_, at) => `${at}\n`);
+  const text = (...changed: [number, string][]) => {
+    const now = [...lines];
+    for (const [at, line] of changed) now[at] = line;
+    return version(now.join(""));
+  };
+  const file = { path: "Costs.csv", isShared: true, titleOf: () => null };
+  // A line that only they have changed, one that both have, and one that is gone here.
+  const [ours, theirs] = [text([2, "2\nnew\n"], [10, "mine\n"], [20, ""]), text([2, "2\nnew\n"], [10, "theirs\n"])];
+  const [heads, ...shown] = await compareVersions(file, ours, theirs, text());
+  expect([...heads!.querySelectorAll("h3")].map(({ textContent }) => textContent)).toEqual([
+    "Your version",
+    "Accepted version",
+    "Incoming version",
+  ]);
+  const middle = shown.flatMap((row) => row.querySelectorAll("pre")[1]?.textContent ?? []);
+  expect(middle).toEqual(["8\n9\n10\n11\n12\n", "18\n19\n20\n21\n22\n"]);
+});
+
 it("shows what somebody else wrote in a note that is locked here, and says so", async () => {
   const locked = version("---\nid: a\nlocked: 1\nlockedKey: key\n---\nsealed\n");
   const file = { path: "Plan.md", isShared: true, titleOf: () => null };

@@ -18,7 +18,8 @@ import { hint } from "./view-parts";
 
 interface Side {
   readonly name: string;
-  readonly origin: string;
+  /** Null for what both began with. */
+  readonly origin: string | null;
   readonly version: ReviewedVersion;
 }
 
@@ -32,12 +33,13 @@ export interface ComparedFile {
 
 /**
  * Both versions of a file beside each other: pictures and handwriting as they are, of texts and canvases what differs,
- * and of all else the facts.
+ * and of all else the facts. Between two texts stands the `accepted` one that both began with.
  */
 export async function compareVersions(
   { path, isShared, titleOf }: ComparedFile,
   local: ReviewedVersion,
   incoming: ReviewedVersion,
+  accepted: ReviewedVersion | null = null,
 ): Promise<readonly HTMLElement[]> {
   const sides: readonly [Side, Side] = [
     { name: isShared ? "Your version" : "Local", origin: "this device", version: local },
@@ -57,11 +59,14 @@ export async function compareVersions(
   if (kind === "ink") return [heads, ...(await showPages(sides))];
   const [ours, theirs] = [textOf(path, local), textOf(path, incoming)];
   if (kind === "canvas") return [heads, ...showCards([mine, other], ours, theirs, titleOf)];
+  const before = accepted && textOf(path, accepted);
+  const between = before === null ? [] : [headOf({ name: ACCEPTED, origin: null, version: accepted! })];
+  const headsOfTexts = beside([headOf(sides[0]), ...between, headOf(sides[1])]);
   if (ours === null || theirs === null) {
     // What can be read on one side alone is shown as it is.
     const whole = [ours, theirs].map((text, index) => {
       const { name, version } = sides[index]!;
-      if (text) return showText([{ text: text.slice(0, MAX_SHOWN), differs: false }], name);
+      if (text) return showWhole(text, name);
       const { content } = version;
       const isSealed = content.availability === "available" && isLocked(decodeUtf8(content.bytes));
       if (!isSealed) return null;
@@ -69,19 +74,25 @@ export async function compareVersions(
       const endsOther = !isShared && (index === 0 ? theirs : ours) !== null;
       return hint(endsOther ? `This version is locked. ${LOCKED_ALONE}` : "This version is locked.");
     });
-    return whole.some(Boolean) ? [heads, beside(whole)] : [heads];
+    if (!whole.some(Boolean)) return [heads];
+    return [headsOfTexts, beside([whole[0]!, ...(before === null ? [] : [showWhole(before, ACCEPTED)]), whole[1]!])];
   }
-  const { differences, isCut } = compareTexts(ours, theirs);
+  const { differences, isCut } = compareTexts(ours, theirs, before);
   return [
-    heads,
-    ...differences.flatMap(({ lines, ...pieces }) => [
+    headsOfTexts,
+    ...differences.flatMap(({ lines, before: then, ...pieces }) => [
       hint(`${mine} line ${lines[0]} / ${other} line ${lines[1]}`),
-      beside([showText(pieces.ours, mine), showText(pieces.theirs, other)]),
+      beside([
+        showText(pieces.ours, mine),
+        ...(then === undefined ? [] : [showWhole(then, ACCEPTED)]),
+        showText(pieces.theirs, other),
+      ]),
     ]),
     ...(isCut ? [hint(LIMITED)] : []),
   ];
 }
 
+const ACCEPTED = "Accepted version";
 const LOCKED_ALONE = "If you keep only this one, the other is gone for good, also from History.";
 const LIMITED =
   "This preview is limited to keep the app responsive. Choose Reconcile later if you need to inspect more before deciding.";
@@ -145,7 +156,7 @@ async function showPages(sides: readonly Side[]): Promise<readonly HTMLElement[]
 function beside(cells: readonly (HTMLElement | null)[]): HTMLElement {
   return buildElement(
     "div",
-    { class: "conflict-versions" },
+    { class: cells.length > 2 ? "conflict-versions conflict-versions--three" : "conflict-versions" },
     cells.map((cell) => cell ?? buildElement("span")),
   );
 }
@@ -157,7 +168,7 @@ function headOf({ name, origin, version: { content, time } }: Side): HTMLElement
     content.availability === "absent"
       ? [`Deleted on ${origin}`]
       : [
-          `From ${origin}`,
+          origin === null ? "Before you both changed it" : `From ${origin}`,
           time !== null && formatHistoryTime(new Date(time).toISOString()),
           length !== null && formatSize(length),
         ];
@@ -192,6 +203,10 @@ export function textOf(path: string, { content }: ReviewedVersion): string | nul
 
 function isLocked(text: string | null): boolean {
   return text !== null && isLockedNoteHeader(parseFrontmatter(text).data);
+}
+
+function showWhole(text: string, name: string): HTMLElement {
+  return showText([{ text: text.slice(0, MAX_SHOWN), differs: false }], name);
 }
 
 function showText(pieces: readonly TextPiece[], name: string): HTMLElement {

@@ -18,7 +18,7 @@ it("leaves out notes that are locked in one version as all conflicts end at once
   ] as const);
   const inspectConflict = async (path: string) => {
     const [local, incoming] = versions.get(path as "Plan.md")!;
-    return { state: "active", local, incoming, reviewToken: "seen" } as const;
+    return { state: "active", local, incoming, accepted: null, reviewToken: "seen" } as const;
   };
   const conflicts = [...versions.keys()].map((path) => ({ path, conflictId: path }));
   const request = { path: "Plan.md", conflictId: "Plan.md", resolution: "keep-incoming", reviewToken: "seen" };

@@ -24,6 +24,8 @@ export type ConflictReview =
       readonly state: "active";
       readonly local: ReviewedVersion;
       readonly incoming: ReviewedVersion;
+      /** What both had before, if this device still has it. */
+      readonly accepted: ReviewedVersion | null;
       /** Names the local version, which may be another one by the time of the choice. */
       readonly reviewToken?: string;
     }

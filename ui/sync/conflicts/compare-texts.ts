@@ -14,6 +14,8 @@ export interface TextDifference {
   readonly lines: readonly [ours: number, theirs: number];
   readonly ours: readonly TextPiece[];
   readonly theirs: readonly TextPiece[];
+  /** The same place in what both began with. Missing where nobody knows that. */
+  readonly before?: string;
 }
 
 export interface TextComparison {
@@ -36,16 +38,19 @@ interface Change {
   readonly theirs: readonly [from: number, to: number];
 }
 
-/** What differs between two texts, place by place, within bounds. */
-export function compareTexts(ours: string, theirs: string): TextComparison {
+/** What differs between two texts, place by place, within bounds. `before` is what both began with. */
+export function compareTexts(ours: string, theirs: string, before: string | null = null): TextComparison {
   const [ourLines, theirLines] = [linesOf(ours), linesOf(theirs)];
   const places = joinNear(changesOf(ourLines, theirLines));
+  const beforeLines = before === null ? null : linesOf(before);
+  const since = beforeLines && changesOf(ourLines, beforeLines);
   let isCut = places.length > MAX_DIFFERENCES;
   const differences = places.slice(0, MAX_DIFFERENCES).map((change) => {
     const [left, right] = [textAround(ourLines, change.ours), textAround(theirLines, change.theirs)];
     isCut ||= Math.max(left.length, right.length) > MAX_SHOWN;
     const lines = [lineOf(change.ours), lineOf(change.theirs)] as const;
-    return { lines, ...markEdits(left.slice(0, MAX_SHOWN), right.slice(0, MAX_SHOWN)) };
+    const then = since && { before: textAround(beforeLines!, placeBefore(since, change.ours)).slice(0, MAX_SHOWN) };
+    return { lines, ...markEdits(left.slice(0, MAX_SHOWN), right.slice(0, MAX_SHOWN)), ...then };
   });
   return { differences, isCut };
 }
@@ -96,6 +101,23 @@ function joinNear(changes: readonly Change[]): Change[] {
     } else joined.push(change);
   }
   return joined;
+}
+
+/** Where lines of ours were before, by all that has changed in ours since. */
+function placeBefore(since: readonly Change[], [from, to]: Change["ours"]): Change["ours"] {
+  let shift = 0;
+  let [start, end]: [number | null, number | null] = [null, null];
+  for (const { ours, theirs } of since) {
+    if (ours[0] > to) break;
+    const next = theirs[1] - ours[1];
+    // What was changed in these lines belongs to the place as a whole.
+    if (ours[1] >= from) {
+      start ??= Math.min(from + shift, theirs[0]);
+      end = Math.max(to + next, theirs[1]);
+    }
+    shift = next;
+  }
+  return [start ?? from + shift, end ?? to + shift];
 }
 
 function lineOf([from]: Change["ours"]): number {

@@ -24,14 +24,15 @@ export async function inspectConflict(
   if (!entry || !conflict) return { state: "cleared" };
   if (conflict.conflictId !== conflictId) return { state: "stale" };
   const most = isWhole ? Number.POSITIVE_INFINITY : MAX_REVIEWED_BYTES;
-  const [local, incoming] = await Promise.all([
+  const [local, incoming, accepted] = await Promise.all([
     localVersion(engine, entry),
     incomingVersion(engine, path, conflict, most),
+    acceptedVersion(engine, conflict),
   ]);
   const { availability } = local.content;
   const isRead = availability === "available";
   const sha256 = isRead ? await hashOf(local.content.bytes) : availability === "absent" ? null : entry.contentHash;
-  return { state: "active", local, incoming, reviewToken: reviewTokenOf(sha256) };
+  return { state: "active", local, incoming, accepted, reviewToken: reviewTokenOf(sha256) };
 }
 
 async function localVersion({ vault }: EngineInternals, { path }: ManifestEntry): Promise<ReviewedVersion> {
@@ -55,6 +56,18 @@ async function incomingVersion(
   const bytes = (await keptVersion(engine, conflict)) ?? (await fetchIncoming(engine, { path, conflictId }));
   if (bytes) return { content: { availability: "available", bytes }, time };
   return { content: { availability: "unavailable", reason: "source-unavailable", byteLength: remote.size }, time };
+}
+
+async function acceptedVersion(
+  { revisions }: EngineInternals,
+  { evidenceRefs }: SyncConflictRecord,
+): Promise<ReviewedVersion | null> {
+  const ref = evidenceRefs?.ancestorBytesRef;
+  const base = ref === undefined ? null : await revisions.getBaseBytes(ref);
+  if (base?.kind !== "known" || !base.bytes) return null;
+  const { bytes } = base;
+  const isLong = bytes.length > MAX_REVIEWED_BYTES;
+  return { content: isLong ? tooLarge(bytes.length) : { availability: "available", bytes }, time: null };
 }
 
 function tooLarge(byteLength: number): ReviewedVersion["content"] {
