@@ -1,7 +1,10 @@
+/** What plug-ins' pages may. Their forms lead nowhere, and only tell the page that they were sent. */
+export const PLUGIN_FRAME_SANDBOX = "allow-scripts allow-forms";
+
 /** The page that holds the page of a plug-in. It is served with this policy, which the plug-in's page inherits. */
 export const PLUGIN_FRAME_PAGE = "plugin-frame.html";
 export const PLUGIN_FRAME_CSP = [
-  "sandbox allow-scripts",
+  `sandbox ${PLUGIN_FRAME_SANDBOX}`,
   "default-src 'none'",
   "script-src 'unsafe-inline'",
   "style-src blob:",

@@ -35,7 +35,7 @@ const CLIENT = `
   }`;
 
 const page = (scripts: readonly string[]) =>
-  `<!doctype html><title>Page</title><link rel="stylesheet" href="page.css"><h1 id="title">…</h1><button>Press</button>
+  `<!doctype html><title>Page</title><link rel="stylesheet" href="page.css"><h1 id="title">…</h1><form><button>Press</button></form>
    ${scripts.map((name) => `<script src="${name}"></script>`).join("")}`;
 
 const CONTRIBUTES = {
@@ -65,7 +65,8 @@ const shelf = (greeting: string, changes: object = {}, first = "") =>
         let count = context.initialState ?? 0;
         const button = document.querySelector("button");
         const show = () => { button.textContent = "${greeting} " + count; };
-        button.onclick = () => { count += 1; show(); ask("workspace.pushViewState", { state: count }); };
+        // A form tells its page that it was sent, and leads nowhere.
+        document.querySelector("form").onsubmit = () => { count += 1; show(); ask("workspace.pushViewState", { state: count }); };
         show();
         if (context.initialState?.kind === "file-viewer") {
           document.querySelector("h1").textContent = context.initialState.content.text;
@@ -239,6 +240,8 @@ it("lets no page out of its cage", async () => {
       () => parent.postMessage({ type: "quimbel-plugin-frame:left" }, "*"),
       () => top.postMessage({ type: "quimbel-plugin-frame:ready" }, "*"),
     ]) try { attempt(); } catch {}`,
+    form: `document.body.append(Object.assign(document.createElement("form"), { id: "out", action: "${address}/form" }));
+      document.querySelector("#out").submit()`,
     leaving: `location = "${address}/leaving"`,
     words: `const write = async (insert) => {
         const { bodyRevision } = await ask("notes.get", { id: "a" });

@@ -1,5 +1,10 @@
 import { isPlainObject } from "../../../shared/json/values";
-import { PLUGIN_FRAME_LEFT, PLUGIN_FRAME_PAGE, PLUGIN_FRAME_READY } from "../../../shared/plugin-frame";
+import {
+  PLUGIN_FRAME_LEFT,
+  PLUGIN_FRAME_PAGE,
+  PLUGIN_FRAME_READY,
+  PLUGIN_FRAME_SANDBOX,
+} from "../../../shared/plugin-frame";
 import { buildElement } from "../../kit/build-element";
 import type { Disposable } from "../../records/plugin-api/method-types";
 import type { FileViewerInput } from "../../records/plugin-api/native-api";
@@ -43,7 +48,7 @@ export class SandboxFrame {
   private readonly frame = buildElement("iframe", {
     class: "plugin-frame",
     title: "Plugin",
-    sandbox: "allow-scripts",
+    sandbox: PLUGIN_FRAME_SANDBOX,
     src: `/${PLUGIN_FRAME_PAGE}`,
   });
   private readonly channel = new MessageChannel();
@@ -135,8 +140,11 @@ export class SandboxFrame {
       this.frame.style.opacity = "";
       this.settle?.resolve();
     } else if (data["kind"] === "failure") {
-      const isViolation = data["code"] === "plugin.sandbox.csp-violation";
-      this.fail(isViolation ? "csp-violation" : "crash", "The sandbox page stopped or violated its content policy.");
+      const stopped = "The sandbox page stopped or violated its content policy.";
+      if (data["code"] === "plugin.sandbox.csp-violation") this.fail("csp-violation", stopped);
+      else if (data["code"] === "plugin.sandbox.load-timeout") {
+        this.fail("load-timeout", "The sandbox page did not start within 10 seconds.");
+      } else this.fail("crash", stopped);
     }
   }
 

@@ -58,12 +58,19 @@ export const BOOTSTRAP_SCRIPT = `
     followKeys(keys);
     let isReady = false;
     const report = (kind, code) => port.postMessage({ type: "quimbel-sandbox:report", nonce, kind, code });
-    const failed = () => report("failure", "plugin.sandbox.crash");
+    const failed = (isLate = false) => {
+      report("failure", isLate ? "plugin.sandbox.load-timeout" : "plugin.sandbox.crash");
+    };
     const crash = () => {
       if (!isReady) failed();
     };
     addEventListener("error", crash);
     addEventListener("unhandledrejection", crash);
+    // The policy ends a page that sends a form somewhere. One whose author forgot to keep it here should go on.
+    addEventListener("submit", (event) => {
+      const { submitter, target } = event;
+      if ((submitter?.formMethod || target.method) !== "dialog") event.preventDefault();
+    });
     addEventListener("securitypolicyviolation", () => report("failure", "plugin.sandbox.csp-violation"));
     const addresses = new Map(
       files.map(({ path, mediaType, buffer }) => [path, URL.createObjectURL(new Blob([buffer], { type: mediaType }))]),

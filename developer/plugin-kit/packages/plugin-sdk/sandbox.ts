@@ -12,8 +12,8 @@ export interface SandboxBootstrapValue {
     readonly initialState: JsonValue | null;
   };
   readonly resources: Readonly<Record<string, string>>;
-  /** Tells the application that the page can't begin, which then says so in its place. */
-  readonly failed?: () => void;
+  /** Tells the application that the page can't begin, or takes too long, which then says so in its place. */
+  readonly failed?: (isLate?: boolean) => void;
 }
 
 /** A page runs once for the whole plug-in, where it takes commands and jobs, and once for each view that is open. */
@@ -32,6 +32,19 @@ export type SandboxBootstrapCallbackContext = {
 /** Gives back what cleans up when the page ends. */
 export type SandboxActivate = (context: SandboxBootstrapCallbackContext) => Promise<() => unknown>;
 
+const START_MS = 10_000;
+const CONTENT = "audio, button, canvas, img, input, select, svg, textarea, video";
+
+/** Has the application speak for a view that begins for ever and shows nothing. The answer ends the watch. */
+function watchStart(failed: SandboxBootstrapValue["failed"]): () => void {
+  const timer = setTimeout(() => {
+    const { body } = document;
+    // biome-ignore lint/performance/useDomNodeTextContent: the page's scripts stand in the body, too
+    if (body.innerText.trim() === "" && !body.querySelector(CONTENT)) failed?.(true);
+  }, START_MS);
+  return () => clearTimeout(timer);
+}
+
 /** Connects a page with the application, and has it begin. */
 export async function bootstrapSandboxPlugin(
   { port, context, resources, failed }: SandboxBootstrapValue,
@@ -44,12 +57,15 @@ export async function bootstrapSandboxPlugin(
   const api = createSandboxApi(client, kind === "controller" ? "page-controller" : "page-view");
   const { initialState } = context;
   const { signal } = ending;
+  const stopWatching = kind === "view" ? watchStart(failed) : () => undefined;
   let cleanUp: () => unknown;
   try {
     cleanUp = await activate({ kind, api, initialState, resources, signal } as SandboxBootstrapCallbackContext);
   } catch (error) {
     failed?.();
     throw error;
+  } finally {
+    stopWatching();
   }
   if (ending.signal.aborted) cleanUp();
   else ending.signal.addEventListener("abort", () => cleanUp(), { once: true });
