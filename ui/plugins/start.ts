@@ -232,11 +232,18 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
   const live: LiveHost = new LiveHost({ controller, openServices: services.open, others });
 
   shellActions.invokePluginCommand = async (commandId, input) => {
+    const command = registries.get("commands", commandId);
     try {
       await runtime.invokeCommand(commandId, input);
     } catch (error) {
       // A plug-in whose own code failed is told of by itself.
-      if (isHostError(error)) showToast({ message: error.message });
+      if (!isHostError(error)) return;
+      const { code, message } = error;
+      const openSettings = () => navigation.openSettings(command?.pluginId);
+      showToast({
+        message: command ? `“${command.title}” wasn’t finished. ${message}` : message,
+        ...(code === "permission-denied" && { action: { label: "Settings", onClick: openSettings } }),
+      });
     }
   };
   // Before the packages: their plug-ins find all services at the vault that is open.

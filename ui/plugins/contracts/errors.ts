@@ -11,6 +11,15 @@ export class PluginHostError extends Error {
   }
 }
 
+/** The code of a plug-in failed where the host can't see why. */
+export class PluginCodeError extends Error {
+  override readonly name = "PluginCodeError";
+
+  constructor() {
+    super("The plugin says that it failed.");
+  }
+}
+
 /** Said of a native plug-in that nothing can start. */
 export const ACTIVATE_MISSING = "The plugin's entry exports no activate function.";
 

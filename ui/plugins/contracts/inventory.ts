@@ -44,6 +44,8 @@ export interface PluginCandidate {
   readonly executable: boolean;
   readonly enabled: boolean;
   readonly activeSnapshot?: ActiveSnapshot;
+  /** What the plug-in failed at when it ran last, also when another version waits by now. */
+  readonly failedAt?: "start" | "work";
   readonly diagnostics: readonly PluginInventoryDiagnostic[];
 }
 

@@ -10,8 +10,22 @@ const MESSAGES: Readonly<Record<string, string>> = {
   preview: "Plugin update preview failed.",
 };
 
+/** An error may be its own cause. */
+const MAX_CAUSES = 8;
+
 export function isHostError(error: unknown): error is PluginHostError | PluginContributionError {
   return error instanceof PluginHostError || error instanceof PluginContributionError;
+}
+
+/** What the host refused a plug-in, whose own error may name it as its cause. Null for a fault of the plug-in. */
+export function refusalOf(error: unknown): PluginHostError | PluginContributionError | null {
+  let cause = error;
+  for (let step = 0; step < MAX_CAUSES; step += 1) {
+    if (isHostError(cause)) return cause;
+    if (!(cause instanceof Error)) return null;
+    ({ cause } = cause);
+  }
+  return null;
 }
 
 /** Describes a failure in the host's words. */

@@ -297,6 +297,7 @@ class Evaluation {
       status,
       enabled: state?.enabled ?? false,
       ...(activeSnapshot && { activeSnapshot }),
+      ...(state && failureOf(state)),
     };
   }
 }
@@ -310,13 +311,24 @@ export function isReadPackage(found: EvaluatedPackage): found is ReadPackage {
 
 /** Whether a package may run, by what this device decided about it. */
 export function judgePackage(read: ReadPackage, state: PluginStateRecord): ReadPackage {
-  const { activeSnapshot: _activeSnapshot, ...known } = read;
+  const { activeSnapshot: _activeSnapshot, failedAt: _failedAt, ...known } = read;
   const { enabled, failure, approval, activeSnapshot } = state;
-  const judged = { ...known, enabled, executable: false, diagnostics: [], ...(activeSnapshot && { activeSnapshot }) };
+  const judged = {
+    ...{ ...known, enabled, executable: false, diagnostics: [] },
+    ...(activeSnapshot && { activeSnapshot }),
+    ...failureOf(state),
+  };
   if (!enabled) return { ...judged, status: statusWhenOff(read.manifest, state) };
-  if (failure) return { ...judged, status: "failed", diagnostics: [{ code: failure.code, message: failure.message }] };
   const isApproved = approval !== undefined && isSameIdentity(approval, identityOf(read.manifest, read.digest));
+  // A mended version is none the worse for what the one before did, and asks like any update.
+  if (failure && (isApproved || (failure.digest ?? read.digest) === read.digest)) {
+    return { ...judged, status: "failed", diagnostics: [{ code: failure.code, message: failure.message }] };
+  }
   return { ...judged, status: isApproved ? "admitted" : "approval-required", executable: isApproved };
+}
+
+function failureOf({ failure }: PluginStateRecord): Pick<PluginCandidate, "failedAt"> {
+  return failure ? { failedAt: failure.hadStarted ? "work" : "start" } : {};
 }
 
 /** A live plug-in comes from another device of the person, and waits until they have decided about it here as well. */

@@ -10,7 +10,10 @@ afterEach(() => void vi.useRealTimers());
 const snapshot = { digest: "old", handle: "old", version: "1", runtime: "native", permissions: [] };
 
 function inventory(status: PluginCandidate["status"], digest: string): PluginInventory {
-  const candidate = { directoryName: "a", id: "a", name: "A", status, digest, activeSnapshot: snapshot };
+  const candidate = {
+    ...{ directoryName: "a", id: "a", name: "A", status, digest, activeSnapshot: snapshot },
+    ...(status === "failed" && { failedAt: "work" as const }),
+  };
   const candidates = [{ ...candidate, executable: false, enabled: true, diagnostics: [] }];
   return { workspace: "personal", vaultIdentity: "v", candidates, diagnostics: [] };
 }
@@ -51,7 +54,7 @@ it("tells once of an update that waits, and of a plug-in when it fails", () => {
 
   const notices = open();
   for (const status of ["failed", "admitted", "failed", "failed"] as const) notices.hear(inventory(status, "new"));
-  expect(told.slice(1)).toEqual(["“A” failed and was stopped."]);
+  expect(told.slice(1)).toEqual(["“A” was stopped by an error."]);
   expect(gone).not.toContain(told[1]);
   // Somebody tried it again, and it runs.
   notices.hear(inventory("admitted", "new"));

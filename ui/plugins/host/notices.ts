@@ -30,7 +30,8 @@ interface WaitingUpdate {
 
 /** Tells of what needs the person: an update that waits for them, and a plug-in that no longer runs. */
 export class PluginNotices {
-  private before = new Map<string, PluginCandidate["status"]>();
+  /** At what each plug-in failed, as far as it did. */
+  private before = new Map<string, PluginCandidate["failedAt"]>();
   private readonly updates = new Map<string, WaitingUpdate>();
   /** What takes away that a plug-in failed. */
   private readonly failures = new Map<string, () => void>();
@@ -39,19 +40,20 @@ export class PluginNotices {
 
   hear({ candidates }: PluginInventory): void {
     const { before } = this;
-    this.before = new Map(candidates.map(({ directoryName, status }) => [directoryName, status]));
+    this.before = new Map(candidates.map(({ directoryName, failedAt }) => [directoryName, failedAt]));
     const waiting = new Map<string, PluginCandidate>();
     for (const candidate of candidates) {
-      const { directoryName, status, activeSnapshot, digest } = candidate;
-      const isNew = before.has(directoryName) && before.get(directoryName) !== status;
-      if (status === "failed" && isNew) {
-        const takeAway = this.tell(candidate, "failed and was stopped", "Show");
+      const { directoryName, status, activeSnapshot, digest, failedAt } = candidate;
+      if (failedAt && before.has(directoryName) && !before.get(directoryName)) {
+        const what = failedAt === "work" ? "was stopped by an error" : "couldn’t start";
+        const takeAway = this.tell(candidate, what, "Show");
         if (takeAway) this.failures.set(directoryName, takeAway);
       }
-      if (status === "approval-required" && activeSnapshot && digest) waiting.set(directoryName, candidate);
+      const isUpdate = activeSnapshot !== undefined || failedAt !== undefined;
+      if (status === "approval-required" && isUpdate && digest) waiting.set(directoryName, candidate);
     }
     for (const [name, takeAway] of this.failures) {
-      if (this.before.get(name) === "failed") continue;
+      if (this.before.get(name)) continue;
       takeAway();
       this.failures.delete(name);
     }

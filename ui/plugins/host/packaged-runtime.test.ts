@@ -21,6 +21,7 @@ function register(api: PluginActivationApiV1): void {
   api.commands!.register(contributes.commands[0]!, async (input) => {
     if (input === "broken") throw new Error("broken");
     if (input === "again") throw new PluginHostError("conflict", "This command is still running.");
+    if (input === "offline") throw new Error("broken", { cause: new PluginHostError("timeout", "Nobody answers.") });
     return input;
   });
 }
@@ -153,8 +154,9 @@ describe("native plug-ins", () => {
     expect(runtime.isRunning("a")).toBe(false);
     await settled();
     expect([statuses(), runs.length]).toEqual([["a failed plugin.activation"], 2]);
-    // Whoever approves another version means it.
+    // Another version is blamed for nothing, and waits for whoever approves it.
     await replace("a", "first");
+    expect(statuses()).toEqual(["a approval-required"]);
     await approve("a");
     await settled();
     expect([states(), statuses()]).toEqual([["a active"], ["a admitted"]]);
@@ -247,13 +249,14 @@ describe("native plug-ins", () => {
 });
 
 describe("a command", () => {
-  it("ends its plug-in when it fails, and not when it could not be called", async () => {
+  it("ends its plug-in when its own code fails, and not when it was refused something", async () => {
     const { approve, settled, states, runtime, statuses } = await openRuntime({ a: "first" });
     await approve("a");
     await settled();
     expect(await runtime.invokeCommand("a:say", "hello")).toBe("hello");
     await expect(runtime.invokeCommand("a:nothing")).rejects.toMatchObject({ code: "command.not-found" });
     await expect(runtime.invokeCommand("a:say", "again")).rejects.toMatchObject({ code: "conflict" });
+    await expect(runtime.invokeCommand("a:say", "offline")).rejects.toMatchObject({ code: "timeout" });
     expect(states()).toEqual(["a active"]);
     await expect(runtime.invokeCommand("a:say", "broken")).rejects.toThrow("broken");
     await settled();

@@ -6,7 +6,7 @@ import type { PluginInventory, PluginSnapshotLease } from "../contracts/inventor
 import type { CommandRecord } from "../contracts/registry";
 import type { PackageRuntime } from "../contracts/runtime";
 import type { PluginActivationController } from "./activation-controller";
-import { describeFailure, isHostError } from "./diagnostics";
+import { describeFailure, refusalOf } from "./diagnostics";
 import type { LoadPlugin, PreparedPlugin } from "./loaded-plugin";
 import type { PluginManager } from "./plugin-manager";
 import {
@@ -16,6 +16,7 @@ import {
   verifyPluginSnapshot,
 } from "./snapshot-check";
 import type { StartNotes } from "./start-notes";
+import type { PluginFailure } from "./state-records";
 import { activationCancelled } from "./time-limit";
 
 export interface PackagedRuntimeOptions {
@@ -88,7 +89,7 @@ export class PackagedPluginRuntime implements PackageRuntime {
     }
     if (!wanted?.digest || wanted.digest === this.failed.get(pluginId)) return;
     if (this.starts.takeSuspect(pluginId)) {
-      await this.noteFailure(pluginId, wanted.digest, HUNG);
+      await this.noteFailure(pluginId, { ...HUNG, digest: wanted.digest });
       return;
     }
     const lease = candidate.executable
@@ -104,12 +105,15 @@ export class PackagedPluginRuntime implements PackageRuntime {
     // What happened in another vault says nothing about the plug-ins of this one.
     if (vault !== this.vault || failure?.code === "plugin.activation-cancelled") return;
     if (!failure) await this.manager.promoteActiveSnapshot(pluginId, digest);
-    else if (this.host.activeDigest(pluginId) === null) await this.noteFailure(pluginId, digest, failure);
+    else if (this.host.activeDigest(pluginId) === null) await this.noteFailure(pluginId, { ...failure, digest });
     else this.failed.set(pluginId, digest);
   }
 
-  private async noteFailure(pluginId: string, digest: string, failure: Failure): Promise<void> {
-    this.failed.set(pluginId, digest);
+  private async noteFailure(
+    pluginId: string,
+    failure: Failure & Pick<PluginFailure, "hadStarted"> & { readonly digest: string },
+  ): Promise<void> {
+    this.failed.set(pluginId, failure.digest);
     await this.manager.recordFailure(pluginId, failure);
   }
 
@@ -196,24 +200,19 @@ export class PackagedPluginRuntime implements PackageRuntime {
     return this.host.diagnostics.filter((diagnostic) => diagnostic.pluginId === pluginId);
   }
 
-  /** Runs a command of a plug-in. When the plug-in's own code fails, the plug-in ends. */
+  /**
+   * Runs a command of a plug-in. When the plug-in's own code fails, the plug-in ends. It goes on when it was refused
+   * something, which the error tells then.
+   */
   async invokeCommand(commandId: string, input: unknown = null): Promise<unknown> {
     const { registries } = this.host;
     const record = registries.get("commands", commandId);
-    let result: unknown;
     try {
-      result = registries.invokeCommand(commandId, input);
+      return await registries.invokeCommand(commandId, input);
     } catch (error) {
-      if (record && !isHostError(error)) await this.failCommand(record, error);
-      throw error;
-    }
-    try {
-      return await result;
-    } catch (error) {
-      // Pressed twice, it is still at the first time, and goes on.
-      const isBusy = isHostError(error) && error.code === "conflict";
-      if (record && !isBusy) await this.failCommand(record, error);
-      throw error;
+      const refusal = refusalOf(error);
+      if (record && !refusal) await this.failCommand(record, error);
+      throw refusal ?? error;
     }
   }
 
@@ -223,7 +222,7 @@ export class PackagedPluginRuntime implements PackageRuntime {
       const digest = this.host.activeDigest(pluginId);
       if (digest === null) return;
       await this.host.failPlugin(pluginId, error);
-      await this.noteFailure(pluginId, digest, error);
+      await this.noteFailure(pluginId, { ...error, digest, hadStarted: true });
     });
   }
 
@@ -235,7 +234,7 @@ export class PackagedPluginRuntime implements PackageRuntime {
       if (digest === null || !isCurrent) return;
       await this.host.failPlugin(pluginId, error);
       const failure = { code: "plugin.command-failed", message: "Plugin command failed." };
-      await this.noteFailure(pluginId, digest, failure);
+      await this.noteFailure(pluginId, { ...failure, digest, hadStarted: true });
     });
   }
 

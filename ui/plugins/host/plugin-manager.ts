@@ -32,7 +32,7 @@ import { asksForNothingNew, descendsFrom } from "./live-updates";
 import type { PersonalPluginPackageSource } from "./package-source";
 import { PluginSnapshotCache } from "./snapshot-cache";
 import type { SnapshotResult } from "./snapshot-entries";
-import type { ApprovedIdentity, PluginStateRecord } from "./state-records";
+import type { ApprovedIdentity, PluginFailure, PluginStateRecord } from "./state-records";
 import { PluginStateStore } from "./state-store";
 
 export interface PluginManagerOptions {
@@ -419,10 +419,7 @@ export class PluginManager {
     if (this.attached) this.trustStore.clearApproval(this.attached.source.vaultIdentity, pluginId);
   }
 
-  recordFailure(
-    pluginId: string,
-    failure: { readonly code?: string; readonly message?: string },
-  ): Promise<PluginInventory> {
+  recordFailure(pluginId: string, failure: Partial<PluginFailure>): Promise<PluginInventory> {
     return this.decide(pluginId, (vaultIdentity) => {
       this.trustStore.recordFailure(vaultIdentity, pluginId, failure);
     });

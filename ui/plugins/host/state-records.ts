@@ -33,6 +33,10 @@ export interface PluginFailure {
   readonly at: number;
   /** How often the plug-in had been tried again by then. */
   readonly retry: number;
+  /** Of the package that failed. Another one has done nothing yet. */
+  readonly digest?: string;
+  /** It had started, and failed later. */
+  readonly hadStarted?: true;
 }
 
 /** What this device knows of one plug-in. */
@@ -99,12 +103,14 @@ export function isSignatureOf(
 }
 
 export function readFailure(failure: PlainObject, retryCount: number): PluginFailure {
-  const { at, retry } = failure;
+  const { at, retry, digest } = failure;
   return {
     code: boundedText(failure["code"], PLUGIN_LIMITS.boundedErrorCodeCharacters) || FAILURE_CODE,
     message: boundedText(failure["message"], PLUGIN_LIMITS.boundedErrorMessageCharacters),
     at: Number.isFinite(at) ? Number(at) : 0,
     retry: isCount(retry) ? retry : retryCount,
+    ...(isSha256Revision(digest) && { digest }),
+    ...(failure["hadStarted"] === true && { hadStarted: true }),
   };
 }
 

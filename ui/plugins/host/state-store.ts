@@ -109,15 +109,10 @@ export class PluginStateStore {
     this.changeKnown(scope, pluginId, ({ approval: _approval, ...rest }) => rest);
   }
 
-  recordFailure(
-    scope: string,
-    pluginId: string,
-    failure: { readonly code?: string; readonly message?: string },
-  ): PluginFailure {
+  recordFailure(scope: string, pluginId: string, failure: Partial<PluginFailure>): PluginFailure {
     const record = this.change(scope, pluginId, (current) => {
-      const { code, message } = failure;
       const { retryCount } = current;
-      return { ...current, failure: readFailure({ code, message, at: this.now(), retry: retryCount }, retryCount) };
+      return { ...current, failure: readFailure({ ...failure, at: this.now(), retry: retryCount }, retryCount) };
     });
     return record.failure!;
   }

@@ -3,6 +3,7 @@ import type { PluginCommandContext, PluginMethods } from "../../records/plugin-a
 import type { PluginJobRunContext } from "../../records/plugin-api/method-values";
 import type { JsonValue } from "../../records/plugin-api/shapes";
 import { packageOf } from "../../records/plugin-api/test-manifest";
+import { PluginHostError } from "../contracts/errors";
 import type { ActivationRequest } from "../contracts/sessions";
 import { PluginGate } from "../host/plugin-gate";
 import { createPluginScope } from "../host/plugin-scope";
@@ -82,6 +83,9 @@ it("has the page run what it registered, one at a time, until it says that this 
       run = handler as Run;
       return { dispose: () => undefined };
     },
+    "notes.get": async () => {
+      throw new PluginHostError("timeout", "Nobody answers.");
+    },
   });
   const { streamId } = (await ask("commands.register", { declaration: { id: "say", title: "Say" } })) as Record<
     string,
@@ -96,6 +100,13 @@ it("has the page run what it registered, one at a time, until it says that this 
   expect(await ask("commands.complete", { invocationId: "other", ok: true })).toBe("permission-denied");
   expect(await ask("commands.complete", { invocationId: snapshot["invocationId"], ok: true })).toBe(null);
   await running;
+
+  const refused = run(null, context);
+  const again = (await next()) as { snapshot: Record<string, string>; sequence: number };
+  send({ type: "stream", streamId, action: "ack", sequence: again.sequence });
+  const complete = () => ask("commands.complete", { invocationId: again.snapshot["invocationId"], ok: false });
+  expect(await ask("notes.get", { id: "a" })).toBe("timeout");
+  await Promise.all([expect(refused).rejects.toMatchObject({ code: "timeout" }), complete()]);
 
   const cut = run(null, context);
   session.dispose();

@@ -72,6 +72,7 @@ export class SandboxBrokerSession {
       stream?.activate();
     } catch (error) {
       stream?.dispose();
+      if (error instanceof PluginHostError) for (const each of this.streams.values()) each.noteRefusal(error);
       this.fail(requestId, error);
     } finally {
       this.running.delete(requestId);

@@ -1,6 +1,6 @@
 import type { Disposable } from "../../records/plugin-api/method-types";
 import type { PluginJobRunContext } from "../../records/plugin-api/method-values";
-import { PluginHostError } from "../contracts/errors";
+import { PluginCodeError, type PluginHostError } from "../contracts/errors";
 import { pluginError } from "../services/errors";
 import { SANDBOX_PROTOCOL_LIMITS } from "./protocol/messages";
 
@@ -17,6 +17,8 @@ interface Invocation {
   readonly id: string;
   /** Of a job: what it keeps for its next run. */
   readonly checkpoint: Checkpoint | null;
+  /** What was refused last since it began. */
+  refusal: PluginHostError | null;
   settle(error: Error | null): void;
 }
 
@@ -86,7 +88,7 @@ export class SandboxStream {
       };
       signal.addEventListener("abort", cancel, { once: true });
       this.invocation = {
-        ...{ id, checkpoint },
+        ...{ id, checkpoint, refusal: null },
         settle: (error) => {
           this.invocation = null;
           signal.removeEventListener("abort", cancel);
@@ -103,10 +105,15 @@ export class SandboxStream {
     return this.invocation?.id === invocationId ? this.invocation.checkpoint : null;
   }
 
+  /** To be called when the other end was refused something: what it runs meanwhile may end because of that. */
+  noteRefusal(refusal: PluginHostError): void {
+    if (this.invocation) this.invocation.refusal = refusal;
+  }
+
   /** Whether the invocation was this stream's. */
   complete(invocationId: string, isOk: boolean): boolean {
     if (this.invocation?.id !== invocationId) return false;
-    this.invocation.settle(isOk ? null : new PluginHostError("internal", "The plugin says that it failed."));
+    this.invocation.settle(isOk ? null : (this.invocation.refusal ?? new PluginCodeError()));
     return true;
   }
 

@@ -175,19 +175,21 @@ function createBanner(
   isRunning: boolean,
   hasFailedUpdate: boolean,
 ): HTMLElement | null {
-  const { status, enabled, activeSnapshot, digest } = candidate;
+  const { status, enabled, activeSnapshot, digest, failedAt } = candidate;
   if (isOffHere(view.ports, candidate)) return null;
   const turnOff = { label: "Turn off", onClick: () => view.turnOff(candidate) };
   const keepsRunning =
     isRunning && activeSnapshot ? `The approved version ${activeSnapshot.version} keeps running.` : "";
+  const failed = failedAt === "work" ? "was stopped by an error" : "couldn’t start";
+  const before = failedAt ? `The version before ${failed}.` : "";
   switch (status) {
     case "failed":
-      return createBannerOf("error", "This plugin couldn’t start.", [
+      return createBannerOf("error", `This plugin ${failed}.`, [
         { label: "Try again", kind: "primary", onClick: () => view.retry(candidate) },
         turnOff,
       ]);
     case "approval-required":
-      return createBannerOf("warning", `Review this package before it can run. ${keepsRunning}`, [
+      return createBannerOf("warning", `Review this package before it can run. ${keepsRunning || before}`, [
         { label: "Review and turn on", kind: "primary", onClick: () => view.turnOn(candidate) },
         ...tryButton(view, candidate),
         turnOff,

@@ -13,8 +13,10 @@ export interface PluginStatusView {
 }
 
 export function packageStatusView(candidate: PluginCandidate): PluginStatusView {
-  const { status, enabled, id } = candidate;
-  if (status === "failed") return { tone: "error", label: "Couldn’t start", badge: "Fix" };
+  const { status, enabled, id, failedAt } = candidate;
+  if (status === "failed") {
+    return { tone: "error", label: failedAt === "work" ? "Stopped by an error" : "Couldn’t start", badge: "Fix" };
+  }
   if (status === "approval-required") {
     const label = wantsMore(candidate) ? "Wants new access" : "Needs your OK to run";
     return { tone: "attention", label, badge: "Review" };
