@@ -3,6 +3,7 @@ import { createContentFilter } from "./content-filter/content-filter";
 import type { NoteExtraFactory } from "./contracts";
 import { createFlashcardSwitch } from "./flashcard-words";
 import { createHistory } from "./history-panel";
+import { createLinkedTask } from "./linked-task";
 import { createLock } from "./lock";
 import { createReadableWidth } from "./readable-width";
 import { createRecipe } from "./recipe/recipe";
@@ -20,4 +21,5 @@ export const NOTE_EXTRAS: readonly NoteExtraFactory[] = [
   createFlashcardSwitch,
   createLock,
   createBanner,
+  createLinkedTask,
 ];

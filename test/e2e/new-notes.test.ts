@@ -106,6 +106,26 @@ it("writes what is typed right after a new note's title into that note", async (
   expect(await application.read("Harbour.md")).toMatch(/\n---\nSee \[\[Road\]\]\n$/);
 });
 
+it("leaves a new task where it was asked for, and offers the type of the last linked note again", async () => {
+  const { page, saved } = await share("Errands");
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("/task\nCall guests\nsoon");
+  await saved("Errands.md").toMatch(/See \[\[Road\]\]\n- \[ \] \[\[Call guests\]\] soon$/);
+  const title = page.getByRole("textbox", { name: "Title" });
+  const linkTo = async (name: string) => {
+    await page.getByRole("treeitem", { name }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "New linked note…" }).click();
+    await title.waitFor();
+  };
+  await linkTo("Errands");
+  await page.getByRole("radio", { name: "Task" }).click();
+  await title.press("Enter");
+  await saved("tasks/Review Errands.md").toContain("[[Errands]]");
+  await linkTo("Road");
+  await expect.poll(() => title.inputValue()).toBe("Review Road");
+  await page.keyboard.press("Escape");
+});
+
 it("sorts a title and the first words that are all typed before the dialog has loaded", async () => {
   const { application, page, saved } = await start();
   const load = await holdBack(page, /new-note-dialog/);

@@ -1,6 +1,16 @@
 import { fileNameOf } from "../../shared/fs/paths";
+import { linkInnerForNote } from "../editor/kit/block-links/link-text";
+import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import type { NewFileDialogOptions } from "../records/workspace/page-context";
+import type { NoteMeta } from "../vault/index/records";
 import { encodeForWikilink } from "../vault/references/repair-plan";
+import {
+  ACTIVE_VAULT_KEY,
+  type DeviceStore,
+  LINKED_TYPE_KEY_PREFIX,
+  readDeviceKey,
+  writeDeviceKey,
+} from "../vault/startup/device-keys";
 
 /** What a new note is made from: a file of the vault that is no note. */
 export interface LinkedNoteSource {
@@ -19,14 +29,32 @@ export function linkedNoteDialogOptions(
     .replace(/[[\]|\r\n]+/g, " ")
     .replace(/\s+/g, " ")
     .trim();
+  return { defaultType, ...beginningWith(`${encodeForWikilink(path)}${alias && `|${alias}`}`, title) };
+}
+
+/** The same for a link to another note. Whoever makes several of one type is asked for it once. */
+export function noteLinkedToNote(
+  note: NoteMeta,
+  { store = localStorage }: { readonly store?: DeviceStore } = {},
+): NewFileDialogOptions {
+  const key = LINKED_TYPE_KEY_PREFIX + (readDeviceKey(store, ACTIVE_VAULT_KEY) ?? "");
+  const remembered = readDeviceKey(store, key) ?? "";
+  const isOffered = getNoteTypeRegistry().isCreatable(remembered) && !UNLINKED_TYPES.includes(remembered);
   return {
-    defaultType,
-    ...(defaultType === "task" && { defaultTitle: `Review ${title}` }),
-    ...beginningWith(`${encodeForWikilink(path)}${alias && `|${alias}`}`),
+    defaultType: isOffered ? remembered : "note",
+    onTypeChosen: (type) => writeDeviceKey(store, key, type),
+    ...beginningWith(linkInnerForNote(note), note.title || "Untitled"),
   };
 }
 
-/** What the new-note dialog is to offer for a note that begins with a link: `inner` is what stands in its brackets. */
-export function beginningWith(inner: string): NewFileDialogOptions {
-  return { excludeTypes: ["canvas", "drawing", "ink"], firstLine: `[[${inner}]]` };
+/** They have no text that could hold the link. */
+const UNLINKED_TYPES: readonly string[] = ["canvas", "drawing"];
+
+/** `inner` is what stands in the brackets of the link. */
+function beginningWith(inner: string, title: string): NewFileDialogOptions {
+  return {
+    excludeTypes: UNLINKED_TYPES,
+    firstLine: `[[${inner}]]`,
+    defaultTitleForType: (type: string) => (type === "task" ? `Review ${title}` : ""),
+  };
 }

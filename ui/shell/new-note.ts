@@ -25,7 +25,7 @@ export async function createNoteFromShell(
   options: NewFileDialogOptions = {},
   open: (noteId: string) => void,
 ): Promise<void> {
-  const { subdir, onCreated, showInsertLinkOption, firstLine, ...given } = options;
+  const { subdir, onCreated, onTypeChosen, showInsertLinkOption, firstLine, excludeTypes = [], ...given } = options;
   const data = openVaultData();
   if (!data || isRefused(data, joinPath(data.getSubdirForType("note", subdir), "New.md"), "create")) return;
   const templates = createTemplates(data);
@@ -39,9 +39,11 @@ export async function createNoteFromShell(
   // Whoever knows the key types the title at once.
   const request = await openWhenLoaded(loading, ([{ showQuickNoteDialog }, { findLinkPlace }]) => {
     linkPlace = findLinkPlace(writingIn);
+    const offered = newNoteDialogOptions(data, templates, hasPage);
     return showQuickNoteDialog({
-      ...newNoteDialogOptions(data, templates, hasPage),
+      ...offered,
       ...given,
+      excludeTypes: [...(offered.excludeTypes ?? []), ...excludeTypes],
       ...(subdir !== undefined && { defaultSubdir: data.getSubdirForType("note", subdir) }),
       showInsertLinkOption: linkPlace !== null,
     });
@@ -50,6 +52,7 @@ export async function createNoteFromShell(
     linkPlace?.release();
     return;
   }
+  onTypeChosen?.(request.type);
 
   const refuse = (error: unknown, tryAgain?: () => void): false => {
     showToast({

@@ -68,10 +68,13 @@ export interface NewFileDialogOptions {
   readonly defaultTitle?: string;
   readonly subdir?: string;
   readonly openProperties?: boolean;
+  readonly excludeTypes?: readonly string[];
   readonly showInsertLinkOption?: boolean;
   /** Stands above everything else in the new note, such as a link to what it was made from. */
   readonly firstLine?: string;
   readonly onCreated?: (created: { readonly id: string }) => void;
+  /** Hears of which type the note is to be. */
+  readonly onTypeChosen?: (type: string) => void;
   readonly [option: string]: unknown;
 }
 

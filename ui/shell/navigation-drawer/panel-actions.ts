@@ -2,7 +2,6 @@ import { countOf, countUntilStop } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
-import { linkInnerForNote } from "../../editor/kit/block-links/link-text";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
 import { forgetFolderTrust } from "../../editor/surfaces/folder-trust";
 import { showConfirmDialog, showPromptDialog } from "../../kit/dialogs";
@@ -14,7 +13,7 @@ import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { withoutHash } from "../../note/text/inline-tags";
 import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
-import { beginningWith, linkedNoteDialogOptions } from "../../note-actions/linked-note";
+import { linkedNoteDialogOptions, noteLinkedToNote } from "../../note-actions/linked-note";
 import { isRefused, offersNewNotes } from "../../note-actions/may-write";
 import type { PageId } from "../../records/workspace/core-pages";
 import type { ShellActions } from "../../records/workspace/shell-actions";
@@ -336,7 +335,7 @@ export class PanelActions {
   }
 
   newLinkedNote({ meta }: NoteItem): void {
-    this.ports.shell.newNoteFromShell?.(beginningWith(linkInnerForNote(meta)));
+    this.ports.shell.newNoteFromShell?.(noteLinkedToNote(meta));
   }
 
   async merge({ meta }: NoteItem): Promise<void> {
