@@ -44,6 +44,24 @@ it("keeps on this device what its rules name, until they no longer do", async ()
   await stop();
 });
 
+it("sends what was written here while a file that has come can't be written", async () => {
+  const server = new BenchServer();
+  const here = new MemoryVaultFs({ "a.md": "a" });
+  const ours = await server.connect("a", here);
+  await exchanged(ours);
+  const there = new MemoryVaultFs({ "b.md": "b" });
+  const write = there.writeNew.bind(there);
+  vi.spyOn(there, "writeNew").mockImplementation(async (path, bytes) => {
+    if (path === "a.md") throw new Error("Another program has it.");
+    return write(path, bytes);
+  });
+  // The next try never comes.
+  const setTimer = (work: () => void, ms: number) => (ms < 5000 ? setTimeout(work, ms) : null);
+  const theirs = await server.connect("b", there, undefined, { onError: () => {}, setTimer });
+  await expect.poll(() => here.texts()).toEqual({ "a.md": "a", "b.md": "b" });
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("says which files aren't here because others have their names, but for letter case", async () => {
   const server = new BenchServer();
   const there = new MemoryVaultFs({}, { caseFolding: true });

@@ -43,6 +43,8 @@ export interface RevisionState {
   /** What it is about: paths and files. */
   readonly concerns: readonly string[];
   readonly isReady: boolean;
+  /** It was tried, and is to be tried again after a while. Nobody else waits for that. */
+  readonly isResting: boolean;
   /** Whatever else is here goes first. */
   readonly isLast: boolean;
 }
@@ -119,11 +121,12 @@ export class IncomingQueue {
         if (isAllHere) yield item;
         continue;
       }
-      const { concerns, isReady, isLast } = stateOf(item);
+      const { concerns, isReady, isResting, isLast } = stateOf(item);
       const isFree = isReady && !concerns.some((concern) => held.has(concern));
       for (const concern of concerns) held.add(concern);
       // A video may take an hour. What else there is doesn't wait for it.
-      isAllHere &&= item.opened === null && item.file !== null && item.received.blobRef != null;
+      const isOnItsWay = item.opened === null && item.file !== null && item.received.blobRef != null;
+      isAllHere &&= isResting || isOnItsWay;
       const isComing = item.received.blobRef !== null || this.room.isWaiting(item);
       isOpening ||= item.opened === null && (item.file === null || !isComing);
       if (isFree && isLast) last.push(item);

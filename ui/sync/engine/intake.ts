@@ -87,14 +87,18 @@ function newFileOf({ manifest, options }: EngineInternals, item: WaitingItem): I
 function stateOf(engine: EngineInternals, { received, file, opened }: WaitingRevision): RevisionState {
   const { missing, outbox, resting, longFiles, manifest, remote } = engine;
   const files = filesAt(engine, received.path, file);
+  const isResting = resting.has(received.revId);
   const isReady =
     opened !== null &&
-    !resting.has(received.revId) &&
+    !isResting &&
     !files.some((other) => missing.has(other)) &&
     // Nobody knows yet what lies there.
     ![received.path, ...files.map((other) => manifest.get(other)?.path ?? "")].some((at) => longFiles.isReading(at)) &&
     !outgoingFor(engine, received.path, files).some((other) => outbox.mayHaveArrived(other));
-  return { concerns: [received.path, ...files], isReady, isLast: remote.followsNotes(received.path) };
+  const concerns = [received.path, ...files];
+  // What somebody has just connected leaves only once all has met.
+  const isLeftBehind = isResting && !engine.firstMeeting.isOpen;
+  return { concerns, isReady, isResting: isLeftBehind, isLast: remote.followsNotes(received.path) };
 }
 
 /** The files that a revision has to do with: its own, and those that lie in its place here or on the server. */
