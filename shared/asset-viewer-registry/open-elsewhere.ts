@@ -1,5 +1,11 @@
-import { externalOpenMimeType, isExternallyOpenable, lookupAssetViewers } from "./built-in";
+import { BUILT_IN_ASSET_VIEWERS, externalOpenMimeType, isExternallyOpenable, lookupAssetViewers } from "./built-in";
 import type { ExternalOpenEligibility } from "./types";
+
+/** The usual ending of the names of files of a type; null for a type that isn't known. */
+export function endingOfType(mimeType: string): string | null {
+  const known = BUILT_IN_ASSET_VIEWERS.flatMap(({ types }) => types).find((type) => type.mimeTypes.includes(mimeType));
+  return known?.extension ?? [...OTHER_TYPES].find(([, type]) => type === mimeType)?.[0] ?? null;
+}
 
 export interface OpeningElsewhere extends ExternalOpenEligibility {
   readonly mimeType: string | null;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { buildEmailMessage, formatEmailAddress, parseEmailFile, safeAttachmentName } from "./message";
+import { buildEmailMessage, formatEmailAddress, parseEmailFile, safeAttachmentName, toAttachment } from "./message";
 
 const eml = (...lines: string[]) => new TextEncoder().encode(lines.join("\r\n"));
 
@@ -63,13 +63,24 @@ it("cleans whatever a reader gives", () => {
     date: "soon",
     messageId: "<>",
     html: "  ",
-    attachments: [{ mimeType: "Text/Plain" }, { filename: "logo", mimeType: "image/jpeg" }, { filename: "Makefile" }],
+    attachments: [{ mimeType: "Text/Plain" }],
   });
   expect(message).toMatchObject({ date: null, messageId: null, html: null, from: { name: "" } });
   expect([message.subject.length, message.to.length]).toEqual([512, 250]);
-  expect(message.attachments.map(({ filename }) => filename)).toEqual(["attachment-1.txt", "logo.jpg", "Makefile"]);
   expect(message.attachments[0]).toMatchObject({ mimeType: "text/plain", size: 0, unavailable: "unsupported" });
   expect(formatEmailAddress({ name: "Ann", address: "a@b" })).toBe("Ann <a@b>");
+});
+
+it.each([
+  [{ mimeType: "Text/Plain" }, "attachment-1.txt"],
+  [{ mimeType: "text/calendar" }, "attachment-1.ics"],
+  [{ content: new TextEncoder().encode("%PDF-1.7") }, "attachment-1.pdf"],
+  [{ content: new TextEncoder().encode("?") }, "attachment-1"],
+  [{ filename: "logo", mimeType: "image/jpeg" }, "logo.jpg"],
+  [{ filename: "README", mimeType: "text/plain" }, "README"],
+  [{ filename: "Makefile" }, "Makefile"],
+])("gives the attachment %j a name that is known by its ending: %s", (attachment, name) => {
+  expect(toAttachment(attachment, 0).filename).toBe(name);
 });
 
 it.each([

@@ -1,5 +1,5 @@
-import { BUILT_IN_ASSET_VIEWERS } from "../../../shared/asset-viewer-registry/built-in";
 import { assetExtension } from "../../../shared/asset-viewer-registry/extensions";
+import { endingOfType } from "../../../shared/asset-viewer-registry/open-elsewhere";
 
 export type EmailFormat = "eml" | "msg";
 
@@ -176,9 +176,11 @@ export function toAttachment(raw: RawAttachment, index: number): EmailAttachment
   const content = toByteArray(raw.content);
   const mimeType = cleanEmailText(raw.mimeType, MAX_MIME_TYPE).toLowerCase() || "application/octet-stream";
   const name = safeAttachmentName(raw.filename, "");
-  const lacksEnding = name === "" || (mimeType.startsWith("image/") && assetExtension(name) === "");
+  // A text may be called "README", and is read as what it is.
+  const lacksEnding = name === "" || (!mimeType.startsWith("text/") && assetExtension(name) === "");
+  const ending = lacksEnding ? (endingOfType(mimeType) ?? endingOfContent(content)) : null;
   return {
-    filename: (name || `attachment-${index + 1}`) + (lacksEnding ? endingOf(mimeType) : ""),
+    filename: (name || `attachment-${index + 1}`) + (ending ? `.${ending}` : ""),
     mimeType,
     contentId: cleanId(raw.contentId),
     inline: raw.inline === true,
@@ -188,10 +190,21 @@ export function toAttachment(raw: RawAttachment, index: number): EmailAttachment
   };
 }
 
-/** Pictures within a message often have no name. A saved file is known by its ending alone, and no note would show it. */
-function endingOf(mimeType: string): string {
-  const known = BUILT_IN_ASSET_VIEWERS.flatMap(({ types }) => types).find((type) => type.mimeTypes.includes(mimeType));
-  return known ? `.${known.extension}` : "";
+/** How files begin that mail programs send under no type of their own. */
+const BEGINNINGS = [
+  ["%PDF-", "pdf"],
+  ["\x89PNG", "png"],
+  ["\xff\xd8\xff", "jpg"],
+  ["GIF8", "gif"],
+  ["PK\x03\x04", "zip"],
+  ["BEGIN:VCALENDAR", "ics"],
+  ["BEGIN:VCARD", "vcf"],
+] as const;
+
+/** A saved file is known by its ending alone: without one nothing opens it, and no note shows it. */
+function endingOfContent(content: Uint8Array | null): string | null {
+  const start = String.fromCharCode(...(content?.subarray(0, 16) ?? []));
+  return BEGINNINGS.find(([beginning]) => start.startsWith(beginning))?.[1] ?? null;
 }
 
 /** The name without a path, signs that file systems or links refuse, and dots that would hide the file. */

@@ -33,6 +33,8 @@ export type MsgEntries = ReadonlyMap<string, Uint8Array | null>;
 export interface PropertyReader {
   /** Whether a value of variable length is stored at all. */
   readonly hasValues: boolean;
+  /** The code page of the texts that aren't Unicode; null where the message names none. */
+  readonly codepage: number | Date | null;
   string(id: number): string;
   binary(id: number): Uint8Array | null;
   fixed(id: number): number | Date | null;
@@ -50,7 +52,7 @@ export function createPropertyReader(
   entries: MsgEntries,
   prefix: string,
   headerBytes: number,
-  codepage?: number | Date | null,
+  given?: PropertyReader["codepage"],
 ): PropertyReader {
   const values = new Map<string, Uint8Array>();
   let fixed = new Map<number, number | Date>();
@@ -62,13 +64,17 @@ export function createPropertyReader(
     if (tag) values.set(tag.toUpperCase(), bytes);
   }
   const value = (id: number, type: string) => values.get(id.toString(16).toUpperCase().padStart(4, "0") + type) ?? null;
-  const own = codepage === undefined ? fixed.get(MSG_PROPERTY_TAGS.messageCodepage) : codepage;
+  const { messageCodepage, internetCodepage } = MSG_PROPERTY_TAGS;
+  // Some mail programs name only the page of the HTML, and write all texts in it.
+  const own = fixed.get(messageCodepage) ?? fixed.get(internetCodepage) ?? null;
+  const codepage = given === undefined ? own : given;
   return {
     hasValues: values.size > 0,
+    codepage,
     string(id) {
       const wide = value(id, STRING);
       const bytes = wide ?? value(id, STRING_8);
-      const decoder = wide ? new TextDecoder("utf-16le") : msgTextDecoder(own, "windows-1252");
+      const decoder = wide ? new TextDecoder("utf-16le") : msgTextDecoder(codepage, "windows-1252");
       return bytes ? decoder.decode(bytes).replace(/(?<!\0)\0+$/, "") : "";
     },
     binary: (id) => value(id, BINARY),
@@ -98,28 +104,34 @@ function readFixedProperties(bytes: Uint8Array, headerBytes: number): Map<number
 const CODE_PAGES: Readonly<Record<number, string>> = {
   65001: "utf-8",
   20127: "us-ascii",
-  28591: "iso-8859-1",
-  28592: "iso-8859-2",
-  28595: "iso-8859-5",
-  28597: "iso-8859-7",
-  28605: "iso-8859-15",
+  866: "ibm866",
   874: "windows-874",
   932: "shift_jis",
   936: "gbk",
   949: "euc-kr",
   950: "big5",
-  51932: "euc-jp",
-  50220: "iso-2022-jp",
+  10000: "macintosh",
   20866: "koi8-r",
+  20932: "euc-jp",
   21866: "koi8-u",
+  50220: "iso-2022-jp",
+  50221: "iso-2022-jp",
+  50222: "iso-2022-jp",
+  51932: "euc-jp",
+  51936: "gbk",
+  51949: "euc-kr",
+  54936: "gb18030",
 };
+
+function encodingOf(page: number): string | undefined {
+  if (page >= 1250 && page <= 1258) return `windows-${page}`;
+  return page > 28590 && page <= 28606 ? `iso-8859-${page - 28590}` : CODE_PAGES[page];
+}
 
 /** What reads texts of a code page; of `fallback` for one that is unknown or missing. */
 export function msgTextDecoder(codepage: unknown, fallback: string): TextDecoder {
-  const page = Number(codepage ?? 0);
-  const label = page >= 1250 && page <= 1258 ? `windows-${page}` : (CODE_PAGES[page] ?? fallback);
   try {
-    return new TextDecoder(label);
+    return new TextDecoder(encodingOf(Number(codepage ?? 0)) ?? fallback);
   } catch {
     return new TextDecoder(fallback);
   }

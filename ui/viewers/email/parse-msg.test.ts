@@ -70,6 +70,22 @@ it("reads Outlook's messages with their recipients and attachments", async () =>
   });
 });
 
+it.each([
+  [950, [0xa4, 0xfd], "王"],
+  [28592, [0xb3], "ł"],
+])("reads names in code page %i where only the page of the HTML is told", async (page, name, expected) => {
+  const message = await parseEmailFile(
+    "a.msg",
+    msg({
+      [PROPERTIES]: fixed(32, [3, 0x3fde, page]),
+      "__substg1.0_0C1A001E": Uint8Array.from(name),
+      "__recip_version1.0_#00000000/__substg1.0_3001001E": Uint8Array.from(name),
+      "__substg1.0_1000001E": Uint8Array.from(name),
+    }),
+  );
+  expect([message.from?.name, message.to[0]?.name, message.text]).toEqual([expected, expected, expected]);
+});
+
 it("prefers what the headers say", async () => {
   const headers = "From: Ann <ann@example.com>\r\nTo: bob@example.com\r\nMessage-ID: <x@y>\r\n";
   const message = await parseEmailFile("a.msg", msg({ "__substg1.0_007D001E": ascii(headers) }));

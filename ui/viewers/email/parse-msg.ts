@@ -20,8 +20,7 @@ export async function parseMsg(bytes: Uint8Array): Promise<EmailMessage> {
   const entries = readEntries(bytes);
   const message = createPropertyReader(entries, "", MESSAGE_HEADER);
   if (!message.hasValues) throw new EmailParseError("This file does not contain an Outlook message.");
-  const codepage = message.fixed(TAGS.messageCodepage);
-  const part = (prefix: string) => createPropertyReader(entries, prefix, PART_HEADER, codepage);
+  const part = (prefix: string) => createPropertyReader(entries, prefix, PART_HEADER, message.codepage);
   const headers = await parseHeaderBlock(message.string(TAGS.transportHeaders));
   const recipients = storages(entries, "recip").slice(0, MAX_RECIPIENTS).map(part).map(readRecipient);
   const ofType = (type: number) => recipients.filter((recipient) => recipient.type === type);
