@@ -31,8 +31,9 @@ export async function serializeCsv(snapshot: TabularExportSnapshot): Promise<str
 
 const csvLine = (cells: readonly TabularCell[]) => `${cells.map(csvCell).join(",")}\r\n`;
 
-/** A text that begins like a formula would be run as one. */
+/** A text that begins like a formula would be run as one. A number below zero is none. */
 const FORMULA = /^\s*[=+\-@]/;
+const NEGATIVE_NUMBER = /^-\d[\d.,]*%?$/;
 
 /** The text of a cell without the apostrophe that exports put before it, as in '+49 30 123. */
 export function withoutFormulaGuard(text: string): string {
@@ -42,6 +43,7 @@ export function withoutFormulaGuard(text: string): string {
 function csvCell(value: TabularCell): string {
   if (value === null || value === undefined) return "";
   if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
-  const text = typeof value === "string" && FORMULA.test(value) ? `'${value}` : String(value);
+  const isGuarded = typeof value === "string" && FORMULA.test(value) && !NEGATIVE_NUMBER.test(value);
+  const text = isGuarded ? `'${value}` : String(value);
   return /["\r\n,]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
