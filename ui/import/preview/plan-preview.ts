@@ -104,7 +104,7 @@ class Planning<Scope> {
     if (rows.filter(({ operation }) => operation).length > MAX_IMPORT_PREVIEW_OPERATIONS) {
       throw new ImportPlannerError("preview-operation-limit");
     }
-    const planned = await this.withinAuditCapacity(context, rows);
+    const planned = await this.withinAuditCapacity(context, withoutSharedNotes(context, rows));
     if (planned.length !== prepared.counts.sourceRecords) throw new ImportPlannerError("row-classification-incomplete");
     planned.sort((a, b) => a.row.sourceRow - b.row.sourceRow);
     await this.pause();
@@ -231,6 +231,26 @@ function assertSourceSnapshot({ table, fingerprint, label }: ReadSource, { sourc
     isText(fingerprint.value, 512) &&
     canonicalJson(normalizeHeaders(table.rows[0] ?? [])) === canonicalJson(table.headers);
   if (!isSound) throw new ImportPlannerError("source-result-invalid");
+}
+
+/** Two rows may mean one note, as 7 and 007 do. Nobody can tell which of them counts. */
+function withoutSharedNotes(context: PlanContext, rows: readonly PlannedRow[]): readonly PlannedRow[] {
+  const seen = new Set<string>();
+  const shared = new Set<string>();
+  for (const { row } of rows) {
+    if (row.note && seen.has(row.note.id)) shared.add(row.note.id);
+    if (row.note) seen.add(row.note.id);
+  }
+  const field = context.routine.identity.sourceField;
+  return rows.map((planned) =>
+    planned.row.note && shared.has(planned.row.note.id)
+      ? refusedRow(context, planned.row, {
+          classification: "source-duplicate",
+          code: "duplicate-source-identity",
+          field,
+        })
+      : planned,
+  );
 }
 
 function issueRow(

@@ -55,6 +55,19 @@ export function scalarKey(value: TabularScalar): string {
   }
 }
 
+/**
+ * What other programs may have written for a value, itself first. Without quotation marks a text of digits is a number
+ * in a note's header, which has no zeros in front.
+ */
+export function alikeScalars(value: TabularScalar): readonly TabularScalar[] {
+  if (typeof value !== "string") return [value, String(value)];
+  if (value === "true" || value === "false") return [value, value === "true"];
+  const number = parseDecimal(value);
+  const isNumber = number !== null && (String(number) === value || /^0\d+$/.test(value));
+  // Numbers of more digits stand for several texts.
+  return isNumber && Math.abs(number) <= Number.MAX_SAFE_INTEGER ? [value, number] : [value];
+}
+
 /** Equal for values that say the same, whatever the order of their members. */
 export function tabularValueKey(value: TabularValue | undefined): string {
   if (value === undefined) return "absent";

@@ -16,7 +16,7 @@ import {
   MAX_LOOKUP_VALUES,
 } from "../../../import/routines/limits";
 import { isPropertyName } from "../../../import/routines/names";
-import { normalizeIdentityScalar, scalarKey, type TabularScalar } from "../../../import/tables/values";
+import { alikeScalars, normalizeIdentityScalar, scalarKey, type TabularScalar } from "../../../import/tables/values";
 import { recordFrom } from "../../../note/properties/plain-data";
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
@@ -212,8 +212,8 @@ class LookupSession {
         return held === null ? [] : [[scalarKey(held), meta] as const];
       }),
     );
-    const found = this.privateNotes.get(scalarKey(value));
-    return found ? [found] : [];
+    const notes = this.privateNotes;
+    return alikeScalars(value).flatMap((form) => notes.get(scalarKey(form)) ?? []);
   }
 }
 

@@ -92,6 +92,20 @@ it("says that nothing fills a property that is called as a note's text is handed
   expect(classes(await importer(vault, "ID,Name,Text\nA-1,Ada,Words\n").plan(routine))).toEqual(["protected-mapping"]);
 });
 
+it("finds the notes in which other programs have written numbers in place of texts", async () => {
+  const vault = await open({
+    "Emma.md": "---\ncustomer: 0141439518\n---\n",
+    "Dune.md": "---\ncustomer: 080442957X\n---\n",
+    "Lost.md": noteText("l", "Lost", "", "customer: 9780141439518\nprivate: true\n"),
+    "Seven.md": "---\ncustomer: 7\n---\n",
+  });
+  const rows = ["0141439518", "080442957X", "9780141439518", "7", "007", "1e3"].map((isbn) => `${isbn},x,1`);
+  const { plan } = importer(vault, `ID,Name,Amount\n${rows.join("\n")}\n`);
+  expect(classes(await plan(await vault.data.createImportRoutine(input)))).toEqual([
+    ...["update", "update", "out-of-scope-match", "source-duplicate", "source-duplicate", "create"],
+  ]);
+});
+
 it("makes no second note of one that has become private", async () => {
   const vault = await open({ "Ada.md": noteText("a", "Ada", "", "customer: A-1\nprivate: true\n") });
   const { plan } = importer(vault, "ID,Name,Amount\nA-1,Ada,2\nA-2,Max,2\n");

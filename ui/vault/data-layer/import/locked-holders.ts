@@ -1,6 +1,6 @@
 import { isInFolder } from "../../../../shared/fs/paths";
 import type { ImportCreateOperation } from "../../../import/preview/contracts";
-import { scalarKey } from "../../../import/tables/values";
+import { alikeScalars, scalarKey, type TabularScalar } from "../../../import/tables/values";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { noteTitleKey } from "../../../note/title-key";
 import { notePath } from "../../index/path-rules";
@@ -9,6 +9,13 @@ import type { NoteMeta } from "../../index/records";
 import { parseNoteText } from "../../locked/note-text";
 import type { DataLayerInternals } from "../internals";
 import { recordOfHeader } from "../notes/revisions";
+
+/** The opened note that an identity means. */
+export function findOpened({ opened }: LockedHolders, identity: TabularScalar): NoteMeta | undefined {
+  return alikeScalars(identity)
+    .map((form) => opened.get(scalarKey(form)))
+    .find((meta) => meta !== undefined);
+}
 
 /** The locked notes, as far as one can tell now what identifies them. */
 export interface LockedHolders {

@@ -25,7 +25,7 @@ import { propertiesRevisionOf, recordOfHeader } from "../notes/revisions";
 import type { AuditedProperty } from "../operations/audit";
 import { IMPORT_CHANGE_ORIGIN } from "../operations/imports";
 import type { NoteRecord } from "../operations/notes";
-import { type LockedHolders, mayBeClosed, readLockedHolders } from "./locked-holders";
+import { findOpened, type LockedHolders, mayBeClosed, readLockedHolders } from "./locked-holders";
 import type { PropertyHolders } from "./property-holders";
 
 /** The same as for values that plug-ins send. */
@@ -153,7 +153,7 @@ export class NoteImports {
       return importOperationResult(operation, "unchanged", { code: "already-created", label });
     }
     const locked = await this.lockedHolders(context, identityProperty);
-    const sealed = locked.opened.get(operation.identityKey);
+    const sealed = findOpened(locked, identity);
     if (sealed) return conflict("locked-note", sealed.title);
     if (mayBeClosed(locked, operation)) {
       return importOperationResult(operation, "identity-conflict", { retryable: true, code: "closed-note", label });

@@ -1,3 +1,4 @@
+import { alikeScalars } from "../../../import/tables/values";
 import type { ScalarValue } from "../../index/property-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
@@ -20,7 +21,9 @@ export class PropertyHolders {
   }
 }
 
-/** Some programs write an accent as a sign of its own. */
+/** Some programs write an accent as a sign of its own, and a text of digits as a number. */
 function formsOf(value: ScalarValue): Iterable<ScalarValue> {
-  return typeof value === "string" ? new Set([value, value.normalize("NFC"), value.normalize("NFD")]) : [value];
+  const accented = (form: ScalarValue) =>
+    typeof form === "string" ? [form, form.normalize("NFC"), form.normalize("NFD")] : [form];
+  return new Set(alikeScalars(value).flatMap<ScalarValue>(accented));
 }
