@@ -352,6 +352,22 @@ describe("replicas", () => {
     expect(merged.properties["status"]?.retention?.policies["p1"]?.keepLatest).toBe(3);
   });
 
+  it("merge where two devices have made the same note by the same import", () => {
+    const made = (minute: number): PropertyAuditRecord => {
+      const properties = {
+        status: {
+          baseline: { value: null, capturedAt: at(minute) },
+          events: [event(1, { timestamp: at(minute) }), event(minute)],
+        },
+      };
+      return { version: 1, noteId: "n1", properties };
+    };
+    const merged = mergePropertyAuditRecords(made(9), made(5));
+    expect(merged.properties["status"]?.baseline.capturedAt).toBe(at(5));
+    expect(merged.properties["status"]?.events).toEqual([event(1, { timestamp: at(5) }), event(5), event(9)]);
+    expect(mergePropertyAuditRecords(made(5), made(9))).toEqual(merged);
+  });
+
   it("never merge when their beginnings differ", () => {
     const other = {
       version: 1,

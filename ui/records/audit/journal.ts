@@ -150,7 +150,8 @@ export function recoverPropertyAuditRecord(
   for (const { property, baseline, event } of journal.changes) {
     if (!baseline || !event) continue;
     const timeline = timelines.get(property) ?? { baseline, events: [] };
-    if (!identical(timeline.baseline, baseline)) {
+    // Another device may have begun the same history earlier.
+    if (!identical(timeline.baseline.value, baseline.value)) {
       invalid(`The immutable audit baseline for ${property} diverged during recovery.`);
     }
     if (!holds(timeline, event)) {

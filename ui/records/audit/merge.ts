@@ -1,3 +1,4 @@
+import { canonicalJson } from "../../../shared/json/canonical-json";
 import { compareText } from "../../../shared/json/values";
 import { invalid, overRecordLimit } from "./audit-error";
 import { auditMap, identical, sameTexts, sortEvents } from "./checks";
@@ -7,6 +8,7 @@ import { compactPropertyAuditRecord, pruneAuditRecord, withRetention } from "./r
 import type {
   AuditMap,
   AuditTombstone,
+  AuditValue,
   PropertyAuditEvent,
   PropertyAuditRecord,
   PropertyTimeline,
@@ -104,18 +106,27 @@ function checkRetention(timeline: PropertyTimeline, successor: PropertyTimeline)
   }
 }
 
+/** Of two records of one thing that two devices have written for themselves, the same on both of them. */
+function earlierOf<Entry extends { readonly value: AuditValue }>(a: Entry, b: Entry, timeOf: (entry: Entry) => string) {
+  const textOf = (entry: Entry) => `${timeOf(entry)} ${canonicalJson(entry)}`;
+  return compareText(textOf(a), textOf(b)) <= 0 ? a : b;
+}
+
 function mergeTimelines(key: string, ours: PropertyTimeline, theirs: PropertyTimeline): PropertyTimeline {
-  if (!identical(ours.baseline, theirs.baseline)) {
+  if (!identical(ours.baseline.value, theirs.baseline.value)) {
     invalid(`Property audit baseline for ${key} conflicts across replicas.`);
   }
+  const baseline = earlierOf(ours.baseline, theirs.baseline, ({ capturedAt }) => capturedAt);
   const events = new Map<string, PropertyAuditEvent>(ours.events.map((event) => [event.id, event]));
   for (const event of theirs.events) {
     const same = events.get(event.id);
-    if (same && !identical(same, event)) invalid(`Audit event ${event.id} has conflicting immutable content.`);
-    if (!same) events.set(event.id, event);
+    if (same && !identical(same.value, event.value)) {
+      invalid(`Audit event ${event.id} has conflicting immutable content.`);
+    }
+    events.set(event.id, same ? earlierOf(same, event, ({ timestamp }) => timestamp) : event);
   }
   return withRetention(
-    { baseline: ours.baseline, events: sortEvents([...events.values()]) },
+    { baseline, events: sortEvents([...events.values()]) },
     mergeMaps(ours.retention?.policies, theirs.retention?.policies, mergeRetentionPolicies),
     mergeMaps(ours.retention?.tombstones, theirs.retention?.tombstones, mergeAuditTombstones),
   );
