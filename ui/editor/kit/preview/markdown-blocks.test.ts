@@ -9,6 +9,12 @@ it.each([
   ["blank lines each stand alone", "\n\na", ["blank 0-1", "blank 1-2", "paragraph 2-3"]],
   ["an open fence runs to the end", "```js\na\n\n# b", ["code 0-4"]],
   ["code on an item's own line ends with it", "- a\n- ```js\n  b\n  ```\n# c", ["list 0-1", "code 1-4", "heading 4-5"]],
+  [
+    "code deep in a list",
+    "1. a\n\n      ```js\n      b\n\n    c\n      ```\n2. d",
+    ["list 0-1", "blank 1-2", "code 2-7", "list 7-8"],
+  ],
+  ["and open code there", "- a\n\t```\n\tb\nc", ["list 0-1", "code 1-3", "paragraph 3-4"]],
   ["open code of an item ends with it, too", "- ```js\n  b\n\nc", ["code 0-3", "paragraph 3-4"]],
   ["a formula that never closes is text", "$$\na\n\nb", ["paragraph 0-2", "blank 2-3", "paragraph 3-4"]],
   ["a formula right below text", "a\n$$b\n$$\nc", ["paragraph 0-1", "math 1-3", "paragraph 3-4"]],

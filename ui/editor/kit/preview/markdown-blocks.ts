@@ -1,6 +1,6 @@
 import { resemblesColumnMarker } from "../../../note/structure/column-format";
 import { type ColumnsRegion, parseColumnsDocument } from "../../../note/structure/columns-document";
-import { closesFence, isInFence, openFence, openItemFence } from "../../../note/text/fences";
+import { closesFence, type Fence, isInFence, openFence, openItemFence } from "../../../note/text/fences";
 import { classifyDisplayMathLine, endsParagraph, matchDisplayMathOpener } from "../../../note/text/inline-math";
 import { endsTable, isDrawableTable, splitTableRow } from "../markdown/table-row";
 
@@ -183,15 +183,42 @@ class BlockParser {
 
   private code(line: string): CodeBlock | null {
     const fence = openFence(line) ?? openItemFence(line);
-    if (!fence) return null;
+    if (!fence) return this.codeOfItem(line);
     const { indent = 0 } = fence;
-    const info = line.slice(indent).trimStart().slice(fence.length).trim();
-    const isWithin = (at: number) => at < this.lines.length && isInFence(this.lines[at]!, fence);
+    return this.fenced(fence, {
+      info: line.slice(indent),
+      isWithin: (next) => isInFence(next, fence),
+      textOf: (next) => next.slice(indent),
+    });
+  }
+
+  /** Code below an item is set in as far as its writer likes. It ends with the item at the latest. */
+  private codeOfItem(line: string): CodeBlock | null {
+    const info = line.trimStart();
+    const fence = openFence(info);
+    const indent = new RegExp(`^[ \\t]{0,${line.length - info.length}}`);
+    return (
+      fence &&
+      this.fenced(fence, {
+        info,
+        isWithin: (next) => /^(?:[ \t]|$)/.test(next),
+        textOf: (next) => next.replace(indent, ""),
+      })
+    );
+  }
+
+  private fenced(
+    fence: Fence,
+    lines: { readonly info: string; isWithin(line: string): boolean; textOf(line: string): string },
+  ): CodeBlock {
+    const info = lines.info.trimStart().slice(fence.length).trim();
+    const isWithin = (at: number) => at < this.lines.length && lines.isWithin(this.lines[at]!);
+    const closes = (at: number) => closesFence(lines.textOf(this.lines[at]!), { ...fence, indent: 0 });
     let end = this.at + 1;
-    while (isWithin(end) && !closesFence(this.lines[end]!, fence)) end += 1;
+    while (isWithin(end) && !closes(end)) end += 1;
     const content = this.lines
       .slice(this.at + 1, end)
-      .map((next) => next.slice(indent))
+      .map((next) => lines.textOf(next))
       .join("\n");
     const count = (isWithin(end) ? end + 1 : end) - this.at;
     return this.take(count, { type: "code", lang: /^\S*/.exec(info)![0], info, content });
