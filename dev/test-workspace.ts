@@ -46,6 +46,7 @@ export function openTestWorkspace(fs: MemoryVaultFs, ports: TestWorkspacePorts):
       merge: () => ({ kind: "conflict", reason: "", conflictBytes: new Uint8Array() }),
     },
     askForDeletions: async () => "later",
+    tellTakenOut() {},
   } as unknown as RunnerWindow;
   const deps = {
     ...device,

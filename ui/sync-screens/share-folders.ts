@@ -1,14 +1,14 @@
 import type { IVaultFs } from "../../shared/fs/types";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { getMobileShell } from "../platform/mobile/mobile-shell";
-import type { SyncStatus } from "../records/sync/sync-status";
 import { leaveForVault } from "../shell/navigation-drawer/switch-vault";
 import { getRecentVaults, loadAndroidVault, loadBrowserVault } from "../shell/vault-folder";
 import { activeVaultKey, windowVault } from "../shell/window-vault";
-import { markSyncBindingDisconnected } from "../sync/runner/binding-file";
+import { markSyncBindingDisconnected, readSyncBinding } from "../sync/runner/binding-file";
 import { writeSyncMeta } from "../sync/runner/sync-meta";
 import { ShareGenerationKeyStore } from "../sync/share/generation-keys";
 import { removeLocalCopyFiles } from "../sync/share/local-copy";
+import { listUnsentFiles } from "../sync/share/unsent-files";
 import { readSharedWorkspaceMetadata } from "../sync/share/workspace-metadata";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { quiesceForVaultSwitch } from "../sync/vault-switch-quiesce";
@@ -31,10 +31,16 @@ export const sharesHere: SharesHere = {
     return found;
   },
   current() {
-    const sync = getGlobalSyncHandle();
-    const workspace = sync.workspaceStatus();
+    const workspace = getGlobalSyncHandle().workspaceStatus();
     if (workspace.kind !== "shared-workspace") return null;
-    return { shareSpaceId: workspace.shareSpaceId, unsentEdits: countUnsent(sync.status()) };
+    return { shareSpaceId: workspace.shareSpaceId };
+  },
+  async unsent() {
+    const { fs } = windowVault.storage.getVaultAdapters()!;
+    await getGlobalSyncHandle().flushLiveDocs();
+    const recent = (await getRecentVaults()?.listRecent()) ?? [];
+    const folder = recent.find(({ identity }) => identity === activeVaultKey())?.folderName ?? "";
+    return { files: await listUnsent(fs), folder };
   },
   async open(folder) {
     const vaults = getRecentVaults()!;
@@ -57,8 +63,8 @@ export const sharesHere: SharesHere = {
   removeCurrent: (leave) =>
     leaveForVault(async () => {
       await leave();
-      await removeOpenFolder();
-      await openAnotherVault();
+      const hasFiles = await removeOpenFolder();
+      await openAnotherVault(hasFiles);
       return true;
     }),
 };
@@ -87,27 +93,22 @@ export async function chooseShareFolder<T extends EstablishedWorkspace>(
   return { ...choice, activate };
 }
 
-/** Also what may not leave, can't, or waits for a choice: it is nowhere else. */
-function countUnsent(status: SyncStatus): number {
-  const { withheldFiles = [], blockedUploads = [], nonPortablePaths = [], conflicts = [] } = status;
-  const pending = ("pendingLocal" in status ? status.pendingLocal : 0) + (status.waitingForRoom ?? 0);
-  return [withheldFiles, blockedUploads, nonPortablePaths, conflicts].reduce(
-    (sum, { length }) => sum + length,
-    pending,
-  );
+async function listUnsent(fs: IVaultFs): Promise<readonly string[]> {
+  const [read, metadata] = await Promise.all([readSyncBinding(fs), readSharedWorkspaceMetadata(fs)]);
+  const binding = read.kind === "binding" && read.binding.kind === "shared-workspace" ? read.binding : null;
+  // Where nobody can tell what the others have, all of it stays.
+  return listUnsentFiles(fs, deviceRecords.state, binding, metadata?.roots ?? []);
 }
 
-async function removeOpenFolder(): Promise<void> {
+/** True if files stay, since nobody else has them. */
+async function removeOpenFolder(): Promise<boolean> {
   const { fs } = windowVault.storage.getVaultAdapters()!;
   const sync = getGlobalSyncHandle();
   // Whoever is invited again must not delete for everybody what is missing here.
   await sync.stop();
+  const unsent = new Set(await listUnsent(fs));
   const binding = await markSyncBindingDisconnected(fs);
-  const roots = (await readSharedWorkspaceMetadata(fs))?.roots ?? [];
-  const left = await removeLocalCopyFiles(
-    fs,
-    roots.map(({ localMountPath }) => localMountPath),
-  );
+  const left = await removeLocalCopyFiles(fs, unsent);
   if (left.length > 0) {
     await sync.start();
     const [{ path, reason }] = left as [(typeof left)[0]];
@@ -117,10 +118,11 @@ async function removeOpenFolder(): Promise<void> {
     await new ShareGenerationKeyStore(deviceRecords.secrets, binding.shareSpaceId).delete(binding.keyGeneration);
   }
   await writeSyncMeta(deviceRecords.device, activeVaultKey(), null);
+  return unsent.size > 0;
 }
 
-/** Without any, the window goes on with the folder that is empty now. */
-async function openAnotherVault(): Promise<void> {
+/** Without any, the window goes on with the folder that is empty now. One that has files stays among the vaults. */
+async function openAnotherVault(hasFiles: boolean): Promise<void> {
   const vaults = getRecentVaults()!;
   const removed = activeVaultKey();
   for (const { identity } of await vaults.listRecent()) {
@@ -129,6 +131,6 @@ async function openAnotherVault(): Promise<void> {
       () => true,
       () => false,
     );
-    if (isOpen) return vaults.forgetRecent(removed);
+    if (isOpen) return hasFiles ? undefined : vaults.forgetRecent(removed);
   }
 }

@@ -1,6 +1,7 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { SHARE_REFUSALS } from "../../records/sync/share-refusals";
 import type { ShareContentPreview } from "../../vault/data-layer/operations/sharing";
+import type { UnsentFiles } from "./invite-dialog";
 
 const MOST_NAMES = 5;
 
@@ -14,10 +15,16 @@ export function describeAdopted(count: number): string {
 /** Says what of a folder stays on the owner's devices, and why. */
 export function describeHeldBack(heldBack: ShareContentPreview["heldBack"]): string {
   if (heldBack.length === 0) return "";
-  const names = heldBack
-    .slice(0, MOST_NAMES)
-    .map(({ path, code }) => `${fileNameOf(path)} (${SHARE_REFUSALS[code].text})`);
-  const more = heldBack.length - names.length;
-  if (more > 0) names.push(more === 1 ? "one more" : `${more} more`);
-  return `These stay with you: ${names.join(", ")}.`;
+  const names = heldBack.map(({ path, code }) => `${fileNameOf(path)} (${SHARE_REFUSALS[code].text})`);
+  return `These stay with you: ${listNames(names)}.`;
+}
+
+/** What of a copy is removed from no device, since nobody else has it. */
+export function describeUnsent({ files, folder }: UnsentFiles): string {
+  return files.length === 0 ? "" : `In the folder “${folder}” on this device stay: ${listNames(files)}.`;
+}
+
+function listNames(names: readonly string[]): string {
+  const more = names.length - MOST_NAMES;
+  return [...names.slice(0, MOST_NAMES), ...(more > 0 ? [more === 1 ? "one more" : `${more} more`] : [])].join(", ");
 }

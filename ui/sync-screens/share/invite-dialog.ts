@@ -30,19 +30,31 @@ export interface FolderHere {
   readonly place: string;
 }
 
+/** Files of somebody's copy that hold what never reached the others. */
+export interface UnsentFiles {
+  readonly files: readonly string[];
+  /** How the folder of the copy is called on this device. */
+  readonly folder: string;
+}
+
 /** What others share, as far as this device has it. */
 export interface SharesHere {
   /** The folders by the ids of their shares. */
   folders(): Promise<ReadonlyMap<string, FolderHere>>;
   /** The share that this window shows. */
-  current(): { readonly shareSpaceId: string; readonly unsentEdits: number } | null;
+  current(): { readonly shareSpaceId: string } | null;
+  /** What it holds that nobody else has. */
+  unsent(): Promise<UnsentFiles>;
   /** Starts the window anew with a folder. */
   open(folder: string): Promise<void>;
   /** Has the folder sync again that this window shows, if it is a copy of a share that was over. */
   resume(shareSpaceId: string): Promise<boolean>;
   /** The next share asks again where the folders of others go. */
   forgetPlace(): Promise<void>;
-  /** Leaves the share that this window shows, removes its folder's files, and starts anew with another vault. */
+  /**
+   * Leaves the share that this window shows, removes its folder's files but for those that nobody else has, and starts anew
+   * with another vault.
+   */
   removeCurrent(leave: () => Promise<void>): Promise<void>;
 }
 

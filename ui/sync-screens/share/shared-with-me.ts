@@ -8,6 +8,7 @@ import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
 import { showToast } from "../../kit/toast";
 import type { SharingKeyStatus } from "../../sync/share/account-sharing-key";
 import type { SharedOffer } from "../../sync/share/recipient-sharing-manager";
+import { describeUnsent } from "./held-back";
 import { type FolderHere, type InviteContext, openShareInviteModal, type SharesHere } from "./invite-dialog";
 import { ROLES } from "./roles";
 import "../dialogs.css";
@@ -184,10 +185,12 @@ class SharedWithMe {
 
   private async leave(shareSpaceId: string, isOpen: boolean, isHere: boolean): Promise<void> {
     const { here, recipient } = this.context;
-    const unsent = isOpen ? (here.current()?.unsentEdits ?? 0) : 0;
+    const unsent = isOpen ? await here.unsent() : null;
+    const count = unsent?.files.length ?? 0;
     const message = [
       "You lose access straight away. A copy you keep stays read-only.",
-      unsent > 0 && `${unsent === 1 ? "1 unsent edit has" : `${unsent} unsent edits have`} not reached other members.`,
+      count > 0 && `${count === 1 ? "1 unsent edit has" : `${count} unsent edits have`} not reached other members.`,
+      unsent !== null && describeUnsent(unsent),
       isHere && !isOpen && "To remove the copy on this device, open it first.",
     ];
     const answer = await showConfirmDialog<"remove">({
@@ -232,12 +235,18 @@ class SharedWithMe {
 }
 
 /** Asks whether the copy is to go that this window shows of a share that is over for its person. */
-export async function removeEndedCopy(here: Pick<SharesHere, "current" | "removeCurrent">): Promise<void> {
-  const unsent = here.current()?.unsentEdits ?? 0;
-  const lost = unsent > 0 && `${countOf(unsent, "edit")} of yours never reached the others.`;
+export async function removeEndedCopy(here: Pick<SharesHere, "unsent" | "removeCurrent">): Promise<void> {
+  const unsent = await here.unsent();
+  const count = unsent.files.length;
   const isSure = await showConfirmDialog({
     heading: "Remove this copy?",
-    message: joinedWords("Its files are removed from this device. Others keep theirs.", lost),
+    message: [
+      "Its files are removed from this device. Others keep theirs.",
+      count > 0 && `${countOf(count, "edit")} of yours never reached the others.`,
+      describeUnsent(unsent),
+    ]
+      .filter(Boolean)
+      .join(" "),
     confirmText: "Remove",
     cancelText: "Cancel",
     danger: true,
@@ -245,7 +254,6 @@ export async function removeEndedCopy(here: Pick<SharesHere, "current" | "remove
   if (isSure) await here.removeCurrent(async () => {});
 }
 
-const joinedWords = (...parts: readonly (string | false)[]) => parts.filter(Boolean).join(" ");
 const joined = (...parts: readonly (string | false)[]) => parts.filter(Boolean).join(" · ");
 
 function momentOf(time: number): string {

@@ -94,6 +94,7 @@ it("leads from a folder's menu to the same folder on the device of somebody else
     here: {
       folders: async () => folders,
       current: () => null,
+      unsent: async () => ({ files: [], folder: "" }),
       open: async (folder) => void steps.push(folder),
       resume: async () => false,
       forgetPlace: async () => {},

@@ -21,6 +21,7 @@ const mountFor = ({ client, session, manager }: TestAccount, owned: FolderSharin
       here: {
         folders: async () => new Map(),
         current: () => null,
+        unsent: unused,
         open: unused,
         resume: unused,
         forgetPlace: unused,

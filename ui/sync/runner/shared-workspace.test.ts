@@ -13,6 +13,7 @@ import { createShareFileCodec } from "../share/file-codec";
 import { ShareGenerationKeyStore } from "../share/generation-keys";
 import { createShareSigningKey } from "../share/generation-signature";
 import { RecipientSharingError } from "../share/recipient-sharing-error";
+import { listUnsentFiles } from "../share/unsent-files";
 import {
   buildSharedWorkspaceMetadata,
   readSharedWorkspaceMetadata,
@@ -84,8 +85,9 @@ async function openWorkspace() {
     withSession: (call: (token: string) => unknown) => call(bert.sessionToken),
     onChange: () => () => {},
   };
+  const state = new MemorySyncStateStore();
   const controller = openTestWorkspace(fs, {
-    ...{ secrets, session, network: shareLinesOf(core), state: new MemorySyncStateStore(), serverUrl: SERVER },
+    ...{ secrets, session, network: shareLinesOf(core), state, serverUrl: SERVER },
     data: {
       attachSyncClient(hook: SyncWriteHook | null) {
         seen.writes = hook;
@@ -113,7 +115,7 @@ async function openWorkspace() {
     },
   });
   endings.push(() => controller.dispose());
-  return { core, anna, bert, fs, controller, seen, write, keys, sealRoot, binding };
+  return { core, anna, bert, fs, state, controller, seen, write, keys, sealRoot, binding };
 }
 
 it("opens a folder that holds what somebody shares, and syncs it", async () => {
@@ -137,6 +139,26 @@ it("opens a folder that holds what somebody shares, and syncs it", async () => {
   await expect.poll(() => controller.workspaceStatus()).toMatchObject({ state: "revoked" });
   expect(seen.context).toMatchObject({ role: "viewer", active: false });
   expect(fs.texts()["Plans/a.md"]).toBe("one");
+});
+
+it("tells what of a copy nobody else has, also once its person has left", async () => {
+  const { core, anna, bert, fs, state, controller, write } = await openWorkspace();
+  for (const name of ["a.md", "b.md", "c.md"]) await write(name, "one");
+  await controller.startSharedWorkspace("Anna's plans");
+  await expect.poll(() => Object.keys(fs.texts())).toEqual(expect.arrayContaining(["Plans/a.md", "Plans/c.md"]));
+  fs.put("Plans/tool.exe", "never travels");
+  fs.put("Plans/d.md", "sent");
+  fs.put("Beside.md", "never shared");
+  await controller.flushLiveDocs();
+  await expect.poll(() => Object.keys(anna.connect().files)).toHaveLength(4);
+  core.shares.removeMember(anna.userId, SHARE, bert.userId);
+  await expect.poll(() => controller.workspaceStatus()).toMatchObject({ state: "revoked" });
+  fs.put("Plans/b.md", "two");
+  const read = await readSyncBinding(fs);
+  const binding = read.kind === "binding" && read.binding.kind === "shared-workspace" ? read.binding : null;
+  const { roots } = (await readSharedWorkspaceMetadata(fs))!;
+  const unsent = await listUnsentFiles(fs, state, binding, roots);
+  expect(unsent.toSorted()).toEqual(["Beside.md", "Plans/b.md", "Plans/tool.exe"]);
 });
 
 it.each([

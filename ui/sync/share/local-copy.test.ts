@@ -48,18 +48,17 @@ it("removes a shared folder as a whole, and keeps what it is known by while a fi
       await fs.delete(path);
     },
   };
-  expect((await removeLocalCopyFiles(stubborn, ["Plans", "Team"])).map(({ path }) => path)).toEqual([
-    "Team/c.md",
-    "Team",
-  ]);
+  const nothing = new Set<string>();
+  expect((await removeLocalCopyFiles(stubborn, nothing)).map(({ path }) => path)).toEqual(["Team/c.md", "Team"]);
   expect(Object.keys(fs.texts()).sort()).toEqual([".quimbel/sync-binding.json", "Team/c.md"]);
-  expect(await removeLocalCopyFiles(fs, ["Plans", "Team"])).toEqual([]);
+  expect(await removeLocalCopyFiles(fs, nothing)).toEqual([]);
   expect(fs.texts()).toEqual({});
 });
 
-it("leaves a person's own file beside the shared folders, which nobody else has", async () => {
-  const fs = folderWith({ ...SHARED, "My list.md": "mine", ".DS_Store": "" });
-  const left = await removeLocalCopyFiles(fs, ["Plans", "Team"]);
-  expect(left).toEqual([{ path: "My list.md", reason: "It was never shared" }]);
-  expect(fs.texts()).toEqual({ ".quimbel/sync-binding.json": "{}", "My list.md": "mine" });
+it("leaves what nobody else has, with the files that belong to it", async () => {
+  const own = { "My list.md": "mine", "Plans/Old/b.md": "two, and mine", "Plans/Old/b.ink.json": "{}" };
+  const fs = folderWith({ ...SHARED, ...own, ".DS_Store": "" });
+  expect(await removeLocalCopyFiles(fs, new Set(["My list.md", "Plans/Old/b.md"]))).toEqual([]);
+  expect(fs.texts()).toEqual(own);
+  expect(await fs.stat("Team")).toBeNull();
 });

@@ -3,7 +3,7 @@ import { isInFolder, joinPath, validateVaultRelativePath } from "../../../shared
 import { tempName } from "../../../shared/fs/temp-names";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
-import { isMadeByFileManager } from "../../vault/data-layer/moves/folder-changes";
+import { noteBeside } from "../../vault/fs/classification";
 
 /** A file or folder that something kept from being copied or removed. */
 export interface LeftEntry {
@@ -72,17 +72,19 @@ async function requireOutside(source: Source, destination: Destination, entries:
 }
 
 /**
- * Empties the folder of a share, whose own folders are `shared`. What tells that it is one goes last, and only once all
- * else is gone: nobody may take the rest for a folder of their own.
+ * Empties the folder of a share, but for what nobody else has: these files stay with what belongs to them. What tells that
+ * it is a share's folder goes last, and only once all else is gone: nobody may take the rest for one of their own.
  */
 export async function removeLocalCopyFiles(
   fs: Pick<IVaultFs, "list" | "delete" | "deleteDir">,
-  shared: readonly string[],
+  unsent: ReadonlySet<string>,
 ): Promise<readonly LeftEntry[]> {
   const entries = await entriesOf(fs);
-  const isOfShare = (path: string) =>
-    isLocalState(path) || shared.some((folder) => isInFolder(path, folder)) || isMadeByFileManager(path);
-  const failures = await remove(entries.filter(({ path }) => !isLocalState(path)));
+  const stays = ({ path, kind }: VaultFsEntry) =>
+    kind === "dir"
+      ? [...unsent].some((file) => isInFolder(file, path))
+      : unsent.has(path) || unsent.has(noteBeside(path));
+  const failures = await remove(entries.filter((entry) => !isLocalState(entry.path) && !stays(entry)));
   return failures.length > 0 ? failures : remove(entries.filter(({ path }) => isLocalState(path)));
 
   async function remove(all: readonly VaultFsEntry[]): Promise<readonly LeftEntry[]> {
@@ -92,9 +94,6 @@ export async function removeLocalCopyFiles(
     const folders = all.filter(({ kind }) => kind === "dir").reverse();
     for (const { path, kind } of [...files, ...folders]) {
       try {
-        // Such a file never went to the others, so that this is the only one.
-        if (validateVaultRelativePath(path) === null) throw new Error("Unsafe source path");
-        if (kind === "file" && !isOfShare(path)) throw new Error("It was never shared");
         await (kind === "dir" ? fs.deleteDir(path) : fs.delete(path));
       } catch (error) {
         left.push({ path, reason: messageOf(error) });

@@ -16,7 +16,6 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { hashOf } from "../../../shared/json/digest";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { WriteQueues } from "../../../shared/write-queues";
-import { COMPANION_ENDINGS } from "../../records/files/companions";
 import type { NoteMovedOut } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
@@ -31,7 +30,7 @@ import {
 } from "../../records/sync/shared-trash";
 import { MANY_GUEST_FILES } from "../../records/sync/sync-status";
 import { SHARE_LINK_BINDINGS_PATH } from "../../vault/data-layer/vault-files";
-import { sidecarKindOf } from "../../vault/fs/classification";
+import { noteBeside } from "../../vault/fs/classification";
 import { isAccountError } from "../account/account-error";
 import { noteIdIn } from "../apply/note-identity";
 import type { BlobTransfer } from "../engine/blobs";
@@ -268,6 +267,7 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
 
   refused(path: string): boolean {
     const at = this.find(path);
+    // What lies beside a private note is private, too.
     return at !== null && [at.path, noteBeside(at.path)].some((file) => at.engine.isWithheld(file));
   }
 
@@ -659,12 +659,6 @@ async function replaceFile(vault: MountedVault, path: string, bytes: Uint8Array)
   const why = { source: "share-restore", reason: "replaced by an earlier version" };
   await vault.keep({ path, bytes: present, ...why, retention: "safety-trash" });
   await vault.fs.write(path, bytes, { replaces: { size: present.length, sha256: await hashOf(present) } });
-}
-
-/** The note to which a file belongs, such as a canvas: what lies beside a private one is private, too. */
-function noteBeside(path: string): string {
-  const kind = sidecarKindOf(path);
-  return kind ? `${path.slice(0, -COMPANION_ENDINGS[kind].length)}.md` : path;
 }
 
 /** Where links lead lies in no folder. */

@@ -78,6 +78,12 @@ export function sidecarKindOf(path: string): SidecarKind | null {
   return SIDECARS.find(([, ending]) => name.endsWith(ending) && name !== ending)?.[0] ?? null;
 }
 
+/** The note to which a companion file belongs, such as a canvas. Whatever else lies there belongs to itself. */
+export function noteBeside(path: string): string {
+  const kind = sidecarKindOf(path);
+  return kind ? `${path.slice(0, -COMPANION_ENDINGS[kind].length)}.md` : path;
+}
+
 /** The text after the last dot of a path's last name, in lower case. */
 export function extensionOf(path: string): string {
   return /\.([^./]*)$/.exec(path)?.[1]?.toLowerCase() ?? "";
