@@ -213,10 +213,10 @@ class ShownBlock {
   private clear(): void {
     const { drawing } = this;
     this.drawing = null;
+    // While it stands in the page, it can still tell where somebody was typing.
+    drawing?.controller.abort("block-replaced");
     this.surface.replaceChildren();
-    if (!drawing) return;
-    drawing.controller.abort("block-replaced");
-    void this.guarded(drawing, "block-destroy", () => drawing.instance.destroy?.());
+    if (drawing) void this.guarded(drawing, "block-destroy", () => drawing.instance.destroy?.());
   }
 
   /** Runs code of the plug-in, whose failure concerns nobody else. */

@@ -150,7 +150,8 @@ class PluginPane {
     delete staged.element.dataset["staged"];
     before?.controller.abort("view-generation-replaced");
     before?.element.remove();
-    if (hadFocus) staged.element.focus({ preventScroll: true });
+    // The view may have given it to the field where somebody was typing.
+    if (hadFocus && !staged.element.contains(document.activeElement)) staged.element.focus({ preventScroll: true });
   }
 
   private async stage(): Promise<ShownView> {

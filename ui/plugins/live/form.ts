@@ -6,6 +6,20 @@ type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 const CONTROL = "data-live-ui-field-id";
 
+/** What somebody has entered into a form and hasn't sent. */
+export interface EnteredForm {
+  readonly values: ReadonlyMap<string, Entered>;
+  /** Where they are: in a field, or at the button. */
+  readonly focus:
+    | (Pick<Partial<HTMLInputElement>, "selectionStart" | "selectionEnd"> & { readonly fieldId: string })
+    | null;
+}
+
+interface Entered {
+  readonly type: LiveUiFormField["type"];
+  readonly value: string | number | boolean | null;
+}
+
 /**
  * Draws the fields of a form. `before` is what the form showed: what somebody has typed since then stays in fields that
  * are still there.
@@ -17,23 +31,9 @@ export function drawLiveForm(
 ): void {
   const { fields, submitLabel = "Save", disabled, loading } = node;
   const isIdle = !disabled && !loading;
-  const typed = new Map(
-    (before?.fields ?? []).flatMap((field) => {
-      const control = controlOf(form, field.id);
-      return control ? [[field.id, { type: field.type, value: entryOf(field, control) }] as const] : [];
-    }),
-  );
-  const focused = form.contains(document.activeElement) ? document.activeElement : null;
-  const { selectionStart, selectionEnd } = (focused ?? {}) as Partial<HTMLInputElement>;
+  const entered = readEntered(form, before?.fields ?? []);
   form.replaceChildren(
-    ...fields.map((field) => {
-      const wrapper = buildLiveFormField(field);
-      const known = typed.get(field.id);
-      const isNewValue = before?.fields.find((each) => each.id === field.id)?.value !== field.value;
-      const control = controlIn(wrapper);
-      if (known?.type === field.type && !isNewValue) setValue(control, known.value);
-      return wrapper;
-    }),
+    ...fields.map(buildLiveFormField),
     buildElement("button", {
       type: "submit",
       class: "kit-button kit-button--primary quimbel-live-ui-submit",
@@ -42,16 +42,40 @@ export function drawLiveForm(
       "aria-busy": loading === true,
     }),
   );
-  if (!focused) return;
-  const next = controlOf(form, focused.getAttribute(CONTROL) ?? "");
-  (next ?? form.querySelector("button"))?.focus({ preventScroll: true });
-  // Whoever is typing in the middle of a text goes on there.
-  const isText = next && "selectionStart" in next && next.selectionStart !== null;
-  if (isText && typeof selectionStart === "number") next.setSelectionRange(selectionStart, selectionEnd!);
+  // A field to which the plug-in has given another value shows that one.
+  const isAsBefore = ({ id, value }: LiveUiFormField) => before?.fields.find((each) => each.id === id)?.value === value;
+  putEntered(form, fields.filter(isAsBefore), entered);
 }
 
-function controlIn(element: Element): Control {
-  return element.querySelector<Control>(`[${CONTROL}]`)!;
+export function readEntered(form: HTMLFormElement, fields: readonly LiveUiFormField[]): EnteredForm {
+  const values = fields.flatMap((field) => {
+    const control = controlOf(form, field.id);
+    const value = control && entryOf(field, control);
+    return control && value !== initialValue(field) ? [[field.id, { type: field.type, value }] as const] : [];
+  });
+  const focused = form.contains(document.activeElement) ? (document.activeElement as HTMLInputElement) : null;
+  const { selectionStart = null, selectionEnd = null } = focused ?? {};
+  const fieldId = focused?.getAttribute(CONTROL) ?? "";
+  return { values: new Map(values), focus: focused && { fieldId, selectionStart, selectionEnd } };
+}
+
+/** Fills in what was entered into a form like this one, and leads back to where somebody was typing. */
+export function putEntered(
+  form: HTMLFormElement,
+  fields: readonly LiveUiFormField[],
+  { values, focus }: EnteredForm,
+): void {
+  for (const { id, type } of fields) {
+    const known = values.get(id);
+    if (known?.type === type) setValue(controlOf(form, id)!, known.value);
+  }
+  if (!focus) return;
+  const next = controlOf(form, focus.fieldId);
+  (next ?? form.querySelector("button"))?.focus({ preventScroll: true });
+  const { selectionStart, selectionEnd = null } = focus;
+  // Whoever is typing in the middle of a text goes on there.
+  const isText = next && "selectionStart" in next && next.selectionStart !== null;
+  if (isText && typeof selectionStart === "number") next.setSelectionRange(selectionStart, selectionEnd);
 }
 
 export function buildLiveFormField(field: LiveUiFormField): HTMLElement {
@@ -108,13 +132,18 @@ function controlOf(form: HTMLFormElement, fieldId: string): Control | null {
   return form.querySelector<Control>(`[${CONTROL}="${CSS.escape(fieldId)}"]`);
 }
 
-function entryOf({ type }: LiveUiFormField, control: Control): string | number | boolean | null {
+function entryOf({ type }: LiveUiFormField, control: Control): Entered["value"] {
   if (type === "checkbox") return (control as HTMLInputElement).checked;
   if (type === "number") return control.value === "" ? null : (control as HTMLInputElement).valueAsNumber;
   return control.value;
 }
 
-function setValue(control: Control, value: string | number | boolean | null): void {
+/** What a field holds before anybody enters anything. */
+function initialValue({ type, value }: LiveUiFormField): Entered["value"] {
+  return value ?? { text: "", textarea: "", select: "", number: null, checkbox: false }[type];
+}
+
+function setValue(control: Control, value: Entered["value"]): void {
   if (typeof value === "boolean") (control as HTMLInputElement).checked = value;
   else control.value = value === null ? "" : String(value);
 }

@@ -16,6 +16,7 @@ import { openViewScope, registerViews, type ViewPlace } from "../sandbox/view-sc
 import { LivePluginEvaluatorError } from "./evaluator-error";
 import { createLiveUiRenderer, type LiveUiRenderer } from "./renderer";
 import { LIVE_UI_VERSION, type LiveMountEvent } from "./ui-records";
+import { ViewPlaceMemory } from "./view-place";
 import type { LiveLifecyclePort } from "./worker/messages";
 import { type LiveUiRequest, LiveWorkerClient } from "./worker-client";
 
@@ -143,6 +144,8 @@ export class LivePlugin {
     const problem = buildElement("p", { class: "quimbel-live-ui-error", role: "alert", hidden: true, text });
     const renderer = createLiveUiRenderer({
       ...{ container: drawn, pluginId: plugin.id, instanceId },
+      // The host gives each version an element of its own within that of the pane, the block or the file.
+      memory: ViewPlaceMemory.of(container.parentElement ?? container, `${plugin.id}:${viewId}`),
       components: {
         "components.searchView.mount": gate.enter("components.searchView.mount"),
         "components.markdown.mount": gate.enter("components.markdown.mount"),

@@ -2,14 +2,14 @@
 import { expect, it, vi } from "vitest";
 import { createLiveUiRenderer } from "./renderer";
 import type { LiveUiNode } from "./ui-records";
+import { ViewPlaceMemory } from "./view-place";
 
-function open() {
-  const container = document.createElement("div");
-  document.body.replaceChildren(container);
+function open(memory = ViewPlaceMemory.of({}, "shelf")) {
+  const container = document.body.appendChild(document.createElement("div"));
   const onAction = vi.fn();
   const mount = vi.fn(() => ({ destroy: vi.fn(), update: () => undefined }));
   const renderer = createLiveUiRenderer({
-    ...{ container, pluginId: "shelf", instanceId: "view", onAction, onFailure: () => undefined },
+    ...{ container, pluginId: "shelf", instanceId: "view", memory, onAction, onFailure: () => undefined },
     components: { "components.searchView.mount": mount, "components.markdown.mount": mount },
   });
   const show = (...children: LiveUiNode[]) =>
@@ -92,4 +92,30 @@ it("keeps what is being typed into a form until it has been sent", () => {
   renderer.keepEntered();
   show(form(true));
   expect(field("what").value).toBe("Figs");
+});
+
+it("takes what was entered along into the next version of its plug-in, wherever that stands already", () => {
+  const memory = ViewPlaceMemory.of({}, "shelf");
+  const form = (...ids: readonly string[]): LiveUiNode => ({
+    ...{ id: "f", type: "form", action: "add" },
+    fields: ids.map((id) => ({ id, type: "text", label: id, value: `${id}…` })),
+  });
+  const old = open(memory);
+  old.show(form("what", "where"));
+  const fieldOf = ({ node }: typeof old, id: string) => node("f").querySelector<HTMLInputElement>(`[name="${id}"]`)!;
+  fieldOf(old, "what").value = "Pears";
+  fieldOf(old, "what").focus();
+  fieldOf(old, "what").setSelectionRange(1, 2);
+  const beside = open(memory);
+  beside.show(form("where", "what"));
+  old.renderer.destroy();
+  const field = fieldOf(beside, "what");
+  expect([field.value, fieldOf(beside, "where").value, document.activeElement]).toEqual(["Pears", "where…", field]);
+  expect([field.selectionStart, field.selectionEnd]).toEqual([1, 2]);
+
+  beside.renderer.destroy();
+  const after = open(memory);
+  after.show(text("a", "Loading"));
+  after.show(form("what"));
+  expect(fieldOf(after, "what").value).toBe("Pears");
 });

@@ -2,7 +2,7 @@ import { jsonEqual } from "../../../shared/json/values";
 import { buildElement } from "../../kit/build-element";
 import type { PluginComponent, PluginMethods } from "../../records/plugin-api/method-types";
 import { drawLiveChart, drawLiveSvg, paintLiveCanvas } from "./drawing";
-import { drawLiveForm, readLiveFormValues, showLiveFormError } from "./form";
+import { drawLiveForm, type EnteredForm, putEntered, readEntered, readLiveFormValues, showLiveFormError } from "./form";
 import { checkLiveUiActionEvent, checkLiveUiView } from "./ui-check";
 import {
   LIVE_UI_VERSION,
@@ -13,6 +13,7 @@ import {
   type LiveUiRow,
   type LiveUiView,
 } from "./ui-records";
+import type { EnteredForms, ViewPlaceMemory } from "./view-place";
 import "./live-ui.css";
 
 export interface LiveUiRendererOptions {
@@ -20,6 +21,7 @@ export interface LiveUiRendererOptions {
   readonly pluginId: string;
   /** Of the view. */
   readonly instanceId: string;
+  readonly memory: ViewPlaceMemory;
   /** Parts of the application that a view may hold. They refuse what the plug-in may not show. */
   readonly components: Pick<PluginMethods, "components.searchView.mount" | "components.markdown.mount">;
   onAction(event: LiveUiActionEvent): void;
@@ -68,9 +70,11 @@ class Renderer {
   private entries = new Map<string, Entry>();
   private view: LiveUiView | null = null;
   private isDestroyed = false;
+  /** What was entered in the view before this one, for forms that aren't there yet. */
+  private readonly inherited = new Map<string, EnteredForm>();
 
   constructor(private readonly options: LiveUiRendererOptions) {
-    const { container, pluginId, instanceId } = options;
+    const { container, pluginId, instanceId, memory } = options;
     this.root = buildElement("div", {
       class: "quimbel-plugin-component quimbel-live-ui",
       "data-quimbel-plugin-component": "live-ui",
@@ -79,6 +83,31 @@ class Renderer {
       "data-live-view-instance": instanceId,
     });
     container.replaceChildren(this.root);
+    memory.enter(this);
+  }
+
+  inherit(forms: EnteredForms): void {
+    for (const [id, entered] of forms) {
+      this.inherited.set(id, entered);
+      const entry = this.entries.get(id);
+      if (entry?.node?.type === "form") this.fillIn(entry, entry.node);
+    }
+  }
+
+  private fillIn({ element }: Entry, { id, fields }: LiveUiNodeOf<"form">): void {
+    const entered = this.inherited.get(id);
+    if (entered) putEntered(element as HTMLFormElement, fields, entered);
+    this.inherited.delete(id);
+  }
+
+  private entered(): EnteredForms {
+    const forms = [...this.entries.values()].flatMap(({ node, element, isSent }) => {
+      return node?.type === "form" && !isSent
+        ? [[node.id, readEntered(element as HTMLFormElement, node.fields)] as const]
+        : [];
+    });
+    // Nobody has seen those yet.
+    return new Map([...this.inherited, ...forms]);
   }
 
   setView(value: unknown): void {
@@ -160,6 +189,7 @@ class Renderer {
         break;
       case "form":
         drawLiveForm(element as HTMLFormElement, node, entry.isSent ? null : (before as LiveUiNodeOf<"form"> | null));
+        this.fillIn(entry, node);
         break;
       case "chart":
         drawLiveChart(element, node);
@@ -245,6 +275,7 @@ class Renderer {
   destroy(): void {
     if (this.isDestroyed) return;
     this.isDestroyed = true;
+    this.options.memory.leave(this, this.entered());
     this.clear();
     this.root.remove();
   }
