@@ -7,7 +7,7 @@ import type {
 import { checkPluginPlatformCompatibility } from "../../records/plugin-api/compatibility";
 import type { LivePluginBundle } from "../../records/plugin-api/live-bundle";
 import type { LivePluginContent } from "../../records/plugin-api/live-content";
-import type { LiveRevisionSummary } from "../../records/plugin-api/live-records";
+import type { KeptLiveRevision } from "../../records/plugin-api/live-records";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { PluginHostError } from "../contracts/errors";
 import type { OpenServices } from "../contracts/sessions";
@@ -80,7 +80,7 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
       : failed("live.activation-failed", "The plugin could not be started.");
   }
 
-  async list(pluginId: string): Promise<readonly LiveRevisionSummary[]> {
+  async list(pluginId: string): Promise<readonly KeptLiveRevision[]> {
     return requireVaultData().listLivePluginRevisions(pluginId);
   }
 

@@ -58,7 +58,7 @@ it("keeps settings as they were declared, and tells of each that changes", async
 
 it.each([
   ["rows", 10, "outside its numeric bounds"],
-  ["rows", 2, "must be a multiple of 2"],
+  ["rows", 2, "Rows can be 1 or 3."],
   ["place", "/Docs", "must be a canonical vault folder"],
   ["place", "Nowhere", "must be selected from this vault"],
   ["place", ".quimbel", "must be selected from this vault"],

@@ -62,11 +62,19 @@ export async function validatePluginSettingValue(
 }
 
 function checkNumber(field: NumberSetting, value: unknown): number {
-  const { title, min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY, step } = field;
+  const { title, min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = field;
   if (typeof value !== "number" || !Number.isFinite(value)) throw invalid(`${title} must be a finite number.`);
   if (value < min || value > max) throw refusal("out-of-bounds", `${title} is outside its numeric bounds.`);
   if (isOnSettingStep(value, field)) return value;
-  throw refusal("out-of-bounds", `${title} must be a multiple of ${step}.`);
+  throw refusal("out-of-bounds", `${title} can be ${nearestSteps(field, value).join(" or ")}.`);
+}
+
+/** The numbers beside one that a setting with steps can't have. */
+function nearestSteps({ min = 0, max = Number.POSITIVE_INFINITY, step = 1 }: NumberSetting, value: number) {
+  const below = Math.floor((value - min) / step);
+  // Sums of decimal fractions aren't exact: 0.1 and 0.2 would read 0.30000000000000004.
+  const numbers = [below, below + 1].map((steps) => Number((min + steps * step).toPrecision(12)));
+  return numbers.filter((each) => each <= max);
 }
 
 async function checkPluginReferenceSetting(

@@ -4,12 +4,12 @@ import { type ButtonOptions, createButton } from "../../kit/controls";
 import { createSettingsRow, createSettingsSection } from "../../kit/settings/controls";
 import type { LivePluginBundle } from "../../records/plugin-api/live-bundle";
 import type { LivePluginContent } from "../../records/plugin-api/live-content";
-import type { LiveRevisionSummary } from "../../records/plugin-api/live-records";
+import type { KeptLiveRevision, LiveRevisionSummary } from "../../records/plugin-api/live-records";
 
 /** What a live plug-in was before it changed, and what another device made of it. */
 export interface LiveRevisions {
   /** The newest first, with the one that is there. */
-  list(pluginId: string): Promise<readonly LiveRevisionSummary[]>;
+  list(pluginId: string): Promise<readonly KeptLiveRevision[]>;
   read(pluginId: string, revision: string): Promise<LivePluginContent | null>;
   /** Runs a version beside the one that is there. It reads the vault and changes nothing. */
   tryOut(content: LivePluginContent): Promise<DisposablePreview>;
@@ -65,12 +65,12 @@ export function createRevisions({ pluginId, revision, revisions, actions, signal
   );
   return element;
 
-  function createRow(summary: LiveRevisionSummary): HTMLElement {
-    const { authoredAt, authorKind } = summary;
+  function createRow(summary: KeptLiveRevision): HTMLElement {
+    const { authoredAt, authorKind, ranLast } = summary;
     const read = () => revisions.read(pluginId, summary.revision);
     return createSettingsRow(
       formatVersionTime(authoredAt),
-      `Written by ${AUTHORS[authorKind]}`,
+      `Written by ${AUTHORS[authorKind]}${ranLast ? " · Last working" : ""}`,
       createButtons(
         { label: "Compare", onClick: () => actions.compare(read) },
         { label: "Try it", onClick: () => actions.tryOut(read) },

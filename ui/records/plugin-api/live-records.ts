@@ -17,6 +17,9 @@ export interface LiveRevisionSummary {
   readonly sizeBytes: number;
 }
 
+/** The same where it was kept: whether it is the one that last ran, which always stays. */
+export type KeptLiveRevision = LiveRevisionSummary & { readonly ranLast: boolean };
+
 export function summarizeLivePluginRevision(
   bundle: LivePluginBundle,
   sizeBytes = encodeLivePluginBundle(bundle).length,

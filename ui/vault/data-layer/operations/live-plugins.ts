@@ -1,7 +1,7 @@
 import type { LiveEnabledIntents } from "../../../records/live-plugins/enabled-intent";
 import type { LivePluginBundle } from "../../../records/plugin-api/live-bundle";
 import type { LivePluginProvenance } from "../../../records/plugin-api/live-content";
-import type { LiveRevisionSummary } from "../../../records/plugin-api/live-records";
+import type { KeptLiveRevision } from "../../../records/plugin-api/live-records";
 
 export type LivePluginAuthor = Pick<LivePluginProvenance, "authorKind" | "actorId" | "toolId">;
 
@@ -34,7 +34,7 @@ export interface LivePluginOperations {
   /** The one that is there, or one that it has replaced. */
   readLivePluginRevision(pluginId: string, revision: string): Promise<LivePluginBundle | null>;
   /** Those that can be taken back, and the one that is there. The newest first. */
-  listLivePluginRevisions(pluginId: string): Promise<readonly LiveRevisionSummary[]>;
+  listLivePluginRevisions(pluginId: string): Promise<readonly KeptLiveRevision[]>;
   createLivePlugin(
     request: { readonly pluginId: string; readonly content: unknown },
     author?: LivePluginAuthor,

@@ -4,7 +4,7 @@ import type { LivePluginChange } from "../operations/live-plugins";
 import { openTestVault } from "../test-vault";
 
 const FILE = ".quimbel/plugins/hello/plugin.live.json";
-const content = (javascript: string) => ({ manifest: liveManifest(), javascript, css: "" });
+const content = (javascript: string, id = "hello") => ({ manifest: liveManifest({ id }), javascript, css: "" });
 const open = (files: Readonly<Record<string, string>> = {}) => openTestVault(files, { personalVaultIdentity: "vault" });
 const revisionOf = (change: LivePluginChange) => ("bundle" in change ? change.bundle.revision : "none");
 
@@ -38,8 +38,23 @@ it("keeps the revision that last ran, however many come after it that don't", as
     );
   }
   const kept = await data.listLivePluginRevisions(pluginId);
-  expect([kept.length, kept.some(({ revision }) => revision === working)]).toEqual([22, true]);
+  expect([kept.length, kept.find(({ ranLast }) => ranLast)?.revision]).toEqual([22, working]);
   expect(await data.deleteLivePlugin({ pluginId, expectedRevision: last })).toMatchObject({ status: "deleted" });
+});
+
+it("keeps the revisions of a plug-in however often another one changes", async () => {
+  const { data } = await open();
+  const change = async (pluginId: string, times: number) => {
+    let last = revisionOf(await data.createLivePlugin({ pluginId, content: content("0", pluginId) }));
+    for (let count = 0; count < times; count += 1) {
+      const patch = { javascript: `${count}` };
+      last = revisionOf(await data.updateLivePlugin({ pluginId, expectedRevision: last, patch }));
+    }
+  };
+  await change("quiet", 3);
+  await change("busy", 25);
+  const lengths = ["quiet", "busy"].map(async (id) => (await data.listLivePluginRevisions(id)).length);
+  expect(await Promise.all(lengths)).toEqual([4, 21]);
 });
 
 it("deletes a live plug-in with its revisions, and nothing beside them", async () => {

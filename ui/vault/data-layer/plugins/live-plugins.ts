@@ -1,4 +1,5 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
+import { folderOf } from "../../../../shared/fs/paths";
 import type { VaultFsEntry } from "../../../../shared/fs/types";
 import { asPlainObject, isPlainObject, type PlainObject } from "../../../../shared/json/values";
 import { ownValue } from "../../../note/properties/plain-data";
@@ -210,7 +211,13 @@ class LivePluginStore {
     // One that is damaged can't be taken back, and stands in the way of no other.
     const read = names.map((name) => this.readRevision(pluginId, `sha256:${name}`).catch(() => null));
     const bundles = [current, ...(await Promise.all(read))].filter((bundle) => bundle !== null);
-    const summaries = new Map(bundles.map((bundle) => [bundle.revision, summarizeLivePluginRevision(bundle)]));
+    const working = (await this.readWorking())[pluginId];
+    const summaries = new Map(
+      bundles.map((bundle) => {
+        const { revision } = bundle;
+        return [revision, { ...summarizeLivePluginRevision(bundle), ranLast: revision === working }];
+      }),
+    );
     return [...summaries.values()].sort((a, b) => Date.parse(b.authoredAt) - Date.parse(a.authoredAt));
   }
 
@@ -261,19 +268,30 @@ class LivePluginStore {
     });
   }
 
-  /** Of all plug-ins together, the newest stay: so many, and as many as fit. So does what last ran of each. */
+  /** By plug-in, what last ran of it. */
+  private async readWorking(): Promise<PlainObject> {
+    return asPlainObject(await this.data._readJson<unknown>(WORKING_PLUGINS_PATH, {}).catch(() => ({})));
+  }
+
+  /** So many of each plug-in stay, the newest, and what last ran. Where not all fit, those with the most lose theirs. */
   private async forgetOldRevisions(): Promise<void> {
     const { liveRevisionRecentItems, liveRevisionVaultBytes } = PLUGIN_LIMITS;
-    const working = asPlainObject(await this.data._readJson<unknown>(WORKING_PLUGINS_PATH, {}).catch(() => ({})));
-    const staying = new Set(Object.entries(working).map(([id, revision]) => revisionPathOf(id, String(revision))));
+    const working = Object.entries(await this.readWorking());
+    const staying = new Set(working.map(([id, revision]) => revisionPathOf(id, String(revision))));
     const all = await this.revisionFiles(PLUGIN_REVISIONS_FOLDER);
-    const files = all.filter(({ path }) => !staying.has(path));
-    let [count, left] = [0, liveRevisionVaultBytes];
-    const old = files
-      .sort((a, b) => b.modifiedAt - a.modifiedAt)
-      .filter(({ size }) => {
-        if (count >= liveRevisionRecentItems || size > left) return true;
-        count += 1;
+    const newest = all.filter(({ path }) => !staying.has(path)).sort((a, b) => b.modifiedAt - a.modifiedAt);
+    const counts = new Map<string, number>();
+    const ranked = newest.map((file) => {
+      const folder = folderOf(file.path);
+      const rank = counts.get(folder) ?? 0;
+      counts.set(folder, rank + 1);
+      return { ...file, rank };
+    });
+    let left = liveRevisionVaultBytes;
+    const old = ranked
+      .sort((a, b) => a.rank - b.rank)
+      .filter(({ size, rank }) => {
+        if (rank >= liveRevisionRecentItems || size > left) return true;
         left -= size;
         return false;
       });
