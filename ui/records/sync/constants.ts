@@ -34,6 +34,8 @@ export const MAX_OPENED_BYTES = 128 * MiB;
 export const LONGEST_READ_BYTES = 1024 * MiB;
 /** An account that was full may have room again. */
 export const FULL_ACCOUNT_RETRY_MS = 60 * MINUTE;
+/** Once it takes something, the shortest of what it refused is tried. It may only have had room for a few words. */
+export const ROOM_PROBE_MS = 5 * MINUTE;
 
 /** So many files are deleted elsewhere without a question. More are, too, if they are less than a tenth of the vault. */
 export const FEW_DELETIONS = 50;

@@ -34,6 +34,9 @@ export interface Choice {
   readonly reviewToken?: string;
 }
 
+/** Of so much that goes at once, a copy is worth its place. */
+const MANY_BYTES = 100;
+
 const NOWHERE = { path: null, contentHash: null, size: 0, mtime: 0 } as const;
 
 /** One revision on its way into the vault. What it says of the file's content and of its place is decided apart. */
@@ -45,6 +48,8 @@ export class Arrival {
   /** The server has the file at two paths, and this is the older one. Its place goes once its words are here. */
   private readonly isSecondPlace: boolean;
   private clashes: ValueClashes | undefined;
+  /** What was written here is in the result, too. */
+  private isJoined = false;
 
   constructor(
     private readonly context: RemoteApplyContext,
@@ -117,6 +122,7 @@ export class Arrival {
       const file = { path: revision.path, file: meta.file, revId, asked, members };
       this.clashes = await clashesAfter(context, { ...file, before, after: { bytes: after, hash } });
     }
+    this.isJoined = decision.kind === "merged" && members.length === 0;
     const accepted = await this.accept();
     const place = before || after ? await this.takePlace(from, to, before) : { path: null };
     const written = await this.write(place, before, after, accepted);
@@ -285,7 +291,7 @@ export class Arrival {
       const files = new Map<string, ManifestEntry | null>(this.files).set(file, next);
       await context.manifest.write({ files });
     }
-    const run = before && this.isFromElsewhere(before) ? editRun(context.now()) : undefined;
+    const run = before && this.isOneOfMany(before, after) ? editRun(context.now()) : undefined;
     if (await local.write(path, before, after, run)) return place;
     // Somebody has changed the letter case of its folder there. Here it joins the files that are in it.
     const spelled = before ? path : await pathAsSpelledHere(context.vault.fs, path);
@@ -296,10 +302,17 @@ export class Arrival {
     return { path: null, staysAt: null };
   }
 
-  /** Whether the file still is as another device wrote it last. Whoever works there saves every few words. */
-  private isFromElsewhere({ onDisk }: LocalContent): boolean {
+  /**
+   * Whether this is one of many small changes, in which no word goes that was written here alone. Whoever works elsewhere
+   * saves every few words.
+   */
+  private isOneOfMany({ onDisk, bytes }: LocalContent, after: Uint8Array): boolean {
     const { baseHash, lastAppliedRemoteAt, lastUploadedAt } = this.entry ?? newManifestEntry("");
-    return onDisk.sha256 === baseHash && (lastAppliedRemoteAt ?? 0) > (lastUploadedAt ?? 0);
+    const isSent = onDisk.sha256 === baseHash;
+    const isFromElsewhere = isSent && (lastAppliedRemoteAt ?? 0) > (lastUploadedAt ?? 0);
+    // Of a picture, the next one has nothing.
+    if (this.choice || syncedFileKind(this.revision.path) === "opaque") return !this.choice && isFromElsewhere;
+    return (isSent || this.isJoined) && bytes.length - after.length < MANY_BYTES;
   }
 
   private async finish(

@@ -277,6 +277,41 @@ it("asks about a property that two devices changed at once, and goes on with the
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("keeps one copy of a note in which two people write for a while, and one of what somebody takes out", async () => {
+  const server = new BenchServer();
+  const [here, there] = [new MemoryVaultFs({ "a.md": "One\n\nTwo\n" }), new MemoryVaultFs()];
+  const ours = await server.connect("a", here);
+  await exchanged(ours);
+  const vault = new PlainVault(there);
+  const runs: (string | undefined)[] = [];
+  vi.spyOn(vault, "keep").mockImplementation(async ({ run }) => void runs.push(run));
+  const start = Date.now();
+  const theirs = await server.connect("b", there, undefined, { vault, now: () => 6e8 + Date.now() - start });
+  await expect.poll(() => there.texts()).toEqual(here.texts());
+  for (let word = 0; word < 4; word++) {
+    for (const [fs, engine, start] of [
+      [here, ours, "One"],
+      [there, theirs, "Two"],
+    ] as const) {
+      fs.put("a.md", fs.texts()["a.md"]!.replace(start, `${start} ${word}`));
+      engine.look(["a.md"]);
+      engine.hurry();
+    }
+    await expect.poll(() => there.texts()["a.md"] === here.texts()["a.md"]).toBe(true);
+  }
+  expect(runs.length).toBeGreaterThan(2);
+  expect([new Set(runs).size, runs.includes(undefined)]).toEqual([1, false]);
+  const paragraph = "Words that somebody may want to have again. ".repeat(3);
+  for (const text of [`One\n\n${paragraph}\n`, "One\n"]) {
+    here.put("a.md", text);
+    ours.look(["a.md"]);
+    ours.hurry();
+    await expect.poll(() => there.texts()["a.md"]).toBe(text);
+  }
+  expect(runs.at(-1)).toBeUndefined();
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("goes through the vault once for many changes of what is to travel", async () => {
   const { here, ours, stop } = await openTwo({ "a.md": "a" });
   const walk = vi.spyOn(here, "walk");

@@ -218,6 +218,26 @@ it("says what the server will never take, and asks a full account again after a 
   expect(manifest.outgoing("a")).toBeUndefined();
 });
 
+it("sends all that a full server refused as soon as it has room again", async () => {
+  const { outbox, seal, ack, paths } = openOutbox();
+  outbox.setConnected(true);
+  for (const size of [3, 2, 9]) await seal(`f${size}`, new Uint8Array(1), { size });
+  for (const path of ["f3", "f2", "f9"]) {
+    const clientSeq = ["f3", "f2", "f9"].indexOf(path) + 1;
+    const full = { type: "error", vaultId: "v", code: "storageFull", message: "", path, clientSeq } as const;
+    await outbox.answered(full, async () => "remove");
+  }
+  paths();
+  await seal("new");
+  await outbox.answered(ack("new", 4), async () => "remove");
+  await wait(50);
+  // Room for a few words may be no room for a picture.
+  expect(paths()).toEqual(["new4", "f22"]);
+  await outbox.answered(ack("f2", 2), async () => "remove");
+  await wait(50);
+  expect(paths()).toEqual(["f31", "f93"]);
+});
+
 it("uploads a video beside the notes, and once more when the server lost it", async () => {
   const { manifest, outbox, seal, sent, paths, line } = openOutbox();
   outbox.setConnected(true);

@@ -12,6 +12,7 @@ import {
   MAX_IN_FLIGHT_BYTES,
   MAX_UPLOADS,
   RETRY_DELAY,
+  ROOM_PROBE_MS,
   SEND_TIMEOUT_MS,
   SHORT_BYTES,
 } from "../../records/sync/constants";
@@ -91,6 +92,10 @@ export class FileOutbox {
   private readonly resting = new Set<string>();
   /** Files whose entries are being taken back. */
   private readonly withdrawn = new Set<string>();
+  /** Versions that a full server had refused, and that were sent again. */
+  private readonly retried = new Set<number>();
+  /** When what waits for room was tried last, because the server had taken something. */
+  private readonly lastRetryAt = { shortest: Number.NEGATIVE_INFINITY, all: Number.NEGATIVE_INFINITY };
 
   constructor(private readonly options: FileOutboxOptions) {
     const { manifest, now, setTimer, clearTimer } = options;
@@ -187,7 +192,12 @@ export class FileOutbox {
     }
     // The file is sealed anew once they may write again, however soon that is.
     if (answer.type === "put-forbidden") return this.delivery.settle(entry.file, isAsked, async () => "remove");
-    if (answer.type !== "error") return this.delivery.settle(entry.file, isAsked, decide);
+    if (answer.type !== "error") {
+      const isSettled = await this.delivery.settle(entry.file, isAsked, decide);
+      const hasContent = entry.kind === "put" && !entry.deleted;
+      if (answer.type === "file-revision-ack" && hasContent) await this.tryRefused(entry);
+      return isSettled;
+    }
     return this.delivery.settle(entry.file, isAsked, async (current) => {
       if (answer.code === "blobMissing") {
         await this.store(withoutBlob(current));
@@ -211,6 +221,25 @@ export class FileOutbox {
     });
     if (free.length > 0) await this.options.manifest.write({ outbox: new Map(free) });
     await this.drain();
+  }
+
+  /**
+   * The server has taken this entry, so that it may have room again for what it refused: first for the shortest, and if it
+   * takes that, for all.
+   */
+  private async tryRefused({ clientSeq }: OutgoingPut): Promise<void> {
+    const { manifest, now } = this.options;
+    const refused = [...manifest.outbox()].filter(
+      (entry): entry is OutgoingPut => entry.kind === "put" && entry.blockedReason === "storage-full",
+    );
+    const which = this.retried.delete(clientSeq) ? "all" : "shortest";
+    const [pause, since] = [which === "all" ? ANSWER_TIMEOUT_MS : ROOM_PROBE_MS, now() - this.lastRetryAt[which]];
+    // Less than nothing has passed if the clock was set back.
+    if (refused.length === 0 || (since >= 0 && since < pause)) return;
+    this.lastRetryAt[which] = now();
+    const due = which === "all" ? refused : refused.toSorted((a, b) => a.size - b.size).slice(0, 1);
+    await Promise.allSettled(due.map((entry) => this.store(entry, { ...entry, nextAttemptAt: 0 })));
+    this.delivery.schedule();
   }
 
   private *shortFirst(): Generator<FileOutboxEntry> {
@@ -268,7 +297,10 @@ export class FileOutbox {
   private async prepare(refused: FileOutboxEntry) {
     const { blockedReason, ...entry } = refused;
     // From now on the server may have it after all.
-    if (blockedReason) await this.store(entry);
+    if (blockedReason) {
+      this.retried.add(entry.clientSeq);
+      await this.store(entry);
+    }
     const { wire } = this.options;
     if (entry.kind === "move") return { bytes: await wire.encode(entry, null), entry };
     const hasContent = !entry.blobRef && (!entry.deleted || entry.trashed);
@@ -298,6 +330,7 @@ export class FileOutbox {
 
   /** An account that is full may have room another time. */
   private withoutRoom(entry: FileOutboxEntry): FileOutboxEntry {
+    this.retried.delete(entry.clientSeq);
     return { ...entry, blockedReason: "storage-full", nextAttemptAt: this.options.now() + FULL_ACCOUNT_RETRY_MS };
   }
 
