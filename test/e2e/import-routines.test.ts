@@ -133,11 +133,11 @@ it("imports a file of the vault by itself once this device may, and leaves alone
   // Another program changes the file: a row more, and the same row as before.
   await write("Customers/Ada.md", (await application.read("Customers/Ada.md"))!.replace("won", "asleep"));
   await write("Customers/Old.md", old);
-  await write("Lists/customers.csv", "No,Stage\nA-1,lost\nA-2,won\n");
+  await write("Lists/customers.csv", "No,Stage\nA-1,lost\nA-2,won\nA-9,won\n");
   await expect.poll(() => application.read("Customers/Old.md")).toContain("stage: won");
   await expect.poll(() => application.read("Customers/Ada.md")).toContain("stage: lost");
   // Not before it has ended.
-  await page.getByText("Automatic apply ready").waitFor();
+  await page.getByText("2 notes updated · 1 row left out").waitFor();
 
   await write("Customers/Ada.md", (await application.read("Customers/Ada.md"))!.replace("lost", "asleep"));
   await application.restart();

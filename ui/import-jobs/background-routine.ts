@@ -2,13 +2,26 @@ import { type LifecycleJob, type LifecycleTimers, startLifecycleJob } from "../.
 import type { ImportRoutine } from "../import/routines/routine";
 import type { ImportRunnerHint } from "../import/routines/runner-hints";
 import { materialConfigurationSignature } from "../import/routines/signature";
+import { codeOf, describeSourceProblem } from "../import/tables/source-problem";
 import type { DeviceIdentity } from "../platform/device-identity";
 import type { SyncReadiness } from "../sync/sync-readiness";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
-import type { ImportJobOutcome, ImportJobPause, ImportRoutineJobState, ImportRoutineJobStatus } from "./records";
+import {
+  type ImportJobError,
+  type ImportJobPause,
+  type ImportJobReason,
+  type ImportJobResult,
+  type ImportRoutineJobState,
+  type ImportRoutineJobStatus,
+  NO_COUNTS,
+} from "./records";
 import type { AutomaticWrites, ImportRoutineJobRequest } from "./run-routine";
 
 const DEADLINE_MILLISECONDS = 15 * 60_000;
+const TIMEOUT_ERROR: ImportJobError = Object.freeze({
+  code: "import-job-timeout",
+  message: "The import routine exceeded the 15-minute limit.",
+});
 
 /** What every routine of a device needs. */
 export interface RoutineRunPorts {
@@ -16,7 +29,7 @@ export interface RoutineRunPorts {
   readonly timers: LifecycleTimers;
   readonly now: () => number;
   getReadiness(): SyncReadiness;
-  runRoutine(request: ImportRoutineJobRequest): Promise<ImportJobOutcome>;
+  runRoutine(request: ImportRoutineJobRequest): Promise<ImportJobResult>;
 }
 
 interface BackgroundRoutinePorts extends RoutineRunPorts {
@@ -37,9 +50,10 @@ export class BackgroundRoutine {
   private isThere = false;
   /** Rises with every look at the file, so that a late answer counts no more. */
   private looks = 0;
-  private isPending = false;
+  /** Why it is to run, while that waits. */
+  private readonly pending = new Set<ImportJobReason>();
   private isAutomatic = false;
-  private job: LifecycleJob<null> | null = null;
+  private job: LifecycleJob<ImportJobError> | null = null;
 
   constructor(
     private state: ImportRoutineJobState,
@@ -63,7 +77,7 @@ export class BackgroundRoutine {
   }
 
   get isDue(): boolean {
-    return this.isPending && this.job === null && this.findPause() === null;
+    return this.pending.size > 0 && this.job === null && this.findPause() === null;
   }
 
   /** Whether there is anything that somebody could consent to. */
@@ -88,7 +102,7 @@ export class BackgroundRoutine {
     if (this.state.approval && !isConsent) this.setState({ approval: null });
     this.takeHint(hint);
     if (path !== this.watchedPath) this.watch(path);
-    else if (isOther) void this.look();
+    else if (isOther) void this.look("settings-change");
     this.followAutomation();
   }
 
@@ -106,14 +120,14 @@ export class BackgroundRoutine {
     this.stopWatching();
     this.watchedPath = path;
     this.isThere = false;
-    this.isPending = false;
-    this.stopWatching = path === null ? () => {} : data.onVaultFileChange(path, () => void this.look());
-    if (path !== null) void this.look();
+    this.pending.clear();
+    this.stopWatching = path === null ? () => {} : data.onVaultFileChange(path, () => void this.look("asset-change"));
+    if (path !== null) void this.look("startup");
     changed();
   }
 
   /** Looks whether the file is there. Whatever led to this is a reason to run. */
-  private async look(): Promise<void> {
+  private async look(reason: ImportJobReason): Promise<void> {
     const { watchedPath: path, ports } = this;
     if (path === null) return;
     this.looks += 1;
@@ -121,7 +135,8 @@ export class BackgroundRoutine {
     const stat = await ports.data.statFile(path).catch(() => null);
     if (own !== this.looks || path !== this.watchedPath) return;
     this.isThere = stat?.kind === "file";
-    this.isPending = this.isThere;
+    if (this.isThere) this.pending.add(reason);
+    else this.pending.clear();
     this.followAutomation();
     ports.changed();
   }
@@ -144,19 +159,19 @@ export class BackgroundRoutine {
     const isAutomatic = this.findAutomationPause() === null;
     if (isAutomatic === this.isAutomatic) return;
     this.isAutomatic = isAutomatic;
-    if (isAutomatic) this.isPending = this.isThere;
-    else this.interrupt("automation-paused");
+    if (!isAutomatic) this.interrupt("automation-paused");
+    else if (this.isThere) this.pending.add("settings-change");
   }
 
   /** Nobody sees the window. */
   suspend(): void {
-    this.isPending = false;
+    this.pending.clear();
     this.interrupt("app-suspended");
   }
 
   /** Somebody sees it again. Notes may have changed meanwhile, so all is looked at anew. */
   resume(): void {
-    void this.look();
+    void this.look("startup");
   }
 
   private interrupt(reason: string): void {
@@ -185,25 +200,31 @@ export class BackgroundRoutine {
   run(): void {
     const { routine, ports } = this;
     if (!routine) return;
-    this.isPending = false;
+    const reasons = [...this.pending];
+    this.pending.clear();
     const approvalId = this.findAutomationPause() === null ? this.state.approval?.id : undefined;
     const writes = approvalId === undefined ? null : this.automaticWrites(approvalId);
-    let result: ImportJobOutcome = "failed";
-    const job: LifecycleJob<null> = startLifecycleJob<null>({
+    const now = () => new Date(ports.now()).toISOString();
+    const begun = { runId: `import-${crypto.randomUUID()}`, startedAt: now(), reasons };
+    let result: ImportJobResult | null = null;
+    const job: LifecycleJob<ImportJobError> = startLifecycleJob<ImportJobError>({
       timers: ports.timers,
       deadlineMilliseconds: DEADLINE_MILLISECONDS,
+      timeoutError: TIMEOUT_ERROR,
       async run(signal) {
         result = await ports.runRoutine({ data: ports.data, routine, writes, signal });
       },
       mapFailure(error) {
         console.warn(`[imports] the routine “${routine.name}” could not run:`, error);
-        return null;
+        const message = describeSourceProblem(error) || "The import routine job failed.";
+        return { code: codeOf(error) || "import-job-failed", message };
       },
-      onFinish: (outcome) => {
+      onFinish: (outcome, error) => {
         if (this.job !== job) return;
         this.job = null;
-        const finishedAt = new Date(ports.now()).toISOString();
-        this.setState({ lastRun: { outcome: outcome === "success" ? result : outcome, finishedAt } });
+        const ended = outcome === "success" ? "failed" : outcome;
+        const came = result ?? { outcome: ended, previewId: null, counts: NO_COUNTS };
+        this.setState({ lastRun: { ...begun, ...came, finishedAt: now(), error } });
       },
     });
     this.job = job;
@@ -253,6 +274,6 @@ export class BackgroundRoutine {
     this.stopWatching();
     this.watchedPath = null;
     this.isThere = false;
-    this.isPending = false;
+    this.pending.clear();
   }
 }

@@ -4,6 +4,7 @@ import { MemoryStateStore } from "../platform/test-state-store";
 import { openTestVault, type TestVault } from "../vault/data-layer/test-vault";
 import { IMPORT_ROUTINES_PATH } from "../vault/data-layer/vault-files";
 import { ImportRoutineJobsController } from "./jobs-controller";
+import { type ImportJobResult, NO_COUNTS, readJobStates, writeJobStates } from "./records";
 import type { ImportRoutineJobRequest } from "./run-routine";
 
 const { id: _, version: _version, revision: _revision, ...input } = testRoutine();
@@ -19,7 +20,7 @@ afterEach(async () => {
 });
 
 /** A vault with a routine that has run once. `finish` lets the run that goes on end. */
-async function openRoutine(change: object = {}) {
+async function openRoutine(change: object = {}, failure: Error | null = null) {
   const vault = await openTestVault({ "list.csv": "1" }, { personalVaultIdentity: "vault" });
   opened.push(vault);
   const { data } = vault;
@@ -31,12 +32,13 @@ async function openRoutine(change: object = {}) {
     ...{ stateStore: new MemoryStateStore(), device: { id: "laptop", label: "Laptop" }, timers: globalThis },
     now: Date.now,
     getReadiness: () => ({ known: true, syncConfigured: false, initialCatchUpComplete: false, online: false }),
-    async runRoutine(request: ImportRoutineJobRequest) {
+    async runRoutine(request: ImportRoutineJobRequest): Promise<ImportJobResult> {
       runs.push(request);
       await new Promise<void>((resolve) => {
         finish = resolve;
       });
-      return request.writes ? "applied" : "preview";
+      if (failure) throw failure;
+      return { outcome: request.writes ? "applied" : "preview", previewId: "p", counts: NO_COUNTS };
     },
     confirmAutoApply: vi.fn(async () => true),
     confirmRunnerTakeover: vi.fn(async () => true),
@@ -87,6 +89,18 @@ it("only looks what there is to do until this device may write, and then runs wi
   await ran(4);
   expect([pause(), runs[3]!.writes]).toEqual(["approval-required", null]);
   expect(await authorize(request)).toEqual({ allowed: false, code: "approval-invalid" });
+});
+
+it("remembers why a run has failed, also after a restart", async () => {
+  const failure = Object.assign(new Error("x"), { code: "missing-header-column", field: "Amount" });
+  const { id, jobs, ran } = await openRoutine({}, failure);
+  await ran(1);
+  const lastRun = jobs.status(id)?.lastRun;
+  const error = { code: "missing-header-column", message: "There is no column “Amount”." };
+  expect(lastRun).toMatchObject({ outcome: "failed", reasons: ["startup"], error });
+  const state = { approval: null, localRunner: false, lastRun: lastRun!, runId: null };
+  const stored = JSON.parse(JSON.stringify(writeJobStates(new Map([[id, state]]))));
+  expect(readJobStates(stored).get(id)).toEqual(state);
 });
 
 it("runs once more for all that changed during a run, and begins anew when somebody sees the window again", async () => {

@@ -1,4 +1,4 @@
-import { isPlainObject } from "../../shared/json/values";
+import { asPlainObject, isPlainObject } from "../../shared/json/values";
 
 /** Why a routine doesn't run by itself, or runs and writes nothing. */
 export type ImportJobPause =
@@ -15,9 +15,39 @@ const OUTCOMES = ["preview", "folder-missing", "applied", "partial", "cancelled"
 /** "preview" and "folder-missing": nothing was to be written, or nothing could be without the person. */
 export type ImportJobOutcome = (typeof OUTCOMES)[number];
 
-export interface ImportRoutineRunRecord {
+/** What has led to a run: a start or the window's return, another definition or consent, or another file. */
+export type ImportJobReason = (typeof REASONS)[number];
+const REASONS = ["startup", "settings-change", "asset-change"] as const;
+
+const COUNTS = ["proposed", "updated", "created", "unwritten", "leftOut"] as const;
+/**
+ * Changes that wait for somebody to look at them, notes that were changed and made, those that could not be written, and
+ * rows of the table that stand for no note.
+ */
+export type ImportJobCounts = Readonly<Record<(typeof COUNTS)[number], number>>;
+export const NO_COUNTS: ImportJobCounts = Object.freeze({
+  ...{ proposed: 0, updated: 0, created: 0, unwritten: 0, leftOut: 0 },
+});
+
+export interface ImportJobError {
+  readonly code: string;
+  /** A sentence for people. */
+  readonly message: string;
+}
+
+/** What has come of a run. */
+export interface ImportJobResult {
   readonly outcome: ImportJobOutcome;
+  readonly previewId: string | null;
+  readonly counts: ImportJobCounts;
+}
+
+export interface ImportRoutineRunRecord extends ImportJobResult {
+  readonly runId: string;
+  readonly startedAt: string;
   readonly finishedAt: string;
+  readonly reasons: readonly ImportJobReason[];
+  readonly error: ImportJobError | null;
 }
 
 /** Consent to write without asking, on this device, for a routine that does exactly what it did then. */
@@ -82,8 +112,22 @@ function readApproval(stored: unknown): ImportAutomationApproval | null {
   return typeof id === "string" && typeof materialSignature === "string" ? { id, materialSignature } : null;
 }
 
+/** Older versions kept only how a run has ended, and when. */
 function readRun(stored: unknown): ImportRoutineRunRecord | null {
-  const { outcome, finishedAt } = isPlainObject(stored) ? stored : {};
-  const known = OUTCOMES.find((each) => each === outcome);
-  return known && typeof finishedAt === "string" ? { outcome: known, finishedAt } : null;
+  const run = asPlainObject(stored);
+  const outcome = OUTCOMES.find((each) => each === run["outcome"]);
+  const { finishedAt, startedAt, runId, previewId, reasons } = run;
+  if (!outcome || typeof finishedAt !== "string") return null;
+  const counts = asPlainObject(run["counts"]);
+  const { code, message } = asPlainObject(run["error"]);
+  return {
+    ...{ outcome, finishedAt, startedAt: typeof startedAt === "string" ? startedAt : finishedAt },
+    runId: typeof runId === "string" ? runId : "run",
+    previewId: typeof previewId === "string" ? previewId : null,
+    reasons: Array.isArray(reasons) ? REASONS.filter((reason) => reasons.includes(reason)) : [],
+    counts: Object.fromEntries(
+      COUNTS.map((name) => [name, Number.isSafeInteger(counts[name]) ? counts[name] : 0]),
+    ) as ImportJobCounts,
+    error: typeof code === "string" && typeof message === "string" ? { code, message } : null,
+  };
 }

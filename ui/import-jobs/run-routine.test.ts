@@ -33,12 +33,13 @@ it("makes no folder anew that was renamed, and says that it is gone", async () =
   const run = () => runImportRoutineJob({ data, routine, writes, signal: new AbortController().signal });
   const addRow = (row: string) =>
     data.writeFile("list.csv", new TextEncoder().encode(`ID,Name,Amount\nA-1,Ada,2\n${row}`));
-  expect(await run()).toBe("applied");
+  expect(await run()).toMatchObject({ outcome: "applied", counts: { updated: 1, leftOut: 0 } });
   await data.renameFolder("Customers", "People");
   await addRow("A-2,Bob,3\n");
-  expect(await run()).toBe("folder-missing");
+  expect(await run()).toMatchObject({ outcome: "folder-missing" });
   expect(await data.statFile("Customers")).toBeNull();
   await data.createFolder("Customers");
-  expect(await run()).toBe("applied");
+  await addRow("A-2,Bob,3\nA-3,Cem,#N/A\nA-4,Dan,4\nA-4,Eve,5\n,,\n");
+  expect(await run()).toMatchObject({ outcome: "applied", counts: { created: 1, leftOut: 4 } });
   expect(await vault.text("Customers/Bob.md")).toContain("amount: 3");
 });

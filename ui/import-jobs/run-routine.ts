@@ -7,7 +7,7 @@ import type { ImportApplyOptions } from "../vault/data-layer/operations/imports"
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { planRoutine } from "./plans/plan-routine";
 import { readVaultSource } from "./plans/read-vault-source";
-import type { ImportJobOutcome } from "./records";
+import { type ImportJobCounts, type ImportJobResult, NO_COUNTS } from "./records";
 
 /** The consent under which a run writes without the person. */
 export interface AutomaticWrites extends NonNullable<ImportApplyOptions["automationPolicy"]> {
@@ -30,7 +30,7 @@ export async function runImportRoutineJob({
   routine,
   writes,
   signal,
-}: ImportRoutineJobRequest): Promise<ImportJobOutcome> {
+}: ImportRoutineJobRequest): Promise<ImportJobResult> {
   const label = routine.source.assetPath ?? "";
   const read = async (source: ImportSource) =>
     readTable({ bytes: await readVaultSource(data, source, signal), fileName: label, source, detects: false }, signal);
@@ -40,8 +40,14 @@ export async function runImportRoutineJob({
     return { ...(await table), label };
   };
   const preview = await planRoutine(data, routine, readSource, signal);
-  if (await hasLostFolder(data, routine, preview)) return "folder-missing";
-  if (!writes) return "preview";
+  const counts = { ...NO_COUNTS, leftOut: countLeftOut(preview) };
+  const result = (outcome: ImportJobResult["outcome"], changes: Partial<ImportJobCounts> = {}): ImportJobResult => ({
+    outcome,
+    previewId: preview.token.id,
+    counts: { ...counts, ...changes },
+  });
+  if (await hasLostFolder(data, routine, preview)) return result("folder-missing");
+  if (!writes) return result("preview", { proposed: preview.operations.length });
   const { status, preflightFailure, detail } = await data.applyImportPreview(
     {
       preview,
@@ -61,9 +67,20 @@ export async function runImportRoutineJob({
     },
   );
   // Nothing differs, or all of that has been written before and changed by a person since.
-  if (preview.operations.length === 0 || detail?.counts.attempted === 0) return "preview";
-  if (status !== "invalid") return status;
-  throw new Error(`The preview could not be applied: ${preflightFailure}.`);
+  if (preview.operations.length === 0 || detail?.counts.attempted === 0) return result("preview");
+  if (status === "invalid" || !detail) {
+    const message = `The preview could not be applied: ${preflightFailure}.`;
+    throw Object.assign(new Error(message), { code: preflightFailure ?? "preview-invalid" });
+  }
+  const { updated, created, unchanged, attempted } = detail.counts;
+  return result(status, { updated, created, unwritten: attempted - updated - created - unchanged });
+}
+
+/** The rows that should stand for a note and don't. Blank ones are no loss. */
+function countLeftOut({ rows, counts }: ImportPreviewV1): number {
+  const { create, update, unchanged } = counts.classifications;
+  const blank = rows.filter(({ diagnosticCode }) => diagnosticCode === "blank-record").length;
+  return counts.sourceRecords - create - update - unchanged - blank;
 }
 
 /**

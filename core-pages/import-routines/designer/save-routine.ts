@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import type { ImportRoutine } from "../../../ui/import/routines/routine";
 import type { CellConversion } from "../../../ui/import/tables/convert-cell";
+import { codeOf } from "../../../ui/import/tables/source-problem";
 import type { PropertyType } from "../../../ui/note/properties/definition";
 import { validateNewPropertyKey } from "../../../ui/note/properties/property-keys";
 import { getPropertyDefinitionStore } from "../../../ui/note/properties/services";
@@ -15,7 +16,6 @@ import {
   type RoutineDraft,
   validateRoutineDraft,
 } from "../draft/draft";
-import { codeOf } from "../draft/inspect-sample";
 import { applyTemplate } from "./creation-step";
 import { describeScopeProblem } from "./notes-step";
 import { loadReferenceData } from "./reference-data";

@@ -1,6 +1,7 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { ImportRoutine } from "../../../ui/import/routines/routine";
 import { findIdentityColumn } from "../../../ui/import/tables/columns";
+import { describeSourceProblem } from "../../../ui/import/tables/source-problem";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import {
   createRoutineDraft,
@@ -11,12 +12,7 @@ import {
   type RoutineDraft,
   routineToDraft,
 } from "../draft/draft";
-import {
-  describeSampleError,
-  describeSourceProblem,
-  inspectImportSample,
-  type SampleInspection,
-} from "../draft/inspect-sample";
+import { describeSampleError, inspectImportSample, type SampleInspection } from "../draft/inspect-sample";
 import {
   fillSeededMappings,
   identityTypeFor,

@@ -13,10 +13,10 @@ import { usableColumns } from "../../../ui/import/tables/columns";
 import { type ReadProgress, readFileWithinLimit } from "../../../ui/import/tables/read-file";
 import { IMPORT_SOURCE_BYTE_LIMITS, sourceFingerprint } from "../../../ui/import/tables/read-source";
 import { type ReadTable, readTable } from "../../../ui/import/tables/read-table";
+import { codeOf, describeSourceProblem } from "../../../ui/import/tables/source-problem";
 import { expectedColumns, planRoutine } from "../../../ui/import-jobs/plans/plan-routine";
 import { readVaultSource } from "../../../ui/import-jobs/plans/read-vault-source";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
-import { codeOf, describeSourceProblem } from "../draft/inspect-sample";
 import { applyHeaderMatches, type HeaderMatch, matchExpectedHeaders } from "./header-matches";
 import { describeImportFailure, describePreflightFailure } from "./texts";
 

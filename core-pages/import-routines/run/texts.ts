@@ -2,7 +2,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import type { ImportApplyOperationOutcome, ImportApplyOperationStatusV1 } from "../../../ui/import/apply/contracts";
 import type { ImportPreviewClassification, ImportPreviewDiagnostic } from "../../../ui/import/preview/contracts";
 import type { ImportIdentity, ImportMapping } from "../../../ui/import/routines/routine";
-import { codeOf } from "../draft/inspect-sample";
+import { codeOf } from "../../../ui/import/tables/source-problem";
 
 export const CLASSIFICATION_LABELS: Readonly<Record<ImportPreviewClassification, string>> = {
   create: "New",
