@@ -526,6 +526,7 @@ it("shows both versions of a file in conflict, and only that conflict", async ()
   });
   const both = {
     ...{ state: "active", local: version("ours"), incoming: version("theirs") },
+    accepted: null,
     reviewToken: expect.any(String),
   };
   expect(await ours.inspectConflict("a.png", conflictId)).toEqual(both);
