@@ -10,8 +10,11 @@ const plan = (tags: string, body: string) =>
 
 const table = {
   type: "table",
-  columns: ["title", "tags", "Hours", "status", "Stage"].map((key) => ({ key })),
+  columns: ["title", "tags", "Hours", "status", "Stage", "Trailer", "Film", "Client"].map((key) => ({ key })),
 };
+
+const FILM = "https://www.youtube.com/watch?v=dQw4w9WgXcQ";
+const CLIENTS = `Trailer: ${FILM}\nFilm: ${FILM}\nClient: ["[[Ann]]"]`;
 
 async function openTasks(more: Readonly<Record<string, string>> = {}) {
   const application = await Application.start({
@@ -22,6 +25,7 @@ async function openTasks(more: Readonly<Record<string, string>> = {}) {
       ".quimbel/property-defs.json": JSON.stringify({
         Hours: { type: "number", decimals: 1 },
         Stage: { type: "list", options: ["Planned"], allowNewOptions: true },
+        Client: { type: "reference", query: "type:note" },
       }),
       ".quimbel/saved-views.json": savedViewsFile("My tasks", "type:task", table),
     },
@@ -102,8 +106,32 @@ it("writes cells into their files, also while another program writes there", asy
 
 it("edits a note in each of the groups that list it, and passes them with the keyboard", async () => {
   const { application, page, cell, file } = await openTasks({
-    "Both.md": plan("x, y", "Text").replace(/plan|Plan/g, "Both"),
+    "Both.md": plan("x, y", "Text")
+      .replace(/plan|Plan/g, "Both")
+      .replace("Hours: 2", CLIENTS),
+    "Ann.md": "---\nid: ann\ntitle: Ann Other\n---\n",
+    "Bo.md": "---\nid: bo\ntitle: Bo\n---\n",
   });
+  // Each value stands under its own heading, whatever it shows.
+  await cell("Both", "Film").getByRole("button", { name: "Play video" }).waitFor();
+  const placeOf = async (name: string) =>
+    (await page.locator(`${name}[data-col-key="Client"]`).first().boundingBox())?.x;
+  expect(await placeOf("td")).toBe(await placeOf("th"));
+
+  // References that another program has written are found by the titles that they show, and stay links.
+  await expect.poll(() => cell("Both", "Client").innerText()).toBe("Ann Other");
+  await page.getByRole("button", { name: "Search results" }).click();
+  await page.keyboard.type("other");
+  await expect.poll(() => page.locator(".quimbel-search-data-row").count()).toBe(1);
+  await page.keyboard.press("Escape");
+  await cell("Both", "Client").focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("option", { name: "Bo" }).waitFor();
+  await page.keyboard.type("bo");
+  await page.keyboard.press("Enter");
+  await file("Both.md").toMatch(/Client: \["\[\[Ann\]\]", "\[\[Bo\]\]"\]/);
+  await page.keyboard.press("Escape");
+
   await page.getByRole("button", { name: "Group", exact: true }).click();
   await page.getByRole("dialog", { name: "Group by" }).getByRole("button", { name: "Tags", exact: true }).click();
   const titles = cell("Both", "title");

@@ -128,7 +128,18 @@ describe("groups", () => {
     ["due", "Overdue", {}],
     ["", "todo", {}],
   ])("by %s start a note that is made in %j with %j", (groupBy, key, values) => {
-    expect(groupSeedValues(groupBy, key, today, { Seen: { type: "checkbox" } })).toEqual(values);
+    expect(groupSeedValues(groupBy, key, today, { defs: { Seen: { type: "checkbox" } } })).toEqual(values);
+  });
+
+  it.each([
+    ["relative", "relative:today", "2026-05-06"],
+    ["relative", "relative:previous-7-days", "2026-05-04"],
+    ["relative", "month:2026-06", "2026-06-06"],
+    ["month", "month:2026-06", "2026-06-01"],
+    ["week", "week:2026-05-04", "2026-05-06"],
+    ["year", "year:2025", "2025-12-31"],
+  ])("of dates by %s start a note that is made in %s with %s", (dateBuckets, key, day) => {
+    expect(groupSeedValues("due", key, today, { dateBuckets })).toEqual({ due: day });
   });
 
   it("keep their order under a key that begins with the grouping", () => {

@@ -3,7 +3,7 @@ import type { PropertyDefinitions } from "../note/properties/definition";
 import { valueTypeOf } from "../note/properties/kinds";
 import { ownValue } from "../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../note/properties/services";
-import type { SearchDateContext } from "../records/search/date-groups";
+import { dayInDateGroup, type SearchDateContext } from "../records/search/date-groups";
 import { normalizeSearchDateContext } from "../search/dates/context";
 import { valueFromText } from "../search/value-kinds";
 import { ALL_ROWS_KEY, EMPTY_GROUP_KEY } from "./constants";
@@ -48,9 +48,12 @@ export function groupSeedValues(
   groupBy: string,
   groupKey: string,
   dateContext?: SearchDateContext | null,
-  defs?: PropertyDefinitions,
+  { dateBuckets, defs }: { readonly dateBuckets?: unknown; readonly defs?: PropertyDefinitions } = {},
 ): Readonly<Record<string, unknown>> {
-  const value = groupBy ? groupValueOf(groupBy, groupKey, dateContext, defs) : undefined;
+  if (groupBy === "" || groupBy === "created" || groupBy === "updated") return {};
+  const context = normalizeSearchDateContext(dateContext ?? undefined);
+  const day = typeof dateBuckets === "string" ? dayInDateGroup(groupKey, dateBuckets, context) : null;
+  const value = day ?? groupValueOf(groupBy, groupKey, context, defs);
   if (value === undefined || value === "") return {};
   return groupBy === "tags" ? { tags: [value] } : { [propertyNameOf(groupBy)]: value };
 }

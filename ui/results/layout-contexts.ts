@@ -63,11 +63,12 @@ function commonContext(view: SearchView): LayoutContext {
 }
 
 function cardContext(view: SearchView): CardLayoutContext {
-  const { parts, can } = view;
+  const { parts, can, active } = view;
   const mayEdit = can.editValues || can.rename;
   const allowCreate = parts.newRows.canCreate();
   const createNote = (groupBy: string, groupKey: string) => {
-    const groupDefaults = groupSeedValues(groupBy, groupKey, view.dateContext);
+    const { dateBuckets } = asPlainObject(active.group);
+    const groupDefaults = groupSeedValues(groupBy, groupKey, view.dateContext, { dateBuckets });
     if (allowCreate) void parts.newRows.openDialog({ groupDefaults });
   };
   return {
@@ -84,8 +85,8 @@ function cardContext(view: SearchView): CardLayoutContext {
     canCreateInGroup: (groupBy, groupKey) => parts.selection?.canCreateInGroup(groupBy, groupKey) ?? false,
     canMoveToGroup: (groupBy, groupKey) => parts.selection?.canMoveToGroup(groupBy, groupKey) ?? false,
     isRowReadOnly: (row) => view.isRowReadOnly(row),
-    moveRowsToGroup: async (ids, groupBy, groupKey) =>
-      can.editValues ? ((await parts.selection?.moveRowsToGroup(ids, groupBy, groupKey)) ?? false) : false,
+    moveRowsToGroup: async (...move) =>
+      can.editValues ? ((await parts.selection?.moveRowsToGroup(...move)) ?? false) : false,
     showToast: (text) => view.showToast(text),
     dismissToast: (delay) => view.dismissToast(delay),
     container: view.container,

@@ -1,13 +1,14 @@
 import type { PropertyDefinition, StoredPropertyType } from "../note/properties/definition";
 import { asDefined, valueTypeOf } from "../note/properties/kinds";
 import { listPropertyOptionValues } from "../note/properties/list-options";
+import { readReference, referenceTo } from "../note/properties/services";
 import { isChecked, readYesNo } from "../note/yes-no";
 import type { SearchDateContext } from "../records/search/date-groups";
 import type { FieldComparison } from "../records/search/search-config";
 import { numberOf } from "./dates/match";
 import { impliedChoice, impliedDay, impliedNumber, impliedText } from "./filters/implied-values";
 import { DATE_OPERATORS, type FilterForm, NO_VALUE_OPERATORS, NUMBER_OPERATORS } from "./filters/operators";
-import { displayText } from "./formulas/values";
+import { displayText, listOf } from "./formulas/values";
 import type { AggregateCalculation } from "./relations/spec";
 
 /** Sorts before and after others of its column; null stands behind them all. */
@@ -18,10 +19,20 @@ export type ReadSortKey = (value: unknown, shown: string) => SortKey;
 
 type Definition = PropertyDefinition | null | undefined;
 
+/** One of several values that a note can have under a property. */
+export interface ValuePart {
+  /** Of one value the same in all notes, however they write it. */
+  readonly key: string;
+  /** As people read it. */
+  readonly label: string;
+}
+
 /** How the values of a property are found, ordered and gathered. */
 export interface ValueKind {
   /** How a filter asks for them. */
   readonly filter: FilterForm;
+  /** The values of a note one by one, where it can have several: it is found by each, and stands in the group of each. */
+  readonly parts?: (value: unknown, noteId: string) => readonly ValuePart[];
   /** All values that there can be, each with its name. */
   readonly choices?: (definition: Definition) => readonly (readonly [value: string, label: string])[];
   /** What a query can ask of values that are too many to choose from. */
@@ -64,7 +75,13 @@ export const VALUE_KINDS: Readonly<Record<StoredPropertyType, ValueKind>> = {
   text: TEXT,
   wikitext: { ...TEXT, isUnordered: true },
   image: { ...TEXT, isUnordered: true },
-  reference: TEXT,
+  reference: {
+    ...TEXT,
+    parts: (value, noteId) =>
+      readReference(value, noteId).map(({ key, written, title }) => ({ key: key ?? written, label: title })),
+    implied: (rule) => referenceTo(impliedText(rule) ?? "") ?? undefined,
+    fromText: (text) => (typeof text === "string" ? (referenceTo(text) ?? text) : text),
+  },
   number: {
     filter: { type: "number", operators: [...NUMBER_OPERATORS.keys(), ...NO_VALUE_OPERATORS] },
     examples: [">100", ">=100", "<0", "<=100", "50..100"],
@@ -93,6 +110,7 @@ export const VALUE_KINDS: Readonly<Record<StoredPropertyType, ValueKind>> = {
   list: {
     filter: { type: "multi-select", operators: ["is", "is not", ...NO_VALUE_OPERATORS] },
     choices: (definition) => listPropertyOptionValues(definition).map((value) => [value, value]),
+    parts: (value) => listOf(value).map((choice) => ({ key: choice, label: choice })),
     implied: (rule, definition) => impliedChoice(rule, listPropertyOptionValues(definition)),
     order: byChoice,
   },

@@ -65,6 +65,8 @@ export function installVaultSchema(data: VaultDataLayer): () => void {
       calculations: propertyCalculations,
       relations: relationEngine,
       derivedValues: { evaluateDerived },
+      readReference: (...args) => data.readReference(...args),
+      referenceTo: (name) => data.referenceTo(name),
       mealPlanningSlots: () => mealPlanningSlots(appSettings.getMealPlanning()),
       mealSlotLabel,
     }),

@@ -1,5 +1,6 @@
 import { whenDayChanges } from "../../kit/day-change";
 import { type DerivedDependencies, derivedDependencies } from "../../note/properties/derived-values";
+import { readReference } from "../../note/properties/services";
 import { whenDerivedReady } from "../../search/engine/derived";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { VaultChange } from "../../vault/index/changes";
@@ -44,8 +45,8 @@ function affects(
   // Typing in the note itself changes its text alone.
   if (id === noteId) return changedKeys?.length !== 0;
   if (ids.has(id)) return true;
-  return relationChanges.some(
-    ({ property, oldTarget, newTarget }) =>
-      rollupProperties.has(property) && (oldTarget === noteId || newTarget === noteId),
-  );
+  return relationChanges.some(({ property, oldTarget, newTarget }) => {
+    const named = rollupProperties.has(property) ? readReference([oldTarget, newTarget], id) : [];
+    return named.some(({ key, written }) => (key ?? written) === noteId);
+  });
 }

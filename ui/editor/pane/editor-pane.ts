@@ -135,7 +135,6 @@ class NotePane implements EditorPane {
     });
     this.controlContext = {
       onHoverWikilink: options.onHoverWikilink,
-      resolveReferenceTitle: (id) => data.getMeta(id)?.title ?? "Missing file",
       onUploadImage: (file) => uploadImageAsset(file, noteId),
       onEditRepeat: (request) => this.actions.editRepeat(request as Partial<PropertyDialogRequest>),
       onEditHabitSchedule: (request) => this.actions.editHabitSchedule(request as Partial<PropertyDialogRequest>),

@@ -34,7 +34,7 @@ export interface NoteHeaderOptions {
   readonly getDomain?: (type: string) => HeaderDomain | null;
   readonly controls?: Pick<
     PropertyControlOptions,
-    "onEditRepeat" | "onEditHabitSchedule" | "onUploadImage" | "onHoverWikilink" | "resolveReferenceTitle"
+    "onEditRepeat" | "onEditHabitSchedule" | "onUploadImage" | "onHoverWikilink"
   >;
   readonly onError: (message: string) => void;
   /** Goes on with a value that isn't in the note, since somebody else has changed that or its file can't be written. */

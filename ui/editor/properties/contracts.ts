@@ -36,7 +36,6 @@ export interface PropertyControlOptions extends PropertyControlContext {
   readonly onNavigate?: (direction: -1 | 1) => void;
   readonly onFocusPanelRow?: () => void;
   readonly onHoverWikilink?: HoverWikilink;
-  readonly resolveReferenceTitle?: (value: string) => string | null | undefined;
 }
 
 /** One property's control, whatever its type. `createPropertyControlAdapter` makes it. */

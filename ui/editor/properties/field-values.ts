@@ -1,6 +1,7 @@
 import { dateOfDayKey } from "../../../shared/day-keys";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
 import { ownValue } from "../../note/properties/plain-data";
+import { readReference } from "../../note/properties/services";
 import { isChecked, readYesNo } from "../../note/yes-no";
 import { habitScheduleSummary } from "../../records/routines/habit-schedule-text";
 import { formatViewDate } from "../../records/search/date-display";
@@ -14,12 +15,10 @@ import { imageValuePath } from "./reference-candidates";
 import { imageDisplayName } from "./reference-display";
 import { summarizeRepeatRule } from "./repeat-rule";
 
-type ResolveTitle = (value: string) => string | null | undefined;
-
 /** What the editor knows of the values of a kind of control. */
 interface FieldValueKind {
   /** A value in words, where they aren't its text. */
-  readonly describe?: (value: unknown, field: PropertyFieldSpec, resolveTitle?: ResolveTitle) => string;
+  readonly describe?: (value: unknown, field: PropertyFieldSpec) => string;
   /** What is wrong with a value that isn't empty, or null. */
   readonly problemOf: (value: unknown, field: PropertyFieldSpec) => string | null;
   /** What somebody meant who has written the value otherwise. What can't be read stays. */
@@ -73,10 +72,11 @@ const FIELD_VALUES: Readonly<Record<PropertyFieldType, FieldValueKind>> = {
   list: { ...LIST, describe: (value) => (Array.isArray(value) ? value.map(textOf).join("\n") : textOf(value)) },
   reference: {
     ...TEXT,
-    describe(value, _, resolveTitle) {
-      const text = textOf(value);
-      return text && (resolveTitle?.(text) || text);
-    },
+    problemOf: () => null,
+    describe: (value) =>
+      readReference(value)
+        .map(({ title }) => title)
+        .join(", "),
   },
   image: {
     ...TEXT,
@@ -96,13 +96,9 @@ function valueKindOf({ type }: PropertyFieldSpec): FieldValueKind {
 }
 
 /** A value as text, as rows that can't be edited and notes that name it show it. */
-export function formatPropertyDisplayValue(
-  field: PropertyFieldSpec,
-  value: unknown,
-  { resolveReferenceTitle }: { readonly resolveReferenceTitle?: ResolveTitle } = {},
-): string {
+export function formatPropertyDisplayValue(field: PropertyFieldSpec, value: unknown): string {
   const { describe } = valueKindOf(field);
-  return describe ? describe(value, field, resolveReferenceTitle) : textOf(value);
+  return describe ? describe(value, field) : textOf(value);
 }
 
 /** Templates and views hold values as they were written. What can't be read stays, to be reported. */

@@ -157,12 +157,20 @@ it("shows a reference that another program has written as a link", () => {
   expect(query(".reference-picker__value").textContent).toBe("Ann");
 });
 
-it("keeps several references when the same are chosen again", async () => {
-  const { query, onChange } = openControl({ type: "reference" }, ["a", "b"]);
-  press(query(".reference-picker"), "Enter");
-  await vi.waitFor(() => expect(document.querySelector('[aria-selected="true"]')).not.toBeNull());
-  press(document.querySelector(".reference-picker__filter")!, "Enter");
-  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", ["a", "b"]);
+it("takes one of several references away, and changes nothing when somebody only looks", async () => {
+  const { query, onChange } = openControl({ type: "reference" }, ["a", "[[Bo]]"]);
+  const open = async () => {
+    press(query(".reference-picker"), "Enter");
+    await vi.waitFor(() => expect(document.querySelectorAll('[aria-selected="true"]')).toHaveLength(2));
+    return document.querySelector(".reference-picker__filter")!;
+  };
+  press(await open(), "Enter");
+  expect(document.querySelector(".reference-picker__filter")).toBeNull();
+  expect(onChange).not.toHaveBeenCalled();
+  const filter = await open();
+  press(filter, "ArrowDown");
+  press(filter, "Enter");
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", ["a"]);
 });
 
 it.each<[string, unknown, unknown[]]>([

@@ -1,7 +1,7 @@
 import { fileNameOf, splitPath } from "../../../shared/fs/paths";
 import { untilAborted } from "../../../shared/until-aborted";
-import { shortestFolderQualifier } from "../../note/links/wikilinks";
-import { linkedText } from "../../note/text/plain-links";
+import { linkedFileOf, shortestFolderQualifier } from "../../note/links/wikilinks";
+import { readReference, referenceTo } from "../../note/properties/services";
 import { foldText } from "../../search/fold-text";
 import { listReferenceCandidates } from "../../search/inputs/candidates";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
@@ -64,8 +64,10 @@ function nameOf({ filename, path = "" }: ImageFile): string {
 
 /** Where the picture that an image property names lies. A name that fits no file is given back. */
 export function imageValuePath(value: string): string {
-  const found = openLinkData()?.resolveAssetSync?.(value);
-  return found?.state === "found" ? found.path : value;
+  // Wherever its note lies, the name tells which one is meant.
+  const file = linkedFileOf(value).replace(/^(?:\.{1,2}\/)+/, "");
+  const found = openLinkData()?.resolveAssetSync?.(file);
+  return found?.state === "found" ? found.path : file;
 }
 
 /** The note or picture that a property holds, whether or not it is there. */
@@ -75,9 +77,15 @@ export function presentCandidate(value: string, isImage: boolean): ReferenceCand
     const { subdir, filename } = splitPath(path);
     return { id: path, title: filename, subdir, filename, path };
   }
-  const note = getWorkspaceScope().dataLayer?.getFile(value);
-  const { title = linkedText(value) ?? "Missing file", subdir = "", filename = "" } = note ?? {};
-  return { id: value, title, subdir, filename };
+  const [{ key, title } = { key: null, title: value }] = readReference(value);
+  const { subdir = "", filename = "" } = getWorkspaceScope().dataLayer?.getFile(key ?? "") ?? {};
+  return { id: key ?? value, title, subdir, filename };
+}
+
+/** What a reference property stores: the note's id, or a link where it holds links, as other programs write them. */
+export function referenceValue({ id }: Pick<ReferenceCandidate, "id">, held: readonly string[]): string {
+  const link = held.some((value) => value.startsWith("[[")) ? getWorkspaceScope().dataLayer?.getLinkText(id) : null;
+  return link ? `[[${link}]]` : (referenceTo(id) ?? id);
 }
 
 /** The titles of candidates as searches compare them, made once for each list. */

@@ -1,5 +1,7 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { buildElement } from "../../kit/build-element";
+import type { Reference } from "../../note/properties/references";
+import { readReference } from "../../note/properties/services";
 import { linkedText } from "../../note/text/plain-links";
 import { linkTargetForNote } from "../kit/block-links/link-text";
 import { openLinkData } from "../kit/preview/asset-links";
@@ -14,23 +16,27 @@ export interface ReferenceDisplay {
   destroy(): void;
 }
 
-/** The note that a reference names, as a link. Other programs write several, and links in place of ids. */
+/** The notes that a reference names, as links. */
 export function createReferenceDisplay(options: {
   readonly value: unknown;
+  /** The note that holds the value. */
+  readonly sourceNoteId?: string;
   readonly onHoverWikilink?: HoverWikilink;
 }): ReferenceDisplay {
-  const { value, onHoverWikilink } = options;
+  const { value, sourceNoteId, onHoverWikilink } = options;
   const el = buildElement("span", { class: "reference-display md" });
-  const named = [value].flat().filter((one): one is string => typeof one === "string" && one !== "");
-  el.append(...named.flatMap((one, index) => [index > 0 ? ", " : "", createNoteLink(one)]));
+  const named = readReference(value, sourceNoteId);
+  el.append(...named.flatMap((one, index) => [index > 0 ? ", " : "", createNoteLink(one, sourceNoteId)]));
   return { el, destroy: installValueInteractions(el, { onHoverWikilink }) };
 }
 
-function createNoteLink(noteId: string): HTMLElement {
+function createNoteLink({ key, written, title }: Reference, sourceNoteId?: string): HTMLElement {
   const data = openLinkData();
-  const meta = findNoteMeta(data, noteId);
+  const meta = key === null ? null : findNoteMeta(data, key);
   const kind = { "data-wikilink-kind": "note", "data-wikilink-resolvable": "true" };
-  if (!meta && linkedText(noteId) !== null) return renderInlineMarkdown(buildElement("span"), noteId);
+  if (!meta && linkedText(written) !== null) {
+    return renderInlineMarkdown(buildElement("span"), written, sourceNoteId ? { sourceNoteId } : {});
+  }
   if (!meta) {
     return buildElement("span", {
       class: "md-wikilink md-wikilink--broken",
@@ -39,7 +45,7 @@ function createNoteLink(noteId: string): HTMLElement {
       "data-wikilink-raw": "",
       "data-wikilink-broken-reason": "target",
       title: "Referenced file no longer exists",
-      text: "Missing file",
+      text: title,
     });
   }
   const target = linkTargetForNote(meta);
@@ -49,9 +55,9 @@ function createNoteLink(noteId: string): HTMLElement {
     "data-wikilink-target": target,
     "data-wikilink-note-target": target,
     "data-wikilink-raw": target,
-    "data-wikilink-note-id": noteId,
-    title: meta.title,
-    text: meta.title,
+    "data-wikilink-note-id": meta.id,
+    title,
+    text: title,
   });
   const task = taskStateOfMeta(meta);
   if (task) {

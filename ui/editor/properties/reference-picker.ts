@@ -3,6 +3,7 @@ import { buildElement, uniqueElementId } from "../../kit/build-element";
 import { createIcon } from "../../kit/icons";
 import { keepTyping } from "../../kit/keep-typing";
 import { showToast } from "../../kit/toast";
+import { writtenReferences } from "../../note/properties/references";
 import { foldText } from "../../search/fold-text";
 import type { HoverWikilink } from "./contracts";
 import { type Dropdown, openDropdown } from "./dropdown";
@@ -13,6 +14,7 @@ import {
   loadReferenceCandidates,
   presentCandidate,
   type ReferenceCandidate,
+  referenceValue,
   sharedTitles,
 } from "./reference-candidates";
 import { createImageReferenceDisplay, createReferenceDisplay, type ReferenceDisplay } from "./reference-display";
@@ -20,11 +22,14 @@ import { followFirstLink, isFollowKey } from "./value-interactions";
 import "./reference-picker.css";
 
 export interface ReferencePickerOptions {
+  /** Of a list, several can be chosen. */
   readonly value?: unknown;
   /** Finds the notes to choose from. */
   readonly query?: string;
   readonly kind?: "reference" | "image";
   readonly onChange?: (value: string) => void;
+  /** Takes the place of `onChange` where the value is a list: each choice adds a note or takes one away. */
+  readonly onChangeList?: (values: readonly string[]) => void;
   readonly onHoverWikilink?: HoverWikilink;
   readonly autoOpen?: boolean;
   readonly ariaLabel?: string;
@@ -50,17 +55,21 @@ const MIN_LIST_HEIGHT = 48;
 /** Shows the note or picture of a property, and lets another one be chosen. */
 export class ReferencePicker {
   readonly el: HTMLElement;
-  private value: string;
+  /** As the property holds them. Only a list has more than one. */
+  private held: readonly string[];
   private display: ReferenceDisplay | null = null;
   private readonly valueArea = buildElement("span", { class: "reference-picker__value" });
   private popup: PickerPopup | null = null;
   private isDestroyed = false;
   private readonly isImage: boolean;
+  private readonly isList: boolean;
   private readonly label: string;
 
   constructor(private readonly options: ReferencePickerOptions = {}) {
-    this.value = typeof options.value === "string" ? options.value : "";
+    const { value } = options;
     this.isImage = options.kind === "image";
+    this.isList = Array.isArray(value) && options.onChangeList !== undefined;
+    this.held = this.isList ? writtenReferences(value) : typeof value === "string" && value !== "" ? [value] : [];
     this.label = options.ariaLabel ?? "Reference";
     this.el = buildElement(
       "div",
@@ -83,7 +92,7 @@ export class ReferencePicker {
   }
 
   getValue(): string {
-    return this.value;
+    return this.held.join("; ");
   }
 
   open(): void {
@@ -96,12 +105,16 @@ export class ReferencePicker {
       field: this.el,
       label: this.label,
       showPaths: options.showPaths ?? false,
-      clearLabel: isImage ? "Clear image" : "Clear reference",
-      present: this.value === "" ? null : presentCandidate(this.value, isImage),
+      clearLabel: isImage ? "Clear image" : this.isList ? "Clear references" : "Clear reference",
+      present: this.present(),
+      isList: this.isList,
       load,
-      onChoose: (candidate, all) => this.choose(isImage ? imageReferenceValue(candidate, all) : candidate.id),
-      onKeep: () => this.choose(this.value),
-      onClear: () => this.choose(""),
+      onChoose: (candidate, all) => {
+        if (this.isList) this.toggle(candidate);
+        else this.choose(isImage ? imageReferenceValue(candidate, all) : referenceValue(candidate, this.held));
+      },
+      onKeep: () => this.choose(this.getValue()),
+      onClear: () => (this.isList ? this.chooseList([]) : this.choose("")),
       onDismiss: (how) => {
         this.close(true);
         if (how === "escape") this.el.focus();
@@ -129,22 +142,40 @@ export class ReferencePicker {
   }
 
   private show(): void {
-    const { value, isImage } = this;
+    const { held, isImage } = this;
     this.display?.destroy();
     this.display = null;
-    if (value === "") {
+    if (held.length === 0) {
       const text = isImage ? "Select image…" : "Select file…";
       this.valueArea.replaceChildren(buildElement("span", { class: "reference-picker__empty", text }));
       return;
     }
     this.display = isImage
-      ? createImageReferenceDisplay({ value })
-      : createReferenceDisplay({ value, onHoverWikilink: this.options.onHoverWikilink });
+      ? createImageReferenceDisplay({ value: held[0] })
+      : createReferenceDisplay({ value: held, onHoverWikilink: this.options.onHoverWikilink });
     this.valueArea.replaceChildren(this.display.el);
   }
 
+  private present(): readonly ReferenceCandidate[] {
+    return this.held.map((value) => presentCandidate(value, this.isImage));
+  }
+
+  private toggle(candidate: ReferenceCandidate): void {
+    const at = this.present().findIndex(({ id }) => id === candidate.id);
+    const { held } = this;
+    this.chooseList(at < 0 ? [...held, referenceValue(candidate, held)] : held.toSpliced(at, 1));
+  }
+
+  /** The list of notes stays open for the next one. */
+  private chooseList(values: readonly string[]): void {
+    this.held = values;
+    this.show();
+    this.popup?.setPresent(this.present());
+    this.options.onChangeList?.(values);
+  }
+
   private choose(value: string): void {
-    this.value = value;
+    this.held = value === "" ? [] : [value];
     this.show();
     this.close(false);
     this.options.onChange?.(value);
@@ -190,7 +221,9 @@ interface PopupOptions {
   readonly showPaths: boolean;
   readonly clearLabel: string;
   /** Always among the choices, and selected. */
-  readonly present: ReferenceCandidate | null;
+  readonly present: readonly ReferenceCandidate[];
+  /** Several can be chosen, and are marked. */
+  readonly isList: boolean;
   readonly load: (options: { readonly signal: AbortSignal }) => Promise<readonly ReferenceCandidate[]>;
   readonly onChoose: (candidate: ReferenceCandidate, all: readonly ReferenceCandidate[]) => void;
   readonly onKeep: () => void;
@@ -216,10 +249,15 @@ class PickerPopup {
   /** A key that goes through the candidates came before they did. It waits for them, and what is typed after it, too. */
   private handOverTyping: ReturnType<typeof keepTyping> | undefined;
   private selected = 0;
+  /** Somebody has gone to a choice of several. Without that, Enter ends the list as it is. */
+  private isSeeking = false;
+  private present: readonly ReferenceCandidate[];
+  private readonly clear: HTMLButtonElement;
   private listHeight = MIN_LIST_HEIGHT;
 
   constructor(private readonly options: PopupOptions) {
-    const { field, label, showPaths, onUpload } = options;
+    const { field, label, showPaths, onUpload, isList } = options;
+    this.present = options.present;
     this.rowHeight = showPaths ? STACKED_ROW_HEIGHT : ROW_HEIGHT;
     this.filter = buildElement("input", {
       type: "text",
@@ -231,6 +269,7 @@ class PickerPopup {
       autocomplete: "off",
       spellcheck: "false",
       onInput: () => {
+        this.isSeeking = true;
         this.endWait(false);
         if (this.state === "loaded") this.search();
       },
@@ -238,29 +277,32 @@ class PickerPopup {
     });
     this.list = buildElement(
       "div",
-      { class: "reference-picker__list", role: "listbox", tabindex: "-1", id: this.listId, "aria-label": label },
+      {
+        class: "reference-picker__list",
+        role: "listbox",
+        tabindex: "-1",
+        id: this.listId,
+        "aria-label": label,
+        "aria-multiselectable": isList ? "true" : undefined,
+      },
       this.rows,
     );
     this.list.addEventListener("scroll", () => this.draw(), { passive: true });
     this.list.addEventListener("mousedown", (event) => this.press(event));
+    this.clear = buildElement("button", {
+      type: "button",
+      class: "reference-picker__clear kit-button kit-button--quiet kit-button--small",
+      disabled: this.present.length === 0,
+      text: options.clearLabel,
+      onClick: options.onClear,
+    });
     const element = buildElement(
       "div",
       { class: "kit-raised reference-picker__popover" },
       this.filter,
       this.status,
       this.list,
-      buildElement(
-        "div",
-        { class: "reference-picker__footer" },
-        buildElement("button", {
-          type: "button",
-          class: "reference-picker__clear kit-button kit-button--quiet kit-button--small",
-          disabled: options.present === null,
-          text: options.clearLabel,
-          onClick: options.onClear,
-        }),
-        onUpload && createUploadButton(onUpload),
-      ),
+      buildElement("div", { class: "reference-picker__footer" }, this.clear, onUpload && createUploadButton(onUpload)),
     );
     element.style.setProperty("--reference-picker-row", `${this.rowHeight}px`);
     this.dropdown = openDropdown({
@@ -279,6 +321,18 @@ class PickerPopup {
     void this.load();
   }
 
+  /** Shows what is chosen now, and waits for the next choice. */
+  setPresent(present: readonly ReferenceCandidate[]): void {
+    this.present = present;
+    this.isSeeking = false;
+    this.clear.disabled = present.length === 0;
+    if (this.filter.value !== "") {
+      this.filter.value = "";
+      this.search();
+    } else this.draw();
+    this.filter.focus();
+  }
+
   destroy(): void {
     this.loading.abort();
     this.endWait(false);
@@ -292,9 +346,10 @@ class PickerPopup {
       const all = await this.options.load({ signal });
       if (signal.aborted) return;
       this.state = "loaded";
-      const { present } = this.options;
       // The list may be that of a search which doesn't find it.
-      this.all = present && !all.some(({ id }) => id === present.id) ? [present, ...all] : all;
+      const known = new Set(all.map(({ id }) => id));
+      const others = this.present.filter(({ id }) => !known.has(id));
+      this.all = others.length > 0 ? [...others, ...all] : all;
       this.shared = sharedTitles(all);
       this.search();
       this.endWait(true);
@@ -324,7 +379,7 @@ class PickerPopup {
     this.rows.style.height = `${this.found.length * this.rowHeight}px`;
     if (this.found.length === 0) this.tell("empty", "No matching files");
     else this.tell("", "");
-    const present = value === "" ? this.found.findIndex(({ id }) => id === this.options.present?.id) : 0;
+    const present = value === "" ? this.found.findIndex(({ id }) => this.isPresent(id)) : 0;
     this.select(Math.max(0, present));
   }
 
@@ -339,8 +394,14 @@ class PickerPopup {
     else this.filter.removeAttribute("aria-activedescendant");
   }
 
+  private isPresent(id: string): boolean {
+    return this.present.some((candidate) => candidate.id === id);
+  }
+
   private buildOption(candidate: ReferenceCandidate, index: number): HTMLElement {
     const isSelected = index === this.selected;
+    const { isList } = this.options;
+    const isChosen = isList && this.isPresent(candidate.id);
     const path = this.pathOf(candidate);
     const option = buildElement(
       "div",
@@ -354,11 +415,12 @@ class PickerPopup {
           .filter(Boolean)
           .join(" "),
         role: "option",
-        "aria-selected": String(isSelected),
+        "aria-selected": String(isList ? isChosen : isSelected),
         "aria-setsize": this.found.length,
         "aria-posinset": index + 1,
         "data-index": index,
       },
+      isList && buildElement("span", { class: "reference-picker__option-mark" }, isChosen && createIcon("check", 14)),
       buildElement("span", { class: "reference-picker__option-title", text: candidate.title }),
       path && buildElement("span", { class: "reference-picker__option-path", title: path.tooltip, text: path.text }),
     );
@@ -383,15 +445,21 @@ class PickerPopup {
 
   private choose(index: number): void {
     const candidate = this.found[index];
-    if (candidate && candidate.id === this.options.present?.id) this.options.onKeep();
-    else if (candidate) this.options.onChoose(candidate, this.all);
+    if (!candidate) return;
+    if (!this.options.isList && this.isPresent(candidate.id)) this.options.onKeep();
+    else this.options.onChoose(candidate, this.all);
   }
 
   private takeKey(event: KeyboardEvent): void {
     if (event.isComposing) return;
     const count = Math.max(1, this.found.length);
-    const isChoice = event.key === "Enter" || (event.key === "Tab" && !event.shiftKey);
-    if (this.state === "loading" && (isChoice || event.key === "ArrowDown" || event.key === "ArrowUp")) {
+    const isTab = event.key === "Tab" && !event.shiftKey;
+    const isChoice = event.key === "Enter" || (isTab && !this.options.isList);
+    const isArrow = event.key === "ArrowDown" || event.key === "ArrowUp";
+    this.isSeeking ||= isArrow;
+    // Whoever has chosen several goes on from here.
+    if (this.options.isList && (isTab || (isChoice && !this.isSeeking))) this.options.onDismiss("escape");
+    else if (this.state === "loading" && (isChoice || isArrow)) {
       this.handOverTyping ??= keepTyping({ first: event });
     } else if (event.key === "ArrowDown") this.select((this.selected + 1) % count);
     else if (event.key === "ArrowUp") this.select((this.selected - 1 + count) % count);

@@ -1,5 +1,6 @@
 import { FencedCodeTracker } from "../text/code-blocks";
 import { findCodeSpans, type TextSpan, touchesSpan } from "../text/inline-code";
+import { MARKDOWN_LINK } from "../text/plain-links";
 import type { LinkSpecSummary, LinkTargetSpec, WikilinkOccurrence, WikilinkSpan, WikilinkTarget } from "./records";
 
 /**
@@ -26,8 +27,12 @@ export function parseWikilinkTarget(inner: string): WikilinkTarget {
 
 /** The file that a property names, by its path or, in notes of old and of other programs, by a link. */
 export function linkedFileOf(value: string): string {
-  const inner = /^!?\[\[(.+)\]\]$/.exec(value.trim())?.[1];
-  return inner === undefined ? value : parseWikilinkTarget(inner).target;
+  const text = value.trim();
+  const inner = /^!?\[\[(.+)\]\]$/.exec(text)?.[1];
+  if (inner !== undefined) return parseWikilinkTarget(inner).target;
+  const [link] = text.endsWith(")") ? text.matchAll(MARKDOWN_LINK) : [];
+  // Behind the address, a title may stand.
+  return link?.[0] === text ? link[2]!.trim().replace(/^<([^>]*)>.*$|\s+["'(].*$/s, "$1") : value;
 }
 
 /** The part of a wikilink's inside that says where it leads. */

@@ -18,6 +18,8 @@ export interface FieldKind {
   readonly isText?: true;
   /** On or off: a press changes it, and there is nothing to clear. */
   readonly isSwitch?: true;
+  /** Where a note holds several values, the control shows and changes them all. */
+  readonly takesSeveral?: true;
   /** Its items are handed over one by one, while the control stays open. */
   readonly hasItems?: true;
 }
@@ -42,7 +44,7 @@ export const FIELD_KINDS: Readonly<Record<PropertyFieldType, FieldKind>> = {
   // What people write there isn't chosen from a list, as the values of a property are that is one.
   tags: { label: "Tags", values: "text", empty: [] },
   list: { label: "List", values: "text", empty: [], hasItems: true },
-  reference: { label: "Reference", values: "reference", empty: "" },
+  reference: { label: "Reference", values: "reference", empty: "", takesSeveral: true },
   image: { label: "Image", values: "image", empty: "" },
   calculated: { label: "Calculated", values: "text", empty: "", isComputed: true },
   repeat: { label: "Schedule", values: null, empty: "" },

@@ -43,8 +43,9 @@ export function propertyFieldSpecFromDefinition(
 
 /** A text field would write a list back as text, and a field for one value would replace several by it. */
 function fieldTypeFor({ field, source }: PropertyKind, value: unknown): PropertyFieldType {
-  if (!Array.isArray(value) || source === "formula") return field;
-  return FIELD_KINDS[field].isText || value.length > 1 ? "list" : field;
+  const { isText, takesSeveral } = FIELD_KINDS[field];
+  if (!Array.isArray(value) || source === "formula" || takesSeveral) return field;
+  return isText || value.length > 1 ? "list" : field;
 }
 
 /** The rows of a note's custom properties, in the note's order. Lookups and rollups show with the note's type. */

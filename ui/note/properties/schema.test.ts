@@ -178,7 +178,7 @@ describe("the properties of a note", () => {
     ["pages", [120], "number"],
     ["pages", [120, 140], "list"],
     ["readBook", "[[Dune]]", "reference"],
-    ["readBook", ["[[Dune]]", "[[Emma]]"], "list"],
+    ["readBook", ["[[Dune]]", "[[Emma]]"], "reference"],
   ])("have room for each value that a note holds: %s, %j", async (key, value, type) => {
     await openVault();
     expect(notePropertyField(key, { frontmatter: { [key]: value } })?.type).toBe(type);

@@ -5,6 +5,7 @@ import type { BuiltinPropertyCapabilities, BuiltinPropertyConfig, PropertyDefini
 import { PropertyDefinitionStore } from "./definition-store";
 import type { PropertyCalculations, PropertyFieldContext } from "./field-context";
 import { ownValue } from "./plain-data";
+import { type ReadReference, titleOfMissing, writtenReferences } from "./references";
 import type { DerivedValueSource, RelationEngine } from "./relation-engine";
 
 /** What properties need of the rest of the application. */
@@ -14,6 +15,9 @@ export interface PropertyServices {
   readonly calculations?: PropertyCalculations;
   readonly relations?: RelationEngine;
   readonly derivedValues?: DerivedValueSource;
+  readonly readReference?: ReadReference;
+  /** What a reference property holds for a file, named by its key or its title. */
+  referenceTo?(name: string): string | null;
   /** The meal planner's slots, in the person's order. */
   mealPlanningSlots?(): readonly string[];
   mealSlotLabel?(slot: string): string;
@@ -42,6 +46,20 @@ export function getRelationEngine(): RelationEngine | null {
 
 export function getDerivedValueSource(): DerivedValueSource | null {
   return installed.current?.derivedValues ?? null;
+}
+
+/** The files that the value of a reference property names, in the open vault. Whatever shows or compares it reads it so. */
+export const readReference: ReadReference = (value, sourceKey) => {
+  const read = installed.current?.readReference ?? readWithoutVault;
+  return read(value, sourceKey);
+};
+
+const readWithoutVault: ReadReference = (value) =>
+  writtenReferences(value).map((written) => ({ written, key: null, title: titleOfMissing(written) }));
+
+/** What a reference property holds for a file that is named by its key or its title, or null where there is none. */
+export function referenceTo(name: string): string | null {
+  return installed.current?.referenceTo?.(name) ?? null;
 }
 
 /** The slots a meal can be planned for, with their names. */

@@ -79,6 +79,28 @@ export function dateGroupOf(dayKey: string, mode: string, context: SearchDateCon
     : { key: `year:${year}`, label: yearLabel, order: atLeast(yearStart - today, YEAR_DISTANCE) };
 }
 
+/** The day nearest to today that belongs to a group, or null for a key that is none of a date. */
+export function dayInDateGroup(key: string, mode: string, context: SearchDateContext): string | null {
+  const today = dayNumberOf(dayKeyInZone(context.now, context.timeZone)) ?? 0;
+  const [first, last] = daysOf(key, today) ?? [1, 0];
+  const step = today > last ? -1 : 1;
+  // A month may have begun within the groups near today.
+  for (let day = Math.min(last, Math.max(first, today)); first <= day && day <= last; day += step) {
+    const dayKey = dayKeyOf(day);
+    if (dateGroupOf(dayKey, mode, context).key === key) return dayKey;
+  }
+  return null;
+}
+
+function daysOf(key: string, today: number): readonly [first: number, last: number] | null {
+  const bucket = RELATIVE_BUCKETS.find((relative) => relative.key === key);
+  if (bucket) return [today + bucket.min, today + bucket.max];
+  const [kind, name = ""] = key.split(":");
+  const first = dayNumberOf(kind === "week" ? name : kind === "month" ? `${name}-01` : `${name}-01-01`);
+  if (first === null || !/^(?:week|month|year)$/.test(kind ?? "")) return null;
+  return [first, first + (kind === "week" ? 6 : kind === "month" ? 30 : 365)];
+}
+
 export interface DateRowGroup<Row> {
   readonly key: string;
   readonly label: string;

@@ -238,6 +238,8 @@ function showPicker(input: HTMLSelectElement): void {
 /** A picker that opens at once and ends with the first choice. */
 function pickerEditor({ handlers }: CellEditRequest): {
   readonly choose: (value: unknown) => void;
+  /** What was chosen is kept. */
+  readonly leave: () => void;
   readonly cancel: () => void;
   readonly isDone: () => boolean;
 } {
@@ -254,6 +256,7 @@ function pickerEditor({ handlers }: CellEditRequest): {
         handlers.onCommit(value);
         handlers.onDetached();
       }),
+    leave: () => once(() => handlers.onDetached()),
     cancel: () => once(() => handlers.onCancel()),
   };
 }
@@ -293,10 +296,17 @@ function editOption(request: CellEditRequest): CellEditor {
 function editReference(request: CellEditRequest, kind: "reference" | "image"): CellEditor {
   const { cell, field, value, handlers } = request;
   const end = pickerEditor(request);
+  let isChanged = false;
+  // Of several notes each is chosen by itself, and the last choice is the person's to tell.
+  const close = () => {
+    picker.destroy();
+    if (isChanged) end.leave();
+    else end.cancel();
+  };
   const onUpload = async (file: File) => (await uploadImageAsset(file, { noteId: handlers.sourceNoteId }))?.value;
   const picker: ReferencePicker = new ReferencePicker({
     kind,
-    value: textOf(value),
+    value: Array.isArray(value) && kind === "reference" ? value : textOf(value),
     query: field.referenceQuery || "type:note",
     ariaLabel: field.label || (kind === "image" ? "Image" : "Reference"),
     autoOpen: true,
@@ -305,19 +315,17 @@ function editReference(request: CellEditRequest, kind: "reference" | "image"): C
       picker.destroy();
       end.choose(chosenValue(next, value));
     },
-    onCancel: () => {
-      picker.destroy();
-      end.cancel();
+    onChangeList: (next) => {
+      isChanged = true;
+      handlers.onCommit(next);
     },
+    onCancel: close,
     ...(kind === "image" && { onUpload }),
   });
   picker.el.classList.add("quimbel-search-reference-editor", "nodrag");
   picker.el.classList.toggle("quimbel-search-image-editor", kind === "image");
   cell.append(picker.el);
-  return closing(() => {
-    picker.destroy();
-    end.cancel();
-  });
+  return closing(close);
 }
 
 function closing(close: () => void): CellEditor {

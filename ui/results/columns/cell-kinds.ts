@@ -3,7 +3,7 @@ import { localDayOf } from "../../editor/properties/date-times";
 import { imageValuePath } from "../../editor/properties/reference-candidates";
 import type { TabularCell, TabularValueType } from "../../import/tabular-export";
 import type { PropertyDefinition, StoredPropertyType } from "../../note/properties/definition";
-import { linkedText } from "../../note/text/plain-links";
+import { readReference } from "../../note/properties/services";
 import { isChecked } from "../../note/yes-no";
 import { displayText, isEmptyValue } from "../../search/formulas/values";
 import {
@@ -11,19 +11,17 @@ import {
   type DrawnValue,
   drawCheckbox,
   drawChoices,
+  drawPictures,
   drawReference,
   drawWords,
   drawWritten,
 } from "./draw-value";
-import { MISSING_VALUE_LABELS, plainText, shownDate } from "./value-text";
-
-/** The title of the note with an id. */
-export type TitleOf = (id: string) => string | undefined;
+import { plainText, shownDate } from "./value-text";
 
 /** How the values of a property look in tables and on cards, and how they are written into files. */
 export interface CellKind {
   /** A value in words. */
-  readonly text: (value: unknown, definition: PropertyDefinition, titleOf: TitleOf) => string;
+  readonly text: (value: unknown, definition: PropertyDefinition, noteId: string) => string;
   readonly draw: (value: DrawnValue) => Cleanup;
   /** A lookup shows it as a cell of its own does. Of other kinds it shows the words. */
   readonly isDrawnInLookups?: true;
@@ -63,17 +61,15 @@ export const CELL_KINDS: Readonly<Record<StoredPropertyType, CellKind>> = {
   },
   image: {
     ...TEXT,
-    draw: (value) => drawWritten(value, true),
-    exported: (value) => (isEmptyValue(value) ? "" : imageValuePath(displayText(value))),
+    draw: drawPictures,
+    exported: (value) => [value].flat().map(displayText).filter(Boolean).map(imageValuePath).join(", "),
     cardKind: "image",
   },
 };
 
-function titlesOf(value: unknown, _: PropertyDefinition, titleOf: TitleOf): string {
-  if (isEmptyValue(value)) return "";
-  return [value]
-    .flat()
-    .map((one) => titleOf(String(one)) ?? linkedText(one) ?? MISSING_VALUE_LABELS.missing)
+function titlesOf(value: unknown, _: PropertyDefinition, noteId: string): string {
+  return readReference(value, noteId)
+    .map(({ title }) => title)
     .join(", ");
 }
 

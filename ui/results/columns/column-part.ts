@@ -27,7 +27,7 @@ export function createColumnPart(view: SearchView): ColumnPart {
     }
     let column = resolved.get(key);
     if (!column) {
-      column = resolveSearchColumn(key, { data: view.data, derivedColumns, defs: currentPropertyDefinitions() });
+      column = resolveSearchColumn(key, { derivedColumns, defs: currentPropertyDefinitions() });
       resolved.set(key, column);
     }
     return column;

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
+import { type ReadReference, titleOfMissing, writtenReferences } from "../../note/properties/references";
 import { installPropertyServices } from "../../note/properties/services";
 import { DEFAULT_CONFIG, type SearchViewDefinition } from "../../records/search/search-config";
 import type { ViewRow } from "../contract/columns";
@@ -34,13 +35,18 @@ beforeEach(async () => {
     registerPropertyDefs: async () => [],
   });
   await store.loadDefs();
-  uninstall = installPropertyServices({ store, currentTheme: () => "light" });
+  const readReference: ReadReference = (value) =>
+    writtenReferences(value).map((written) =>
+      written === "ann"
+        ? { written, key: written, title: "Ann" }
+        : { written, key: null, title: titleOfMissing(written) },
+    );
+  uninstall = installPropertyServices({ store, currentTheme: () => "light", readReference });
 });
 afterEach(() => uninstall());
 
-const data = { getFile: (id: string) => (id === "ann" ? ({ title: "Ann" } as never) : null) };
 const resolve = (key: string, derivedColumns?: object) =>
-  resolveSearchColumn(key, { data, derivedColumns: derivedColumns as never });
+  resolveSearchColumn(key, { derivedColumns: derivedColumns as never });
 const row = (fields: object) =>
   ({ id: "r", title: "R", type: "task", tags: [], custom: {}, start: "", end: "", ...fields }) as unknown as ViewRow;
 const view = (changes: object): SearchViewDefinition => ({ ...DEFAULT_CONFIG.views[0]!, sort: [], ...changes });
@@ -78,7 +84,7 @@ it.each([
 
 it("shows the icon of a choice in a cell", () => {
   const cell = document.createElement("td");
-  renderContent(cell, row({ custom: { Mood: "good" } }), resolve("Mood"), { data: data as never, drawTasks: () => {} });
+  renderContent(cell, row({ custom: { Mood: "good" } }), resolve("Mood"), { data: {} as never, drawTasks: () => {} });
   expect(cell.textContent?.trim()).toBe("☀good");
 });
 

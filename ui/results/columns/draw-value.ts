@@ -60,6 +60,19 @@ export function drawWritten(drawn: DrawnValue, imagePath = false): Cleanup {
   return media || drawMarkdown(drawn);
 }
 
+/** The pictures of a property, of which other programs write several in a list. */
+export function drawPictures(drawn: DrawnValue): Cleanup {
+  if (!Array.isArray(drawn.value)) return drawWritten(drawn, true);
+  const cleanups = drawn.value.map((value) => {
+    const element = buildElement("span", { class: "quimbel-search-picture" });
+    drawn.element.append(element, " ");
+    return drawWritten({ ...drawn, element, value, shown: displayText(value) }, true);
+  });
+  return () => {
+    for (const end of cleanups) end?.();
+  };
+}
+
 /** One line of Markdown of the row's note. Texts without any sign of it are most, and cost nothing. */
 function drawMarkdown({ element, shown, row, column, context }: DrawnValue): Cleanup {
   if (!/[[\]*_`~=#@<>:\\!$]/.test(shown)) return drawWords({ element, shown });
@@ -77,10 +90,11 @@ export function answerPresses(element: HTMLElement, { isInteractive, onHoverWiki
   return isInteractive ? null : installValueInteractions(element, { ...(onHoverWikilink && { onHoverWikilink }) });
 }
 
-export function drawReference({ element, value, context }: DrawnValue): Cleanup {
+export function drawReference({ element, value, row, context }: DrawnValue): Cleanup {
   if (!value) return null;
   const { isInteractive, onHoverWikilink } = context;
-  const { el, destroy } = createReferenceDisplay({ value, ...(onHoverWikilink && { onHoverWikilink }) });
+  const display = { value, sourceNoteId: row.id, ...(onHoverWikilink && { onHoverWikilink }) };
+  const { el, destroy } = createReferenceDisplay(display);
   element.append(el);
   if (!isInteractive) return destroy;
   destroy();

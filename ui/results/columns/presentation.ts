@@ -2,7 +2,8 @@ import type { PropertyDefinition, PropertyDefinitions, StoredPropertyType } from
 import { isDerivedProperty, isFormulaProperty } from "../../note/properties/derived";
 import { propertyKindOf, valueTypeOf } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
-import { currentPropertyDefinitions } from "../../note/properties/services";
+import { type Reference, referenceNames } from "../../note/properties/references";
+import { currentPropertyDefinitions, readReference } from "../../note/properties/services";
 import type { FieldComparison, SearchViewDefinition } from "../../records/search/search-config";
 import type { SortRule } from "../../search/filters/sort";
 import { derivedDependencies } from "../../search/live/arrangement";
@@ -117,7 +118,7 @@ export function presentationOptionsOf(
   };
 }
 
-/** What the lookups and rollups of the shown rows hang on. */
+/** What the lookups, rollups and references of the shown rows hang on. */
 export function derivedDependenciesOf(
   definition: SearchViewDefinition,
   rows: readonly ViewRow[],
@@ -131,8 +132,27 @@ export function derivedDependenciesOf(
   }
   const keys = [...filters, ...sorts].map(({ property }) => property);
   const orderSensitive = [...keys, groupBy].some((key) => derivedColumnId(key) !== null);
-  return derivedDependencies(derived, { dependencyIds, orderSensitive });
+  const titleIds = new Set(shownReferences(definition, rows).flatMap(({ key }) => key ?? []));
+  const dependencies = derivedDependencies(derived, { dependencyIds, orderSensitive });
+  return titleIds.size > 0 ? { ...(dependencies ?? NO_DEPENDENCIES), titleIds } : dependencies;
 }
+
+function shownReferences(definition: SearchViewDefinition, rows: readonly ViewRow[]): readonly Reference[] {
+  const references = referenceNames(currentPropertyDefinitions());
+  const names = shownKeys(definition)
+    .map(propertyNameOf)
+    .filter((name) => references.has(name.toLowerCase()));
+  return names.flatMap((name) => rows.flatMap((row) => readReference(ownValue(row.custom, name), row.id)));
+}
+
+const NONE: ReadonlySet<string> = new Set();
+const NO_DEPENDENCIES: DerivedDependencies = {
+  dependencyIds: NONE,
+  hopKeys: NONE,
+  pathKeys: NONE,
+  rollupProperties: NONE,
+  orderSensitive: false,
+};
 
 // Totals
 

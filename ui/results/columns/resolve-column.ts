@@ -18,17 +18,13 @@ import { resolveDerivedSpec } from "../../search/relations/resolve";
 import type { DerivedValue, ResolvedSpec } from "../../search/relations/spec";
 import { getSettings } from "../../vault/settings/settings";
 import type { SearchColumnDef, SearchDerivedColumns, ViewRow } from "../contract/columns";
-import type { SearchViewData } from "../contract/options";
 import { propertyNameOf } from "../group-values";
 import { builtinColumn } from "./builtin-columns";
 import { computeCalculatedValue } from "./calculated";
 import { CELL_KINDS } from "./cell-kinds";
 import { MISSING_VALUE_LABELS, plainText, shownDate } from "./value-text";
 
-export type TitleSource = Pick<SearchViewData, "getFile">;
-
 export interface ResolveContext {
-  readonly data: TitleSource | null;
   readonly derivedColumns?: SearchDerivedColumns;
   readonly defs?: PropertyDefinitions;
 }
@@ -80,14 +76,13 @@ export function resolveSearchColumn(key: string, context: ResolveContext): Searc
     const label = definition.label || name;
     return { ...column, ...columnWidthSettings(definition), definition, dataKey: name, label, spokenLabel: label };
   }
-  return resolveCustomColumn(key, name, definition, context.data, defs);
+  return resolveCustomColumn(key, name, definition, defs);
 }
 
 function resolveCustomColumn(
   key: string,
   name: string,
   definition: PropertyDefinition | undefined,
-  data: TitleSource | null,
   defs: PropertyDefinitions,
 ): SearchColumnDef {
   const column = { ...columnWidthSettings(definition), key, dataKey: name, label: definition?.label || name };
@@ -107,7 +102,6 @@ function resolveCustomColumn(
     };
   }
   const { text } = CELL_KINDS[valueTypeOf(definition)];
-  const titleOf = (id: string) => data?.getFile(id)?.title;
   const { options, referenceQuery } =
     fieldSettings?.(definition, { key: name, values: {}, context: propertyFieldContext() }) ?? {};
   return {
@@ -118,7 +112,7 @@ function resolveCustomColumn(
     ...(options && { options }),
     ...(referenceQuery && { referenceQuery }),
     ...(definition.readOnly === true && { readOnly: true }),
-    get: (row) => text(read(row), definition, titleOf),
+    get: (row) => text(read(row), definition, row.id),
   };
 }
 
@@ -171,5 +165,10 @@ export function formatDerivedValue(value: DerivedValue | undefined, spec: Resolv
   const { value: held, title, display } = value;
   // The search has found the titles, and says what went wrong with a formula.
   if (title !== undefined || held === null) return title ?? display;
-  return CELL_KINDS[type].text(held, spec.terminal.def ?? {}, (id) => id);
+  const { text } = CELL_KINDS[type];
+  // Of several notes each has a value.
+  return [held]
+    .flat()
+    .map((one) => text(one, spec.terminal.def ?? {}, ""))
+    .join(", ");
 }

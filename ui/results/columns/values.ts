@@ -1,4 +1,6 @@
+import type { PropertyDefinition } from "../../note/properties/definition";
 import { isFormulaProperty } from "../../note/properties/derived";
+import { propertyKindOf } from "../../note/properties/kinds";
 import { propertiesIn } from "../../note/properties/listed-properties";
 import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
@@ -55,7 +57,11 @@ export function cellSignature(row: ViewRow, column: SearchColumnDef): string {
   if (key === "repeat") return repeatSignature(row);
   if (key === "icon") return `${row.type}\0${displayText(row.custom["type"])}\0${displayText(row.custom["icon"])}`;
   const value = rawCellValue(row, key);
-  return typeof value === "string" ? value : JSON.stringify(value ?? "");
+  const text = typeof value === "string" ? value : JSON.stringify(value ?? "");
+  // Its title changes without it.
+  return text !== "" && propertyKindOf(column.definition as PropertyDefinition | undefined).refersTo === "note"
+    ? `${text}\0${column.get(row)}`
+    : text;
 }
 
 /** The properties that some row names, with a value or without. */

@@ -39,7 +39,7 @@ export interface CardLayoutContext extends LayoutContext {
   canMoveToGroup(groupBy: string, groupKey: string): boolean;
   isRowReadOnly(row: ViewRow): boolean;
   /** True when a row was written. */
-  moveRowsToGroup(ids: readonly string[], groupBy: string, groupKey: string): Promise<boolean>;
+  moveRowsToGroup(ids: readonly string[], groupBy: string, groupKey: string, from?: string): Promise<boolean>;
   showToast(text: string): void;
   dismissToast(delay?: number): void;
   readonly container: HTMLElement;

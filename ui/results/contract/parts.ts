@@ -203,7 +203,7 @@ export interface SelectionPart extends ViewPart {
   createRowDragHandle(rowElement: HTMLElement, row: ViewRow): HTMLElement;
   canCreateInGroup(groupBy: string, groupKey: string): boolean;
   canMoveToGroup(groupBy: string, groupKey: string): boolean;
-  moveRowsToGroup(ids: readonly string[], groupBy: string, groupKey: string): Promise<boolean>;
+  moveRowsToGroup(ids: readonly string[], groupBy: string, groupKey: string, from?: string): Promise<boolean>;
   /** Stores a hand-made order for the rows of a group. */
   setManualOrder(orderKey: string, ids: readonly string[]): void;
   /** Called for each new root. */

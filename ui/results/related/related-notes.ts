@@ -9,11 +9,11 @@ import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { compareInLocale } from "../../search/relations/columns";
 import { referenceQueryType } from "../../search/relations/labels";
 import { MAX_LOOKUP_HOPS } from "../../search/relations/limits";
-import { createLookupEvaluator } from "../../search/relations/lookup";
-import { type FieldSource, referenceIn } from "../../search/relations/note-fields";
-import type { NoteStatus } from "../../vault/data-layer/operations/workspace";
+import { createLookupEvaluator, followed, type RelatedNotes } from "../../search/relations/lookup";
+import type { FieldSource } from "../../search/relations/note-fields";
 import type { NoteMeta } from "../../vault/index/records";
 import { formatDerivedValue, resolveSpec } from "../columns/resolve-column";
+import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import type { RelatedField, RelatedNotesSource } from "../fields/contracts";
 import { addRollupColumn } from "./add-rollup";
@@ -77,21 +77,25 @@ function listLookupFields(view: SearchView, path: readonly string[]): RelatedFie
 export function collectRelatedNotes(view: SearchView, path: readonly string[]): NoteMeta[] {
   const found = new Map<string, NoteMeta>();
   for (const row of view.rows.slice(0, SAMPLED_ROWS)) {
-    let note: FieldSource | null = row as unknown as FieldSource;
+    let notes: readonly (ViewRow | NoteMeta)[] = [row];
     for (const property of path) {
-      const id: string | null = note && referenceIn(note, property);
-      const status: NoteStatus | null = id === null ? null : view.data.resolveNoteStatus(id);
-      note = status?.status === "ok" ? status.meta : null;
+      notes = notes.flatMap((note) =>
+        followed(note.id, ownValue(note.custom, property), relatedIn(view)).flatMap(({ meta }) => meta ?? []),
+      );
     }
-    if (note) found.set(note.id, note as NoteMeta);
+    for (const note of notes) found.set(note.id, note as NoteMeta);
   }
   return [...found.values()];
+}
+
+function relatedIn({ data }: SearchView): RelatedNotes {
+  return { getNote: (id) => data.resolveNoteStatus(id) };
 }
 
 function previewLookup(view: SearchView, path: readonly string[]): string {
   const spec = resolveSpec({ kind: "lookup", path }, currentPropertyDefinitions());
   if (!spec) return "";
-  const evaluate = createLookupEvaluator(spec, { getNote: (id) => view.data.resolveNoteStatus(id) });
+  const evaluate = createLookupEvaluator(spec, relatedIn(view));
   const texts: string[] = [];
   for (const row of view.rows.slice(0, SAMPLED_ROWS)) {
     const value = evaluate(row as unknown as FieldSource);

@@ -1,12 +1,17 @@
 import { dayKeyOfValue, dayNumberOf } from "../../../shared/day-keys";
 import { asPlainObject } from "../../../shared/json/values";
 import { shiftStored } from "../../calendar/views/zone-times";
+import { referenceValue } from "../../editor/properties/reference-candidates";
 import { isDerivedPropertyDefinition } from "../../note/properties/derived";
+import { propertyKindOf } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
-import { currentPropertyDefinitions } from "../../note/properties/services";
+import { titleOfMissing, writtenReferences } from "../../note/properties/references";
+import { currentPropertyDefinitions, referenceTo } from "../../note/properties/services";
 import { displayText } from "../../search/formulas/values";
+import { valueKindOf } from "../../search/value-kinds";
 import { moveRowsInto, rowsOf } from "../bulk/file-actions";
 import { EMPTY_GROUP_KEY, TOAST_FAILURE_MS } from "../constants";
+import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { groupValueOf, propertyNameOf } from "../group-values";
 
@@ -22,7 +27,15 @@ export function canCreateInGroup(view: SearchView, groupBy: string, groupKey: st
 /** Whether notes can be moved into a group from others. A note's type changes more than a value. */
 export function canMoveToGroup(view: SearchView, groupBy: string, groupKey: string): boolean {
   if (groupBy === "type" || (groupBy === "folder" && !view.can.move)) return false;
-  return !isUntagged(groupBy, groupKey) && canCreateInGroup(view, groupBy, groupKey);
+  return !isUntagged(groupBy, groupKey) && !isLost(groupBy, groupKey) && canCreateInGroup(view, groupBy, groupKey);
+}
+
+/** The group is of notes that name a file which is no more. */
+function isLost(groupBy: string, groupKey: string): boolean {
+  const definition = ownValue(currentPropertyDefinitions(), propertyNameOf(groupBy));
+  return (
+    groupKey !== EMPTY_GROUP_KEY && propertyKindOf(definition).refersTo === "note" && referenceTo(groupKey) === null
+  );
 }
 
 /** Dragging a note there would have to take all its tags away. */
@@ -36,13 +49,14 @@ export async function moveRowsToGroup(
   ids: readonly string[],
   groupBy: string,
   groupKey: string,
+  from?: string,
 ): Promise<boolean> {
   if (!view.can.editValues || !groupBy || ids.length === 0 || !acceptsRows(view, groupBy, groupKey)) return false;
   if (groupBy === "folder") {
     const rows = rowsOf(view, ids).filter((row) => !view.isRowReadOnly(row));
     return rows.length > 0 && moveRowsInto(view, rows, groupKey === EMPTY_GROUP_KEY ? "" : groupKey);
   }
-  const writes = patchRows(view, ids, groupBy, groupKey);
+  const writes = patchRows(view, ids, groupBy, groupKey, from);
   if (writes.length === 0) return false;
   view.updateRows();
   await Promise.all(writes.map((write) => write()));
@@ -52,19 +66,21 @@ export async function moveRowsToGroup(
 /** Says why rows can't go there, if they can't. */
 export function acceptsRows(view: SearchView, groupBy: string, groupKey: string): boolean {
   if (canMoveToGroup(view, groupBy, groupKey)) return true;
+  const name = isLost(groupBy, groupKey) ? titleOfMissing(groupKey) : groupKey;
   view.showToast(
-    isUntagged(groupBy, groupKey) ? "Cannot move to Untagged via drag." : `Cannot assign tasks to ${groupKey} by drag.`,
+    isUntagged(groupBy, groupKey) ? "Cannot move to Untagged via drag." : `Cannot assign tasks to ${name} by drag.`,
     TOAST_FAILURE_MS,
   );
   return false;
 }
 
-/** Shows the group's value in the rows at once. The answers write it. */
+/** Shows the group's value in the rows at once, in place of the one that they leave. The answers write it. */
 export function patchRows(
   view: SearchView,
   ids: readonly string[],
   groupBy: string,
   groupKey: string,
+  from?: string,
 ): (() => Promise<void>)[] {
   const { editing } = view.parts;
   const value = shownGroupValue(view, groupBy, groupKey);
@@ -74,12 +90,40 @@ export function patchRows(
     if (!row || view.isRowReadOnly(row)) return [];
     const hasTag = groupBy === "tags" && row.tags.some((tag) => String(tag) === groupKey);
     if (hasTag) return [];
-    const before = groupBy === "tags" ? [...row.tags] : undefined;
     const held = view.parts.columns.rawValue(row, groupBy);
-    const next = before ? [...before, groupKey] : onAnotherDay(held, value, view.dateContext.timeZone);
+    const next =
+      groupBy === "tags"
+        ? [...row.tags, groupKey]
+        : (movedAmongOthers(row, held, { groupBy, groupKey, value, from }) ??
+          onAnotherDay(held, value, view.dateContext.timeZone));
+    const before = Array.isArray(held) ? [...held] : undefined;
     editing.patchLocalRow(id, groupBy, next);
     return [() => editing.commitCellValue(id, groupBy, next, { before })];
   });
+}
+
+interface GroupMove {
+  readonly groupBy: string;
+  readonly groupKey: string;
+  readonly value: unknown;
+  readonly from: string | undefined;
+}
+
+/** Of several values only that of the group that the row leaves goes. Null for a property that has one at a time. */
+function movedAmongOthers(row: ViewRow, held: unknown, { groupBy, groupKey, value, from }: GroupMove): unknown {
+  const definition = ownValue(currentPropertyDefinitions(), propertyNameOf(groupBy));
+  const { parts } = valueKindOf(definition);
+  if (!parts) return null;
+  const isReference = propertyKindOf(definition).refersTo === "note";
+  const references = isReference ? writtenReferences(held) : [];
+  const come = isReference && value !== "" ? referenceValue({ id: groupKey }, references) : value;
+  const items: readonly unknown[] = isReference ? references : [held].flat();
+  if (!Array.isArray(held) && items.length < 2) return come;
+  const keyOf = (item: unknown) => parts(item, row.id)[0]?.key;
+  const at = items.findIndex((item) => keyOf(item) === from);
+  const rest = items.filter((item) => keyOf(item) !== from);
+  const isThere = come === "" || rest.some((item) => keyOf(item) === groupKey);
+  return isThere ? rest : rest.toSpliced(at < 0 ? rest.length : at, 0, come);
 }
 
 /** A group goes by a text. Only its notes tell whether “A, B” are two values, and “3” is a number. */

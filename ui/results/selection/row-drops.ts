@@ -30,13 +30,13 @@ export async function commitRowDrop(view: SearchView, { ids, from, to, before }:
   // Whoever drops rows there wants to see them.
   if (view.isCollapsed(groupBy, groupKey)) view.setCollapsed(groupBy, groupKey, false);
   if (isSorted || groupBy === "folder" || !canOrder(view, keyOf(to))) {
-    await moveRowsToGroup(view, ids, groupBy, groupKey);
+    await moveRowsToGroup(view, ids, groupBy, groupKey, from.groupKey);
     return;
   }
   if (!view.can.editValues || !acceptsRows(view, groupBy, groupKey)) return;
   const next = await orderWith(view, ids, to, before);
   if (!next) return;
-  const writes = patchRows(view, ids, groupBy, groupKey);
+  const writes = patchRows(view, ids, groupBy, groupKey, from.groupKey);
   updateManualOrder(view, (order) => {
     for (const [key, listed] of Object.entries(order)) {
       if (key.startsWith(`${groupBy}:`)) order[key] = listed.filter((id) => !ids.includes(id));

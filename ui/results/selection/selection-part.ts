@@ -150,8 +150,8 @@ class Selection implements SelectionPart {
     return canMoveToGroup(this.view, groupBy, groupKey);
   }
 
-  moveRowsToGroup(ids: readonly string[], groupBy: string, groupKey: string): Promise<boolean> {
-    return moveRowsToGroup(this.view, ids, groupBy, groupKey);
+  moveRowsToGroup(...move: Parameters<SelectionPart["moveRowsToGroup"]>): Promise<boolean> {
+    return moveRowsToGroup(this.view, ...move);
   }
 
   setManualOrder(orderKey: string, ids: readonly string[]): void {

@@ -50,10 +50,12 @@ export async function whenDerivedReady(): Promise<void> {
   await loadRelations();
 }
 
+type RelationData = Pick<SearchData, "resolveNoteStatus" | "visitRelatedNotes" | "readReference">;
+
 export function planDerivedColumns(
   specs: unknown,
   loaded: Relations,
-  data: Pick<SearchData, "resolveNoteStatus" | "visitRelatedNotes">,
+  data: RelationData,
   dateContext: SearchDateContext,
   signal?: AbortSignal,
 ): DerivedColumnPlan | null {
@@ -62,13 +64,14 @@ export function planDerivedColumns(
 }
 
 function createDerivedValueHost(
-  data: Pick<SearchData, "resolveNoteStatus" | "visitRelatedNotes">,
+  data: RelationData,
   dateContext: SearchDateContext,
   { validateRollupFilter }: Relations,
   signal?: AbortSignal,
 ): DerivedColumnDeps {
   return {
     getNote: (id) => data.resolveNoteStatus(id),
+    readReference: (...args) => data.readReference(...args),
     visitRelated: (property, noteId, { sourceTypes }, visitor) =>
       data.visitRelatedNotes(
         property,

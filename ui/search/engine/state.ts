@@ -13,6 +13,7 @@ export type SearchData = Pick<
   | "listFiles"
   | "listAssets"
   | "readNoteBody"
+  | "readReference"
   | "resolveNoteStatus"
   | "visitRelatedNotes"
 >;

@@ -1,5 +1,6 @@
 import { calendarDayNumber, dayKeyOf, dayNumberOf } from "../../../shared/day-keys";
 import type { PropertyDefinitions } from "../../note/properties/definition";
+import { ownValue } from "../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { withoutHash } from "../../note/text/inline-tags";
 import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
@@ -13,7 +14,7 @@ import { resolveDateInterval } from "../dates/resolve";
 import { dayOf, displayText, isEmptyValue, listOf } from "../formulas/values";
 import { compareDerivedValues, compareInLocale, derivedColumnId } from "../relations/columns";
 import type { DerivedValue } from "../relations/spec";
-import { type SortKey, valueKindOf } from "../value-kinds";
+import { type SortKey, type ValuePart, valueKindOf } from "../value-kinds";
 import {
   customKey,
   type FilterRow,
@@ -63,14 +64,20 @@ export function groupRows<Row extends FilterRow>(
     case "priority":
       return groupByChoice(rows, read, PRIORITIES, BUILTIN_PROPERTY_FIELDS["priority"]?.optionLabels);
     case "tags":
-      return groupByTag(rows, read);
+      return groupByParts(rows, (row) => [...new Set(listOf(read(row)).map(withoutHash))].map(partNamed));
     case "type":
       return groupRowsByValue(rows, groupBy, { value: read, sortKey: (row) => plainSortKey(read(row)) }).map((group) =>
         group.key === EMPTY_GROUP_KEY ? group : { ...group, label: getNoteTypeRegistry().resolve(group.key).label },
       );
   }
   const definition = customKey(groupBy) === null ? undefined : fieldDefinition(groupBy, fields);
-  const sortKey = valueKindOf(definition).order(definition);
+  const { order, parts } = valueKindOf(definition);
+  const sortKey = order(definition);
+  const key = customKey(groupBy);
+  if (parts && key !== null) {
+    const partsOf = (row: FilterRow) => parts(ownValue(row.custom, key), row.id);
+    return groupByParts(rows, partsOf, (part) => sortKey(part.key, part.label.toLowerCase()));
+  }
   return groupRowsByValue(rows, groupBy, {
     value: read,
     sortKey: (row) => {
@@ -109,6 +116,10 @@ export function groupRowsByValue<Row extends FilterRow>(
       groups.set(text, { label, sortKey: sortKeyOf(row, key), rows: [row] });
     }
   }
+  return inOrder(groups, without);
+}
+
+function inOrder<Row>(groups: ReadonlyMap<string, OpenGroup<Row>>, without: readonly Row[]): RowGroup<Row>[] {
   const ordered = [...groups].sort(
     ([, a], [, b]) => compareDerivedValues(a.sortKey, b.sortKey) || compareInLocale(a.label, b.label),
   );
@@ -154,20 +165,28 @@ function groupByChoice<Row extends FilterRow>(
   return groups.map((group) => ({ ...group, label: labels[group.key] ?? group.label }));
 }
 
-function groupByTag<Row extends FilterRow>(rows: readonly Row[], read: (row: FilterRow) => unknown): RowGroup<Row>[] {
-  const groups = new Map<string, Row[]>();
+/** A group for each of the values that a note can have several of. */
+function groupByParts<Row extends FilterRow>(
+  rows: readonly Row[],
+  partsOf: (row: Row) => readonly ValuePart[],
+  sortKeyOf: (part: ValuePart) => SortKey = ({ label }) => label,
+): RowGroup<Row>[] {
+  const groups = new Map<string, OpenGroup<Row>>();
   const without: Row[] = [];
   for (const row of rows) {
-    const tags = new Set(listOf(read(row)).map(withoutHash));
-    if (tags.size === 0) without.push(row);
-    for (const tag of tags) {
-      const group = groups.get(tag);
-      if (group) group.push(row);
-      else groups.set(tag, [row]);
+    const parts = new Map(partsOf(row).map((part) => [part.key, part]));
+    if (parts.size === 0) without.push(row);
+    for (const [key, part] of parts) {
+      const group = groups.get(key);
+      if (group) group.rows.push(row);
+      else groups.set(key, { label: part.label, sortKey: sortKeyOf(part), rows: [row] });
     }
   }
-  const ordered = [...groups].sort(([a], [b]) => compareInLocale(a, b));
-  return [...ordered.map(([tag, rows]) => ({ key: tag, label: tag, rows })), { ...NO_VALUE, rows: without }];
+  return inOrder(groups, without);
+}
+
+function partNamed(name: string): ValuePart {
+  return { key: name, label: name };
 }
 
 export interface UpcomingDay {

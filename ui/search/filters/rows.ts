@@ -35,7 +35,12 @@ export function rowValue(row: FilterRow, property: string, { defs, derived }: Ro
   const columnId = derivedColumnId(property);
   if (columnId !== null) return derived?.value(row, columnId) ?? null;
   const key = customKey(property);
-  if (key !== null) return asDefined(ownValue(defs, key), ownValue(row.custom, key)) ?? null;
+  if (key !== null) {
+    const definition = ownValue(defs, key);
+    const value = asDefined(definition, ownValue(row.custom, key)) ?? null;
+    const { parts } = valueKindOf(definition);
+    return parts ? parts(value, row.id).map(({ label }) => label) : value;
+  }
   const own = ownField(row, property);
   // A type of the vault's own stands among the properties.
   if (property === "type") return ownValue(row.custom, "type") ?? own;

@@ -1,5 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { referenceNames } from "../../note/properties/references";
+import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { SearchDateContext } from "../../records/search/date-groups";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { VaultChange, VaultIndexChangeEvent } from "../../vault/index/changes";
@@ -356,6 +358,8 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
   private changeInputs(): RowChangeInputs {
     const { originToken, isSelfOrigin, patchAllDisplayed = false } = this.options;
     const { arrangement, ...dependencies } = this.options.dependencies?.() ?? {};
+    const arrangedBy = arrangementKeys({ sort: this.analysis.sort, ...arrangement });
+    const references = referenceNames(currentPropertyDefinitions());
     return {
       originToken,
       isSelfOrigin,
@@ -365,7 +369,8 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
       watchedProps: this.watched,
       patchAllDisplayed,
       isPage: this.result.total > this.rows.length,
-      arrangedBy: arrangementKeys({ sort: this.analysis.sort, ...arrangement }),
+      arrangedBy,
+      readsTitles: [...this.analysis.dependencyKeys, ...arrangedBy].some((key) => references.has(key.toLowerCase())),
       ...dependencies,
     };
   }

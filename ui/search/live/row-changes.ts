@@ -1,3 +1,4 @@
+import { readReference } from "../../note/properties/services";
 import { withoutHash } from "../../note/text/inline-tags";
 import { changedAt } from "../../vault/index/changed-at";
 import type { VaultChange } from "../../vault/index/changes";
@@ -25,6 +26,8 @@ export interface DerivedDependencies {
   readonly gatheredKeys?: ReadonlySet<string>;
   /** Rows are sorted or filtered by such a column. */
   readonly orderSensitive: boolean;
+  /** Notes whose titles others' rows show. */
+  readonly titleIds?: ReadonlySet<string>;
 }
 
 type RowIndex = ReadonlyMap<string, unknown>;
@@ -43,6 +46,8 @@ export interface RowChangeInputs {
   readonly isPage?: boolean;
   /** What the rows are filtered, sorted, grouped and counted by, as `arrangementKeys` gives it. */
   readonly arrangedBy?: ReadonlySet<string> | null | undefined;
+  /** The titles of other notes decide which rows there are, or in which order. */
+  readonly readsTitles?: boolean;
 }
 
 const RUN: RowChangeDecision = Object.freeze({ type: "run" });
@@ -57,6 +62,7 @@ export function classifyRowChange(
   const { originToken, rowIndex, derived, rerunAnalysis: analysis, watchedProps } = inputs;
   if (!change?.kind || isOwn(change, inputs)) return IGNORE;
   if (change.origin !== undefined && change.origin === originToken) return IGNORE;
+  if (touchesTitle(change) && (inputs.readsTitles || derived?.titleIds?.has(change.id ?? ""))) return RUN;
   const derivedDecision = derived ? classifyDerivedChange(change, derived, rowIndex) : null;
   if (derivedDecision) return derivedDecision;
 
@@ -87,6 +93,11 @@ export function classifyRowChange(
   if (!watchedProps) return IGNORE;
   if (bodyChanged && (watchedProps.has("firstBodyImage") || watchedProps.has("previewText"))) return PATCH;
   return changedKeys.some((key) => watchedProps.has(key) || watchedProps.has(key.toLowerCase())) ? PATCH : IGNORE;
+}
+
+/** A link may lead to a new note. */
+function touchesTitle({ kind, changedKeys = [] }: Partial<VaultChange>): boolean {
+  return kind !== "updated" || changedKeys.includes("title");
 }
 
 function touchesArrangement({ changedKeys = [] }: Partial<VaultChange>, arrangedBy: ReadonlySet<string>): boolean {
@@ -123,7 +134,8 @@ export function classifyDerivedChange(
   if (id !== undefined && dependencyIds.has(id)) return RUN;
   if (id !== undefined && rowIndex.has(id) && changedKeys.some((key) => hopKeys.has(key))) return RUN;
   if (orderSensitive && changedKeys.some((key) => pathKeys.has(key))) return RUN;
-  const isShown = (target: string | null) => target !== null && rowIndex.has(target);
+  const isShown = (target: unknown) =>
+    readReference(target, id).some(({ key, written }) => rowIndex.has(key ?? written));
   const reachesRow = relationChanges.some(
     ({ property, oldTarget, newTarget }) =>
       rollupProperties.has(property) && (isShown(oldTarget) || isShown(newTarget)),
@@ -132,7 +144,7 @@ export function classifyDerivedChange(
   // A note that wasn't counted so far may be now.
   const isGathered = gatheredKeys && changedKeys.some((key) => gatheredKeys.has(key));
   const targetOf = (property: string) => change.meta?.custom?.[property];
-  return isGathered && [...rollupProperties].some((property) => isShown(String(targetOf(property) ?? ""))) ? RUN : null;
+  return isGathered && [...rollupProperties].some((property) => isShown(targetOf(property))) ? RUN : null;
 }
 
 /** Whether a new note could be among the results. */

@@ -48,7 +48,7 @@ class DerivedColumnError extends Error {
 export function createDerivedColumnPlan(
   specs: unknown,
   relations: Relations,
-  { getNote, visitRelated, compileFilter }: DerivedColumnDeps,
+  { compileFilter, ...related }: DerivedColumnDeps,
   options: FormulaOptions = {},
 ): DerivedColumnPlan | null {
   const entries = typeof specs === "object" && specs !== null && !Array.isArray(specs) ? Object.entries(specs) : [];
@@ -64,8 +64,8 @@ export function createDerivedColumnPlan(
     const matchesFilter = spec.kind === "rollup" && spec.filter !== "" ? (compileFilter(spec.filter) ?? null) : null;
     const evaluate =
       spec.kind === "rollup"
-        ? relations.createRollupEvaluator(spec, { getNote, visitRelated, matchesFilter }, { ...options, budget })
-        : relations.createLookupEvaluator(spec, { getNote }, options);
+        ? relations.createRollupEvaluator(spec, { ...related, matchesFilter }, { ...options, budget })
+        : relations.createLookupEvaluator(spec, related, options);
     const isSpent = () => spec.kind === "rollup" && budget.remaining <= 0;
     const sortable = relations.isLookupSortable(spec);
     columns.set(id, Object.freeze({ id, spec, sortable, evaluate, isSpent, cutShort: new Map() }));

@@ -1,3 +1,5 @@
+import { referenceNames } from "../../note/properties/references";
+import { currentPropertyDefinitions, readReference } from "../../note/properties/services";
 import { BUILTIN_META_KEYS, isBuiltinNoteType, PRIORITIES } from "../../note/types/builtins";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { readYesNo } from "../../note/yes-no";
@@ -102,7 +104,10 @@ function matches(
     }
   }
   if (!field.startsWith(CUSTOM)) return true;
-  return matchesProperty(customValue(row.custom, field.slice(CUSTOM.length)), filter, context);
+  const name = field.slice(CUSTOM.length);
+  const found = customValue(row.custom, name);
+  const isReference = found !== undefined && referenceNames(currentPropertyDefinitions()).has(name.toLowerCase());
+  return isReference ? matchesReference(found, row.id, filter) : matchesProperty(found, filter, context);
 }
 
 const CUSTOM = "custom:";
@@ -140,6 +145,15 @@ function matchesPriority(priority: string | undefined, op: QueryOperator, value:
   if (!ranks.includes(own) || !ranks.includes(sought)) return false;
   // The list begins with the most urgent.
   return matchesNumberOperand(-ranks.indexOf(own), { op, operand: -ranks.indexOf(sought) });
+}
+
+/** People ask for a note by its title. A query may also name its id, as the one does that a suggestion writes. */
+function matchesReference(held: unknown, noteId: string, { op, value }: LegacyFilter): boolean {
+  const sought = foldText(value);
+  return readReference(held, noteId).some(
+    ({ key, written, title }) =>
+      (op === "=" && (key === value || written === value)) || compareText(op, foldText(title), sought),
+  );
 }
 
 /** A list is found by each of its values, and as a whole. */

@@ -1,66 +1,100 @@
 import { isFormulaProperty } from "../../note/properties/derived";
+import { ownValue } from "../../note/properties/plain-data";
+import type { ReadReference } from "../../note/properties/references";
+import { readReference } from "../../note/properties/services";
 import type { NoteStatus } from "../../vault/data-layer/operations/workspace";
 import type { FormulaOptions } from "../formulas/formula";
 import { displayText, isEmptyValue } from "../formulas/values";
 import { normaliseResolvedSpec } from "./normalise";
-import {
-  asReference,
-  calculateField,
-  type FieldSource,
-  noteFieldValue,
-  referenceIn,
-  refersToNotes,
-} from "./note-fields";
-import type { DerivedValue } from "./spec";
+import { calculateField, type FieldSource, noteFieldValue, refersToNotes } from "./note-fields";
+import type { DerivedValue, ResolvedLookup } from "./spec";
 
 export interface RelatedNotes {
   getNote(id: string): NoteStatus;
+  /** That of the open vault, unless another one is asked. */
+  readonly readReference?: ReadReference;
 }
 
 export type DerivedEvaluator = (row: FieldSource) => DerivedValue;
 
-/** Follows references from a row and reads a field of the note they lead to. */
+/** Follows references from a row and reads a field of the notes they lead to. Mostly that is one. */
 export function createLookupEvaluator(
   resolved: unknown,
-  { getNote }: RelatedNotes,
+  related: RelatedNotes,
   options: FormulaOptions = {},
 ): DerivedEvaluator {
   const spec = normaliseResolvedSpec(resolved);
   if (spec?.kind !== "lookup") throw new TypeError("Invalid lookup spec.");
-  const { terminal, calculatedDefs } = spec;
   const hops = spec.path.slice(0, -1);
-  const isReference = refersToNotes(terminal);
 
   return (row) => {
     const ids: string[] = [];
-    let note = row;
+    let notes: readonly FieldSource[] = [row];
     for (const property of hops) {
-      const id = referenceIn(note, property);
-      if (id === null) return without("empty", ids);
-      ids.push(id);
-      const found = getNote(id);
-      if (found.status !== "ok") return without(found.status, ids);
-      note = found.meta;
+      const named = notes.flatMap((note) => followed(note.id, ownValue(note.custom, property), related));
+      const [first] = named;
+      if (!first) return without("empty", ids);
+      ids.push(...named.map(({ id }) => id));
+      const found = new Map(named.flatMap(({ id, meta }) => (meta ? [[id, meta]] : [])));
+      if (found.size === 0) return without(first.status, ids);
+      notes = [...found.values()];
     }
-    if (isFormulaProperty(terminal.def)) {
-      const result = calculateField(note, terminal, calculatedDefs, options);
-      if (!result.ok) return { status: "ok", value: null, display: "#ERR", error: result.error, ids };
-      return isEmptyValue(result.value)
-        ? without("empty", ids)
-        : { status: "ok", value: result.value, display: result.display, ids };
-    }
-    const value = noteFieldValue(note, terminal.key);
-    if (isEmptyValue(value)) return without("empty", ids);
-    const id = isReference ? asReference(value) : null;
-    if (id === null) return { status: "ok", value, display: displayText(value), ids };
-    ids.push(id);
-    const target = getNote(id);
-    if (target.status !== "ok") return { ...without(target.status, ids), value: id };
-    const { title } = target.meta;
-    return { status: "ok", value: id, display: title, title, ids };
+    const values = notes.map((note) => readTerminal(note, spec, related, options));
+    return joined(values, ids);
   };
 }
 
-function without(status: DerivedValue["status"], ids: readonly string[]): DerivedValue {
+type Followed = NoteStatus & { readonly id: string };
+
+/** The notes that a value refers to. */
+export function followed(source: string, value: unknown, related: RelatedNotes): readonly Followed[] {
+  const { readReference: read = readReference } = related;
+  return read(value, source).map(({ key, written }) => {
+    const id = key ?? written;
+    return { id, ...related.getNote(id) };
+  });
+}
+
+function readTerminal(
+  note: FieldSource,
+  { terminal, calculatedDefs }: ResolvedLookup,
+  related: RelatedNotes,
+  options: FormulaOptions,
+): DerivedValue {
+  if (isFormulaProperty(terminal.def)) {
+    const { ok, value, display, error } = calculateField(note, terminal, calculatedDefs, options);
+    if (!ok) return { status: "ok", value: null, display: "#ERR", error, ids: [] };
+    return isEmptyValue(value) ? without("empty") : { status: "ok", value, display, ids: [] };
+  }
+  const value = noteFieldValue(note, terminal.key);
+  if (isEmptyValue(value)) return without("empty");
+  if (!refersToNotes(terminal)) return { status: "ok", value, display: displayText(value), ids: [] };
+  return joined(
+    followed(note.id, value, related).map(({ id, status, meta }): DerivedValue => {
+      if (!meta) return { ...without(status, [id]), value: id };
+      return { status: "ok", value: id, display: meta.title, title: meta.title, ids: [id] };
+    }),
+  );
+}
+
+/** The values of several notes as one. Those that have something to say count. */
+function joined(values: readonly DerivedValue[], ids: readonly string[] = []): DerivedValue {
+  const all = [...ids, ...values.flatMap((value) => value.ids)];
+  const told = values.filter(({ status }) => status === "ok");
+  const [first, ...others] = told.length > 0 ? told : values.filter(({ status }) => status !== "empty");
+  if (!first) return without("empty", all);
+  const failed = told.find(({ error }) => error !== undefined);
+  if (others.length === 0 || first.status !== "ok" || failed) return { ...(failed ?? first), ids: all };
+  const display = told.map((value) => value.display).join(", ");
+  return {
+    status: "ok",
+    value: told.flatMap(({ value }) => value),
+    display,
+    ...(first.title !== undefined && { title: display }),
+    ids: all,
+  };
+}
+
+function without(status: DerivedValue["status"], ids: readonly string[] = []): DerivedValue {
   return { status, value: null, display: "", ids };
 }

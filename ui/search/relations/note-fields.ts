@@ -19,15 +19,6 @@ export function noteFieldValue(note: FieldSource, key: string): unknown {
   return own ?? ownValue(note.custom, key);
 }
 
-/** The id of the note that a reference property points to, or null. */
-export function referenceIn(note: FieldSource, property: string): string | null {
-  return asReference(ownValue(note.custom, property));
-}
-
-export function asReference(value: unknown): string | null {
-  return typeof value === "string" && value !== "" ? value : null;
-}
-
 export function relationField(key: string, defs: PropertyDefinitions): RelationField {
   const builtin = isBuiltinProperty(key);
   return { key, builtin, def: builtin ? null : (ownValue(defs, key) ?? null) };

@@ -4,9 +4,9 @@ import type { FormulaOptions } from "../formulas/formula";
 import { displayText, isEmptyValue, toNumber } from "../formulas/values";
 import { type Aggregate, reduceAggregate } from "./aggregate";
 import { MAX_ROLLUP_IDS, MAX_ROLLUP_ITEMS, ROLLUP_MAX_SOURCES_PER_CALL, ROLLUP_MAX_SOURCES_PER_ROW } from "./limits";
-import type { DerivedEvaluator, RelatedNotes } from "./lookup";
+import { type DerivedEvaluator, followed, type RelatedNotes } from "./lookup";
 import { normaliseResolvedSpec } from "./normalise";
-import { asReference, calculateField, noteFieldValue, refersToNotes } from "./note-fields";
+import { calculateField, noteFieldValue, refersToNotes } from "./note-fields";
 import type { Completeness, DerivedItem, DerivedValue, ResolvedRollup, RollupCalculation } from "./spec";
 
 export interface RollupNotes extends RelatedNotes {
@@ -91,10 +91,12 @@ function fieldReader({ field, calculatedDefs }: ResolvedRollup, options: Formula
   return (note) => calculateField(note, field, calculatedDefs, options).value;
 }
 
-function itemDisplay({ field }: ResolvedRollup, note: NoteMeta, value: unknown, { getNote }: RelatedNotes): string {
+function itemDisplay({ field }: ResolvedRollup, note: NoteMeta, value: unknown, related: RelatedNotes): string {
   if (field?.key === "title") return note.title;
-  const id = field && refersToNotes(field) ? asReference(value) : null;
-  return id === null ? displayText(value) : (getNote(id).meta?.title ?? "");
+  if (!field || !refersToNotes(field)) return displayText(value);
+  return followed(note.id, value, related)
+    .flatMap(({ meta }) => meta?.title ?? [])
+    .join(", ");
 }
 
 type ListResult = Omit<DerivedValue, "ids" | "bucket">;

@@ -2,7 +2,7 @@ import type { FileKey, NoteMeta } from "./records";
 
 export type PathChangeKind = "created" | "modified" | "deleted";
 
-/** Another note that a property of the changed note points to, before and after. */
+/** What a property of the changed note points to, before and after: another note by its id, or a link as it is written. */
 export interface RelationChange {
   readonly property: string;
   readonly oldTarget: string | null;

@@ -100,7 +100,10 @@ export interface IndexLookups {
     offset: number,
     visitor: (note: NoteMeta) => boolean,
   ): { readonly nextOffset: number; readonly exhausted: boolean };
-  /** Offers the files whose property points to a note, until the visitor answers false. */
+  /**
+   * Offers the files whose property may point to a file, by its id or by a link of its name, until the visitor answers
+   * false. Which of two namesakes a link means, `readReference` tells.
+   */
   visitRelatedNoteIds(property: string, targetId: string, visitor: (sourceId: string) => boolean): void;
 
   /** The notes that name this file as their handwriting. */

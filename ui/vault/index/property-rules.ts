@@ -1,6 +1,7 @@
 import { cloneJson } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
 import { isAuditablePropertyKey } from "../../note/properties/property-keys";
+import { writtenReferences } from "../../note/properties/references";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { BUILTIN_META_KEYS } from "../../note/types/builtins";
 import { canonicalNoteType } from "../../note/types/type-names";
@@ -79,13 +80,15 @@ export function scalarPropertyOf(meta: NoteMeta, key: string): ScalarValue | nul
 }
 
 /**
- * The notes that a note's properties may point to, by property. Reference properties hold a note's id; which
- * properties are references can change at any time, so every short text counts.
+ * What a note's properties may point to, by property: ids, and links as they are written. Which properties are references
+ * can change at any time, so every short text counts.
  */
-function relationTargetsOf(meta: NoteMeta | null): Map<string, string> {
-  const targets = new Map<string, string>();
+function relationTargetsOf(meta: NoteMeta | null): ReadonlyMap<string, readonly string[]> {
+  const targets = new Map<string, readonly string[]>();
   for (const [key, value] of Object.entries(meta?.custom ?? {})) {
-    if (typeof value === "string" && value !== "" && value.length <= MAX_ID_LENGTH) targets.set(key, value);
+    const written = typeof value === "string" || Array.isArray(value) ? writtenReferences(value) : [];
+    const short = written.filter(({ length }) => length <= MAX_ID_LENGTH);
+    if (short.length > 0) targets.set(key, short);
   }
   return targets;
 }
@@ -94,8 +97,14 @@ function relationTargetsOf(meta: NoteMeta | null): Map<string, string> {
 export function diffRelationTargets(before: NoteMeta | null, after: NoteMeta | null): RelationChange[] {
   const [old, current] = [relationTargetsOf(before), relationTargetsOf(after)];
   return [...new Set([...old.keys(), ...current.keys()])].flatMap((property) => {
-    const [oldTarget, newTarget] = [old.get(property) ?? null, current.get(property) ?? null];
-    return oldTarget === newTarget ? [] : [{ property, oldTarget, newTarget }];
+    const [was, is] = [old.get(property) ?? [], current.get(property) ?? []];
+    const gone = was.filter((target) => !is.includes(target));
+    const come = is.filter((target) => !was.includes(target));
+    return (gone.length > come.length ? gone : come).map((_, at) => ({
+      property,
+      oldTarget: gone[at] ?? null,
+      newTarget: come[at] ?? null,
+    }));
   });
 }
 

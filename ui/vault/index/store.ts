@@ -17,6 +17,7 @@ import type {
   NoteMeta,
   SourceFingerprintRecord,
 } from "./records";
+import { RelatedFiles } from "./related-files";
 import { UnreadableEntries, type UnreadableEntry } from "./unreadable-entries";
 
 type StoreOperations = Omit<IndexLookups, "getFirstBodyImage"> &
@@ -50,6 +51,7 @@ export class IndexStore implements StoreOperations {
   private readonly names = new FileNames((key) => this.notes.get(key) ?? this.bareFileOf(key));
   /** By property, then by value. */
   private readonly properties = new Map<string, IdBuckets<ScalarValue>>();
+  private readonly related = new RelatedFiles(() => [...this.notes.values(), ...this.bareFiles.values()]);
   private readonly ink = new InkPairs();
   private ignores: IgnorePredicate = isHiddenVaultPath;
   private allNotes: readonly NoteMeta[] | null = null;
@@ -106,7 +108,7 @@ export class IndexStore implements StoreOperations {
   takeNoteMeta(meta: NoteMeta): void {
     const path = notePath(meta);
     const isNew = !this.notes.has(meta.id) && !this.noteIdsByPath.has(path) && !this.bareFiles.has(path);
-    if (!isNew || this.properties.size > 0) {
+    if (!isNew || this.properties.size > 0 || this.related.isInUse) {
       this.upsertNoteMeta(meta);
       return;
     }
@@ -202,7 +204,8 @@ export class IndexStore implements StoreOperations {
   }
 
   visitRelatedNoteIds(property: string, targetId: string, visitor: (sourceId: string) => boolean): void {
-    for (const id of [...this.propertyBuckets(property).ids(targetId)]) if (!visitor(id)) return;
+    const target = this.getFile(targetId);
+    for (const id of this.related.namingFile(property, targetId, target)) if (!visitor(id)) return;
   }
 
   listInkSidecarOwners(sidecarPath: string): string[] {
@@ -463,6 +466,7 @@ export class IndexStore implements StoreOperations {
       this.folders,
       this.names,
       this.properties,
+      this.related,
       this.ink,
       this.fingerprints,
       this.searchRevisions,
@@ -504,6 +508,7 @@ export class IndexStore implements StoreOperations {
   }
 
   private replaceProperties(key: FileKey, before: NoteMeta | null, after: NoteMeta | null): void {
+    this.related.replace(key, before, after);
     for (const [property, buckets] of this.properties) {
       const [old, current] = [before && scalarPropertyOf(before, property), after && scalarPropertyOf(after, property)];
       if (old === current) continue;

@@ -12,9 +12,10 @@ function createPickerControl(request: ControlRequest, kind: "reference" | "image
   function build(value: unknown): ReferencePicker {
     const created = new ReferencePicker({
       kind,
-      value: textOf(value),
+      value: Array.isArray(value) && kind === "reference" ? value : textOf(value),
       ariaLabel: name,
       onChange: (next) => onChange(chosenValue(next, value)),
+      onChangeList: onChange,
       onCancel: () => options.onCancel?.(),
       ...(field.referenceQuery && { query: field.referenceQuery }),
       ...(onHoverWikilink && { onHoverWikilink }),

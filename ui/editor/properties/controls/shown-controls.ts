@@ -96,7 +96,7 @@ export const createReadOnlyControl: CreateControl = ({ container, field, value, 
   const display = buildElement("span", { class: "prop-readonly-value" });
   container.append(display);
   const show = (next: unknown) => {
-    display.textContent = textOf(formatPropertyDisplayValue(field, next, options));
+    display.textContent = textOf(formatPropertyDisplayValue(field, next));
   };
   show(value);
   return { update: show, focus: () => options.onFocusPanelRow?.(), destroy: () => display.remove() };

@@ -174,7 +174,7 @@ class Bento {
   private drop(id: string, groupBy: string, groupKey: string): void {
     const dragged = this.element.querySelector(`.${CARD}.quimbel-search-card--dragging[data-id="${CSS.escape(id)}"]`);
     const from = dragged?.closest<HTMLElement>(`.${GROUP}`)?.dataset.groupKey;
-    if (from !== groupKey) void this.context.moveRowsToGroup([id], groupBy, groupKey);
+    if (from !== groupKey) void this.context.moveRowsToGroup([id], groupBy, groupKey, from);
   }
 
   private buildCard(row: ViewRow): HTMLElement {

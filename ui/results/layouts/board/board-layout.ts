@@ -102,9 +102,9 @@ class Board {
     holdHeight(this.element, this.lists());
     this.headers = attachStickyHeaders(this.element, this.context.stickyScroller);
     installCardKeys(this.element, (card) => this.cards.built(card));
-    moveCardWithKeys(this.element, async (id, groupKey) => {
+    moveCardWithKeys(this.element, async (id, groupKey, from) => {
       const groupBy = groupKeyOf(this.definition);
-      return this.canDrag && groupBy !== null && this.context.moveRowsToGroup([id], groupBy, groupKey);
+      return this.canDrag && groupBy !== null && this.context.moveRowsToGroup([id], groupBy, groupKey, from);
     });
   }
 
@@ -280,9 +280,9 @@ class Board {
       onDrop: (id) => {
         this.dragEnded();
         // Where it came from, it has the value already.
-        const from = this.element.querySelector(`.quimbel-search-card--dragging[data-id="${CSS.escape(id)}"]`);
-        if (from && columnOf(from).dataset.groupKey === key) return;
-        void this.context.moveRowsToGroup([id], groupBy, key);
+        const card = this.element.querySelector(`.quimbel-search-card--dragging[data-id="${CSS.escape(id)}"]`);
+        const from = card ? columnOf(card).dataset.groupKey : undefined;
+        if (from !== key) void this.context.moveRowsToGroup([id], groupBy, key, from);
       },
     });
   }

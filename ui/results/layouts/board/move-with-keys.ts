@@ -14,7 +14,10 @@ const ways = new Map<string, Way>();
  * Moves the card with the focus to the column beside it, on Ctrl or Command with Shift and an arrow: what a drag does,
  * for whoever has no pointer. `move` answers whether the card will be there.
  */
-export function moveCardWithKeys(board: HTMLElement, move: (id: string, groupKey: string) => Promise<boolean>): void {
+export function moveCardWithKeys(
+  board: HTMLElement,
+  move: (id: string, groupKey: string, from: string) => Promise<boolean>,
+): void {
   // This board shows them where they are now.
   for (const [id, { hasCome }] of ways) if (hasCome) ways.delete(id);
   board.addEventListener("keydown", (event) => {
@@ -27,9 +30,10 @@ export function moveCardWithKeys(board: HTMLElement, move: (id: string, groupKey
     const shownIn = keyOf(card.closest<HTMLElement>(COLUMN)!);
     const before = ways.get(id);
     const isOnItsWay = before !== undefined && before.to !== shownIn && keys.includes(before.to);
-    const to = keys[keys.indexOf(isOnItsWay ? before.to : shownIn) + step];
+    const from = isOnItsWay ? before.to : shownIn;
+    const to = keys[keys.indexOf(from) + step];
     if (to === undefined || card.dataset.cardDraggable !== "true") return;
-    const moved = isOnItsWay ? before.moved.then(() => move(id, to)) : move(id, to);
+    const moved = isOnItsWay ? before.moved.then(() => move(id, to, from)) : move(id, to, from);
     const way: Way = { to, moved, hasCome: false };
     ways.set(id, way);
     void moved.then((isMoved) => {

@@ -13,6 +13,7 @@ import type { LinkOperations } from "../operations/links";
 import { blockReferencePort } from "./block-references";
 import { carryBlocks, carryText, textForNew, textForNote } from "./carry-text";
 import { getLinkNeighborhood } from "./link-neighborhood";
+import { readReference, referenceTo } from "./references";
 import { listUnresolvedLinks, mendUnresolvedLinks } from "./unresolved";
 import { isLinkName, resolveLinkedFile } from "./wikilink-resolution";
 import { WordGuards } from "./word-guards";
@@ -39,6 +40,8 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
       return files.map(({ id, subdir }) => ({ id, subdir }));
     },
     getLinkText: (fileKey) => linkTextOf(data, fileKey),
+    readReference: (value, sourceKey) => readReference(data, value, sourceKey),
+    referenceTo: (name) => referenceTo(data, name),
     markdownLinkTarget: (destination, options) => markdownLinkTarget(data, destination, options?.sourceNoteId),
     resolveWikilinkTarget: (target, options) => resolveWikilinkTarget({ ...port, readBody }, target, options),
     async resolveBlock(noteId, blockId) {

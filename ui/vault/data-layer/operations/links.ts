@@ -5,6 +5,7 @@ import type {
   WikilinkResolutionOptions,
 } from "../../../note/links/resolve-link-target";
 import type { LinkCleanupRule, UnresolvedLinkGroup } from "../../../note/links/unresolved-links";
+import type { Reference } from "../../../note/properties/references";
 import type { BlockAnchorPort } from "../../../note/structure/block-anchor-port";
 import type { BlockLocation, EnsureAnchorOptions } from "../../../note/structure/ensure-block-anchor";
 import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
@@ -108,6 +109,13 @@ export interface LinkOperations {
    * as it takes, or the name of its file. A file without an id goes by its `fileKeyOf`. Null when there is none.
    */
   getLinkText(fileKey: string): string | null;
+  /** The files that the value of a reference property names, by their ids or by links as other programs write them. */
+  readReference(value: unknown, sourceKey?: FileKey): readonly Reference[];
+  /**
+   * What a reference property holds for a file that is named by its key or its title: a note's id, and a link to a file
+   * without one. Null when there is none.
+   */
+  referenceTo(name: string): string | null;
   /**
    * A Markdown link to a Markdown file, or to a heading of its own, as the wikilink that leads there: `/docs/Plan.md#goals`.
    * Null for one that leads elsewhere or to no file.

@@ -1,10 +1,11 @@
 import { isMarkdownPath } from "../../../../shared/fs/paths";
+import { ownValue } from "../../../note/properties/plain-data";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { declaredTypeOfMeta } from "../../../note/types/type-names";
 import { classifyVaultPath } from "../../fs/classification";
 import { metrics } from "../../fs/metrics";
 import { createIndexChangeBatch } from "../../index/change-batch";
-import { notePath } from "../../index/path-rules";
+import { isNoteId, notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { WorkspaceOperations } from "../operations/workspace";
@@ -50,7 +51,10 @@ export function workspaceOperations(data: DataLayerInternals): WorkspaceOperatio
       return meta && isReadable(data, meta) ? meta : null;
     },
     resolveNoteStatus(noteId) {
-      const meta = typeof noteId === "string" && noteId !== "" ? data.index.getNoteMeta(noteId) : null;
+      if (typeof noteId !== "string" || noteId === "") return { status: "missing", meta: null };
+      const file = isNoteId(noteId) ? null : data.getFile(noteId);
+      if (file) return { status: "ok", meta: file };
+      const meta = data.index.getNoteMeta(noteId);
       if (!meta || data.index.isDuplicateNoteId(noteId)) return { status: "missing", meta: null };
       if (isReadable(data, meta)) return { status: "ok", meta };
       return { status: meta.private ? "missing" : "unreadable", meta: null };
@@ -65,7 +69,11 @@ export function workspaceOperations(data: DataLayerInternals): WorkspaceOperatio
         // Notes of a custom type are found under it, and under the built-in type that they behave like.
         const isSought = (note: NoteMeta) =>
           !types || types.has(note.type.toLowerCase()) || types.has(declaredTypeOfMeta(note).toLowerCase());
-        return !meta || !isSought(meta) || visitor(meta);
+        const isRelated = (note: NoteMeta) => {
+          const value = ownValue(note.custom, property);
+          return value === noteId || data.readReference(value, note.id).some(({ key }) => key === noteId);
+        };
+        return !meta || !isSought(meta) || !isRelated(meta) || visitor(meta);
       });
     },
     resolveSyncPreimageNoteId(path, bytes) {
