@@ -56,6 +56,8 @@ export interface PluginInventory {
   readonly vaultIdentity: string | null;
   readonly candidates: readonly PluginCandidate[];
   readonly diagnostics: readonly PluginInventoryDiagnostic[];
+  /** Nobody knows yet what is installed. */
+  readonly isBeingRead?: true;
 }
 
 /** Holds on to the bytes of a package, so that they stay while somebody reads them. */

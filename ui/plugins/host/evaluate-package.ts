@@ -58,7 +58,7 @@ export interface EvaluatedPackage extends PluginCandidate {
 }
 
 /** What file managers and sync leave in a folder. It is no part of a package. */
-const BYSTANDERS = /^(?:\.DS_Store|Thumbs\.db|desktop\.ini|.*\.sync-conflict\.md)$/;
+export const BYSTANDERS = /^(?:\.DS_Store|Thumbs\.db|desktop\.ini|.*\.sync-conflict\.md)$/;
 const MAX_DIAGNOSTICS = 20;
 const READS_AT_ONCE = 8;
 

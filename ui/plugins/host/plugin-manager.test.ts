@@ -214,6 +214,22 @@ describe("packages", () => {
     expect(trustStore.get("vault", "hello").activeSnapshot).toBeUndefined();
   });
 
+  it("that aren't any say why, until somebody has put them right", async () => {
+    const { manager, write, fs } = await openPackages({ deep: { "dist/manifest.json": "{}" }, other: { "a.txt": "" } });
+    const told = () => manager.inventory.diagnostics.map(({ message }) => message);
+    expect(manager.inventory.isBeingRead).toBe(true);
+    await manager.discover();
+    expect([manager.inventory.isBeingRead, manager.inventory.candidates, ...told()]).toEqual([
+      ...[undefined, []],
+      "The plugin in “deep” lies one folder too deep. Move what is in “dist” into “deep”.",
+      "The folder “other” is no plugin: it has no manifest.json.",
+    ]);
+    await write("deep/manifest.json", "{}");
+    await fs.delete(".quimbel/plugins/other/a.txt");
+    await manager.refreshChanges([".quimbel/plugins/deep/manifest.json", ".quimbel/plugins/other/a.txt"]);
+    expect([told(), manager.inventory.candidates.length]).toEqual([[], 1]);
+  });
+
   it("are left alone when notes change", async () => {
     const { manager, inventories } = await openPackages({ hello });
     await manager.discover();

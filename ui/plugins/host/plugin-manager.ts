@@ -34,6 +34,7 @@ import { PluginSnapshotCache } from "./snapshot-cache";
 import type { SnapshotResult } from "./snapshot-entries";
 import type { ApprovedIdentity, PluginFailure, PluginStateRecord } from "./state-records";
 import { PluginStateStore } from "./state-store";
+import { explainStrayFolder } from "./stray-folders";
 
 export interface PluginManagerOptions {
   readonly cache?: PluginSnapshotCache;
@@ -51,12 +52,21 @@ const MAX_CANDIDATES = 256;
 /** Packages may be large: a few at a time are enough to keep the disk busy. */
 const PACKAGES_AT_ONCE = 4;
 
+const OVERFLOW: PluginInventoryDiagnostic = {
+  code: "candidate-overflow",
+  message: `Plugin discovery admits at most ${MAX_CANDIDATES} direct package candidates.`,
+  details: { limit: MAX_CANDIDATES },
+};
+
 const collator = new Intl.Collator();
 
 /** What is known of the packages in one vault. It stays when another vault is opened. */
 interface VaultPackages {
   readonly candidates: Map<string, EvaluatedPackage>;
-  overflow: boolean;
+  /** Why folders are no packages, by their names. */
+  readonly strays: Map<string, PluginInventoryDiagnostic>;
+  /** What is wrong with the folder of all of them. */
+  problems: readonly PluginInventoryDiagnostic[];
 }
 
 /** One vault, open at one time. Whatever began for another one is dropped. */
@@ -106,7 +116,11 @@ export class PluginManager {
       discovery: null,
     };
     if (source && before?.vaultIdentity === source.vaultIdentity) return;
-    this.publish(source ? emptyInventory("personal", source.vaultIdentity) : emptyInventory("unavailable"));
+    this.publish(
+      source
+        ? { ...emptyInventory("personal", source.vaultIdentity), isBeingRead: true }
+        : emptyInventory("unavailable"),
+    );
   }
 
   clearWorkspace(
@@ -118,7 +132,7 @@ export class PluginManager {
   }
 
   private packagesOf(vaultIdentity: string): VaultPackages {
-    const known = this.vaults.get(vaultIdentity) ?? { candidates: new Map(), overflow: false };
+    const known = this.vaults.get(vaultIdentity) ?? { candidates: new Map(), strays: new Map(), problems: [] };
     this.vaults.set(vaultIdentity, known);
     return known;
   }
@@ -155,25 +169,21 @@ export class PluginManager {
         return this.current;
       }
       packages.candidates.clear();
+      packages.strays.clear();
       const { code } = error as { readonly code?: unknown };
       const message = "Plugin package discovery is unavailable.";
-      return this.publishPackages([{ code: typeof code === "string" ? code : "discovery-unavailable", message }]);
+      packages.problems = [{ code: typeof code === "string" ? code : "discovery-unavailable", message }];
+      return this.publishPackages();
     }
     if (attached !== this.attached) return this.current;
     const names = [...new Set(listing.candidates)].filter((name) => name !== "").sort(compareText);
-    packages.overflow = listing.overflow;
+    packages.problems = listing.overflow ? [OVERFLOW] : [];
     // After a listing that stopped early, a folder that it lacks may still be there.
     if (!listing.overflow) await this.forgetMissing(attached, new Set(names));
     await this.readLiveIntents(attached);
     await runWithConcurrency(names, PACKAGES_AT_ONCE, (name) => this.read(attached, name, false));
     if (attached !== this.attached) return this.current;
-    return this.publishPackages(this.overflowDiagnostics(packages));
-  }
-
-  private overflowDiagnostics({ overflow }: VaultPackages): readonly PluginInventoryDiagnostic[] {
-    if (!overflow) return [];
-    const message = `Plugin discovery admits at most ${MAX_CANDIDATES} direct package candidates.`;
-    return [{ code: "candidate-overflow", message, details: { limit: MAX_CANDIDATES } }];
+    return this.publishPackages();
   }
 
   /** What a folder held can't run from its copy once the folder has gone. */
@@ -182,7 +192,9 @@ export class PluginManager {
     for (const [pluginId, { activeSnapshot }] of this.trustStore.list(vaultIdentity)) {
       if (activeSnapshot && !names.has(pluginId)) await this.forgetSnapshot(vaultIdentity, pluginId);
     }
-    for (const name of packages.candidates.keys()) if (!names.has(name)) packages.candidates.delete(name);
+    for (const known of [packages.candidates, packages.strays]) {
+      for (const name of known.keys()) if (!names.has(name)) known.delete(name);
+    }
   }
 
   private async forgetSnapshot(vaultIdentity: string, pluginId: string): Promise<void> {
@@ -215,7 +227,7 @@ export class PluginManager {
     if (!attached) return this.current;
     const names = [...new Set(directories)].sort(compareText);
     await runWithConcurrency(names, PACKAGES_AT_ONCE, (name) => this.read(attached, name, selected));
-    return this.attached ? this.publishPackages(this.current.diagnostics) : this.current;
+    return this.attached ? this.publishPackages() : this.current;
   }
 
   validate(directoryName: string): Promise<PluginInventory> {
@@ -243,7 +255,10 @@ export class PluginManager {
       },
       { selected },
     );
+    const stray = found ? null : await explainStrayFolder(name, source);
     if (attached !== this.attached) return;
+    if (stray) packages.strays.set(name, stray);
+    else packages.strays.delete(name);
     if (found) {
       const judged = (await this.continueApproved(source, found)) ?? found;
       if (attached === this.attached) packages.candidates.set(name, judged);
@@ -303,8 +318,10 @@ export class PluginManager {
     return liveOffSince !== null && (approval?.approvedAt ?? 0) <= liveOffSince;
   }
 
-  private publishPackages(diagnostics: readonly PluginInventoryDiagnostic[]): PluginInventory {
+  private publishPackages(): PluginInventory {
     const { source, packages } = this.attached!;
+    const strays = [...packages.strays].sort(([a], [b]) => collator.compare(a, b)).map(([, stray]) => stray);
+    const diagnostics = [...packages.problems, ...strays];
     const found = [...packages.candidates.values()].sort((a, b) => collator.compare(a.directoryName, b.directoryName));
     const isShared = (key: "id" | "digest") => {
       const values = found.flatMap((candidate) => candidate[key] ?? []);
@@ -365,7 +382,7 @@ export class PluginManager {
     if (attached !== this.attached || !found) return this.current;
     if (!isReadPackage(found)) return this.refreshCandidates([found.directoryName], { selected });
     attached.packages.candidates.set(found.directoryName, judgePackage(found, this.stateIn(attached, pluginId)));
-    return this.publishPackages(this.current.diagnostics);
+    return this.publishPackages();
   }
 
   setEnabled(pluginId: string, enabled: boolean): Promise<PluginInventory> {

@@ -43,22 +43,23 @@ export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
   const choices = inventory.candidates.map(({ id }) => id !== undefined && ports.controller.revisions.findChoice(id));
   // Another device may have turned one off on all of them that was off here before.
   const statuses = inventory.candidates.map((candidate) => statusOf(view, candidate));
-  parts.draw("list", [inventory.candidates, choices, busy, statuses], () =>
+  // Of a folder that isn't a plug-in, all is known.
+  const isKnown = !inventory.isBeingRead && inventory.diagnostics.every(({ details }) => details?.["folder"]);
+  parts.draw("list", [inventory.candidates, choices, busy, statuses, isKnown], () =>
     inventory.candidates.length > 0
       ? buildElement(
           "ul",
           { class: "plugins-list", "aria-label": "Plugins" },
           inventory.candidates.map((candidate) => createRow(view, candidate)),
         )
-      : createFirstPlugin(ports),
+      : isKnown && createFirstPlugin(ports),
   );
   const { allowsLive } = ports.controller;
   const hasLive = allowsLive || inventory.candidates.some(({ runtime }) => runtime === "live-sandboxed");
   parts.draw("live", [hasLive, allowsLive], () => hasLive && createLiveSwitch(view));
   const isInstalled = (owner: string) =>
     inventory.candidates.some(({ id, directoryName }) => id === owner || directoryName === owner);
-  // Where folders couldn't be read, nobody knows which plug-ins are there.
-  const left = inventory.diagnostics.length > 0 ? [] : view.dataOwners.filter((owner) => !isInstalled(owner));
+  const left = isKnown ? view.dataOwners.filter((owner) => !isInstalled(owner)) : [];
   parts.draw("data", left, () => left.length > 0 && createLeftData(view, left));
   drawDeveloperResources(parts, view);
 }
