@@ -26,6 +26,12 @@ export interface PluginManagementOptions {
   removePackage(plugin: PluginCandidate): Promise<void>;
 }
 
+/** The ids under which plug-ins have left something. */
+export interface DataOwners {
+  readonly data: readonly string[];
+  readonly secrets: readonly string[];
+}
+
 const UNREADABLE = { present: false, corrupt: true };
 
 function secretsIn(settings: SettingsDeclaration | null | undefined): readonly SettingField[] {
@@ -197,11 +203,13 @@ export class PluginManagementController {
   }
 
   /** The ids under which anything is stored, also of plug-ins that are gone. */
-  async listDataOwners(): Promise<readonly string[]> {
+  async listDataOwners(): Promise<DataOwners> {
     // Only then can be told whose plug-in is gone. The look begins right after a vault's packages were taken over.
     await nextTurn();
     await this.manager.whenDiscovered();
-    return this.inventory.workspace === "personal" ? this.storage.listOwners() : [];
+    if (this.inventory.workspace !== "personal") return { data: [], secrets: [] };
+    const secrets = await this.services.secrets.list();
+    return { data: await this.storage.listOwners(), secrets: [...new Set(secrets.map(({ pluginId }) => pluginId))] };
   }
 
   /** What is stored under the id of a plug-in, whichever plug-in that was. */
@@ -249,9 +257,12 @@ export class PluginManagementController {
     return synced || local || found.some(({ present, corrupt }) => present || corrupt);
   }
 
-  /** Removes every secret that the plug-in declares, from this device and from the vault. */
-  async removePluginSecretData(pluginId: string, declared = this.declaredSecrets(pluginId)): Promise<void> {
-    for (const { key } of declared) await this.services.secrets.remove(pluginId, key);
+  /** Removes secrets of a plug-in from this device and from the vault: these, or all, also if it is gone. */
+  async removePluginSecretData(pluginId: string, only?: readonly SettingField[]): Promise<void> {
+    const { secrets } = this.services;
+    const all = async () => (await secrets.list()).filter((each) => each.pluginId === pluginId);
+    const wanted = only ?? [...this.declaredSecrets(pluginId), ...(await all())];
+    for (const key of new Set(wanted.map((each) => each.key))) await secrets.remove(pluginId, key);
   }
 
   /** Whether live plug-ins may run on this device once they are approved. Their updates then start by themselves. */
@@ -294,13 +305,14 @@ export class PluginManagementController {
     if (candidate?.directoryName !== pluginId) {
       throw new PluginHostError("uninstall.unavailable", "Plugin package uninstall is unavailable.");
     }
-    const secrets = this.declaredSecrets(pluginId);
+    // What it has left can be found later only by these names.
+    this.services.secrets.declare(pluginId, this.getSettingsContribution(pluginId));
     await this.disable(pluginId);
     await this.removePackage(candidate);
     this.manager.withdrawApproval(pluginId);
     await this.manager.refreshCandidates([pluginId]);
     if (candidate.runtime !== "live-sandboxed") return;
-    await this.removePluginSecretData(pluginId, secrets);
+    await this.removePluginSecretData(pluginId);
     await this.removePluginData(pluginId, await this.previewPluginDataRemoval(pluginId));
   }
 }

@@ -59,23 +59,30 @@ export function drawPluginList(parts: DrawnParts, view: PluginsTabView): void {
   parts.draw("live", [hasLive, allowsLive], () => hasLive && createLiveSwitch(view));
   const isInstalled = (owner: string) =>
     inventory.candidates.some(({ id, directoryName }) => id === owner || directoryName === owner);
-  const left = isKnown ? view.dataOwners.filter((owner) => !isInstalled(owner)) : [];
-  parts.draw("data", left, () => left.length > 0 && createLeftData(view, left));
+  const { data, secrets } = view.dataOwners;
+  const left = isKnown ? [...new Set([...data, ...secrets])].filter((owner) => !isInstalled(owner)) : [];
+  parts.draw("data", [left, view.dataOwners], () => left.length > 0 && createLeftData(view, left));
   drawDeveloperResources(parts, view);
 }
 
 /** What plug-ins have left behind when they were removed: nobody else would lead there. */
 function createLeftData(view: PluginsTabView, owners: readonly string[]): HTMLElement {
-  const rows = owners.map((id) =>
-    createSettingsRow(
-      id,
-      "This plugin isn’t installed here. It finds its settings and data again if you install it.",
+  const { data, secrets } = view.dataOwners;
+  const rows = owners.map((id) => {
+    const offer = (label: string, name: string, onClick: () => void) =>
       createButton({
-        ...{ label: "Remove plugin data", small: true, onClick: () => view.removeData({ id }) },
-        attributes: { "data-operation": "data", "aria-label": `Remove plugin data of ${id}` },
-      }),
-    ),
-  );
+        ...{ label, small: true, onClick },
+        attributes: { "data-operation": name, "aria-label": `${label} of ${id}` },
+      });
+    return createSettingsRow(
+      id,
+      "This plugin isn’t installed here. It finds what it has left again if you install it.",
+      buildElement("div", { class: "plugin-notice-actions" }, [
+        data.includes(id) && offer("Remove plugin data", "data", () => view.removeData({ id })),
+        secrets.includes(id) && offer("Remove secret data", "secrets", () => view.removeSecrets({ id })),
+      ]),
+    );
+  });
   return createSettingsSection("Data without a plugin", ...rows);
 }
 

@@ -17,9 +17,10 @@ async function openVault() {
   const { manager, listeners } = await openPackages({ hello: packageFiles(undefined, { contributes: { settings } }) });
   const revisions = { findChoice: () => null, onChoiceChange: () => () => undefined };
   const values = { get: async () => null, subscribe: () => ({ dispose() {} }) };
+  const secrets = ["old", "gone", "hello"].map((pluginId) => ({ pluginId, key: "token" }));
   const storage = { open: () => ({ settings: values }), listOwners: async () => ["gone", "hello"] };
   const controller = new PluginManagementController({
-    ...{ manager, runtimes: [], services: {}, storage },
+    ...{ manager, runtimes: [], services: { secrets: { list: async () => secrets } }, storage },
     revisions: () => revisions,
   } as unknown as PluginManagementOptions);
   listeners.push(() => controller.publish(manager.inventory));
@@ -55,9 +56,13 @@ it("leads to the data of plug-ins that are no longer there", async () => {
   manager.setWorkspace(source);
   void manager.discover();
   const offers = () =>
-    [...document.querySelectorAll('[data-operation="data"]')].map((offer) => offer.getAttribute("aria-label"));
+    [...document.querySelectorAll('[data-part="data"] button')].map((offer) => offer.getAttribute("aria-label"));
   while (offers().length === 0) await nextTurn();
-  expect(offers(), "Also while the others are still looked for").toEqual(["Remove plugin data of gone"]);
+  expect(offers(), "Also while the others are still looked for").toEqual([
+    "Remove plugin data of gone",
+    "Remove secret data of gone",
+    "Remove secret data of old",
+  ]);
 
   manager.setWorkspace({ ...source, listCandidates: () => Promise.reject(new Error("The disk fails")) });
   await manager.discover();

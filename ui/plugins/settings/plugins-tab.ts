@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
 import type { PluginRuntime } from "../../records/plugin-api/constants";
 import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
+import type { DataOwners } from "./controller";
 import { createDataReview, createInheritedData } from "./data-review";
 import { DrawnParts } from "./drawn-parts";
 import { drawPackageDetails } from "./package-details";
@@ -55,7 +56,7 @@ export class PluginSettingsSection implements PluginsTabView {
   busy: RunningOperation | null = null;
   error: Outcome | null = null;
   notice: Outcome | null = null;
-  dataOwners: readonly string[] = [];
+  dataOwners: DataOwners = { data: [], secrets: [] };
   /** Whether the plug-in of the notice was on then. */
   private wasOn = false;
   private readonly root = buildElement("div", { class: "plugins-tab" });
@@ -339,7 +340,7 @@ export class PluginSettingsSection implements PluginsTabView {
     });
   }
 
-  async removeSecrets({ id, name = id }: PluginCandidate): Promise<void> {
+  async removeSecrets({ id, name = id }: Pick<PluginCandidate, "id" | "name">): Promise<void> {
     if (id === undefined || this.busy) return;
     const { controller, showConfirmDialog } = this.ports;
     const isSure = await showConfirmDialog({

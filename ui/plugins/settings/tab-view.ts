@@ -1,6 +1,6 @@
 import type { ConfirmDialogOptions } from "../../kit/dialogs";
 import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
-import type { PluginManagementController } from "./controller";
+import type { DataOwners, PluginManagementController } from "./controller";
 
 export interface PluginsTabPorts {
   readonly controller: PluginManagementController;
@@ -51,7 +51,7 @@ export interface PluginsTabView {
   readonly error: Outcome | null;
   readonly notice: Outcome | null;
   /** The ids under which plug-ins have stored anything, once that is known. */
-  readonly dataOwners: readonly string[];
+  readonly dataOwners: DataOwners;
   /** Where the settings of the plug-in that is shown are still to lead somebody. */
   settingsAt: PluginPlace["settingsAt"] | null;
   showDetails(folder: string | null): void;
@@ -61,7 +61,7 @@ export interface PluginsTabView {
   rescan(candidate: PluginCandidate): void;
   remove(candidate: PluginCandidate): void;
   removeData(plugin: Pick<PluginCandidate, "id" | "name">): void;
-  removeSecrets(candidate: PluginCandidate): void;
+  removeSecrets(plugin: Pick<PluginCandidate, "id" | "name">): void;
   /** Lets live plug-ins run on this device, once the person has confirmed it, or turns off all of them. */
   setAllowsLive(isAllowed: boolean): void;
   /** Runs one operation at a time; whatever is asked for meanwhile is dropped. A failure is shown, never thrown. */

@@ -6,7 +6,13 @@ import type { SettingsDeclaration } from "../../../records/plugin-api/settings";
 import type { SyncHandle } from "../../../records/sync/sync-handle";
 import { PluginHostError } from "../../contracts/errors";
 import { ScopedVault } from "../scoped-vault";
-import { PluginSecretService, type SecretPresence, type SecretSyncChoice, UNAVAILABLE } from "./secret-service";
+import {
+  PluginSecretService,
+  type SecretOwner,
+  type SecretPresence,
+  type SecretSyncChoice,
+  UNAVAILABLE,
+} from "./secret-service";
 
 export type SecretSync = Pick<
   SyncHandle,
@@ -113,6 +119,11 @@ export class PluginSecretController {
     return (await this.requireService()).inspect(pluginId, key);
   }
 
+  /** All that are set, also of plug-ins that are gone. */
+  async list(): Promise<readonly SecretOwner[]> {
+    return (await this.requireService()).list();
+  }
+
   /** Lends the bytes of a secret to the host. Null when it isn't set. */
   async withSecret<T>(pluginId: string, key: string, work: (secret: Uint8Array) => Promise<T>): Promise<T | null> {
     return (await this.requireService()).withSecret(pluginId, key, work);
@@ -152,9 +163,7 @@ function isKeyHere(sync: SecretSync): boolean {
 }
 
 function readChoice(stored: unknown): SecretSyncChoice {
-  const { syncEnabled, setHere } = isPlainObject(stored) ? stored : {};
-  return {
-    syncEnabled: syncEnabled !== false,
-    setHere: Array.isArray(setHere) ? setHere.filter((name) => typeof name === "string") : [],
-  };
+  const { syncEnabled, setHere, known } = isPlainObject(stored) ? stored : {};
+  const texts = (list: unknown) => (Array.isArray(list) ? list.filter((name) => typeof name === "string") : []);
+  return { syncEnabled: syncEnabled !== false, setHere: texts(setHere), known: texts(known) };
 }

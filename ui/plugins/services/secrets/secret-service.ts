@@ -29,6 +29,14 @@ export interface SecretSyncChoice {
   readonly syncEnabled: boolean;
   /** What was set while secrets stayed here. It is newer than what the vault has. */
   readonly setHere: readonly string[];
+  /** All that this device may hold, also of plug-ins that are gone. */
+  readonly known: readonly string[];
+}
+
+/** Where a secret belongs. */
+export interface SecretOwner {
+  readonly pluginId: string;
+  readonly key: string;
 }
 
 export interface PluginSecretPorts {
@@ -94,6 +102,8 @@ export class PluginSecretService {
   /** Names the secrets of a plug-in, so that those of this device can move into the vault. */
   declare(pluginId: string, keys: readonly string[]): void {
     this.declared.set(pluginId, keys);
+    const names = keys.map((key) => this.placeOf(pluginId, key).name);
+    this.inTurn(() => this.remember(names)).catch(reportMigration);
     if (this.synced && this.isCaughtUp) this.migrateLocalSecrets().catch(reportMigration);
   }
 
@@ -119,6 +129,23 @@ export class PluginSecretService {
     return Object.freeze({ present: own !== null, corrupt: Boolean(sealed), storage: own && "device-local" });
   }
 
+  /** All that are set, on this device or in the vault, also of plug-ins that are gone. */
+  async list(): Promise<readonly SecretOwner[]> {
+    await this.queue;
+    const records = await this.ports.bundle.read();
+    const here = await Promise.all(
+      this.choice.known.map(async (name) => {
+        const [pluginId = "", key = ""] = name.split(":");
+        const own = records.has(name)
+          ? null
+          : await this.ports.deviceSecrets.get(this.placeOf(pluginId, key).deviceKey);
+        own?.fill(0);
+        return own ? [{ pluginId, key }] : [];
+      }),
+    );
+    return [...[...records.values()].map(({ pluginId, key }) => ({ pluginId, key })), ...here.flat()];
+  }
+
   /** Lends the bytes of a secret for as long as the work takes. Null, without any work, when it isn't set. */
   async withSecret<T>(pluginId: string, key: string, work: (secret: Uint8Array) => Promise<T>): Promise<T | null> {
     const place = this.placeOf(pluginId, key);
@@ -140,6 +167,7 @@ export class PluginSecretService {
           return;
         }
         if (!this.choice.syncEnabled) await this.markSetHere([...this.choice.setHere, place.name]);
+        await this.remember([place.name]);
         await deviceSecrets.put(place.deviceKey, secret);
       }),
     );
@@ -152,6 +180,8 @@ export class PluginSecretService {
       await this.ports.deviceSecrets.delete(deviceKey);
       await this.ports.bundle.update(name, null);
       await this.markSetHere(this.choice.setHere.filter((each) => each !== name));
+      const known = this.choice.known.filter((each) => each !== name);
+      if (known.length < this.choice.known.length) await this.saveChoice({ ...this.choice, known });
     });
   }
 
@@ -247,11 +277,20 @@ export class PluginSecretService {
     }
   }
 
-  /** Runs changes one after another, and tells of each. */
-  private change(work: () => Promise<void>): Promise<void> {
+  private inTurn(work: () => Promise<void>): Promise<void> {
     const result = this.queue.then(work);
     this.queue = result.catch(() => undefined);
-    return result.finally(() => this.tell());
+    return result;
+  }
+
+  /** Runs changes one after another, and tells of each. */
+  private change(work: () => Promise<void>): Promise<void> {
+    return this.inTurn(work).finally(() => this.tell());
+  }
+
+  private async remember(names: readonly string[]): Promise<void> {
+    const known = [...new Set([...this.choice.known, ...names])];
+    if (known.length > this.choice.known.length) await this.saveChoice({ ...this.choice, known });
   }
 
   private async markSetHere(names: readonly string[]): Promise<void> {

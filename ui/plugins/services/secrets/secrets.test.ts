@@ -85,8 +85,11 @@ describe("the secrets of plug-ins", () => {
     });
     await expect(failing).rejects.toThrow("no");
     expect([...lent]).toEqual([0, 0, 0, 0, 0, 0]);
+    // Its plug-in may have gone since, and the window may be another one.
+    await controller.bindToVault();
+    expect(await controller.list()).toEqual([{ pluginId: "hello", key: "token" }]);
     await controller.remove("hello", "token");
-    expect([await get(), stored.size]).toEqual([null, 0]);
+    expect([await get(), stored.size, await controller.list()]).toEqual([null, 0, []]);
   });
 
   it("take 16 KiB and no more", async () => {
