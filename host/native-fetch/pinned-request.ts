@@ -1,10 +1,16 @@
 import { lookup } from "node:dns/promises";
-import type { IncomingHttpHeaders } from "node:http";
+import { type IncomingHttpHeaders, type RequestOptions, request as requestOver } from "node:http";
 import { request } from "node:https";
+import { connect } from "node:tls";
+import type { ProxyServer } from "../proxy/proxy-settings";
+import { findSystemProxy } from "../proxy/system-proxy";
+import { openTunnel } from "../proxy/tunnel";
 
 export interface ResolvedAddress {
   readonly address: string;
   readonly family: 4 | 6;
+  /** It connects to the host by its name, wherever that leads there. */
+  readonly proxy?: ProxyServer;
 }
 
 export interface PinnedRequestOptions {
@@ -32,10 +38,20 @@ export type PinnedRequest = (url: URL, options: PinnedRequestOptions) => Promise
 /** How long a connection may be silent before the system asks whether it still stands. */
 const KEEP_ALIVE_MS = 30_000;
 
-/** All addresses of a name, as the system orders them. */
+/** Of a host that only the proxy can find. Nothing connects to it. */
+const UNKNOWN_ADDRESS = "1.1.1.1";
+
+/**
+ * All addresses of a name, as the system orders them. Behind a proxy there is one way, however many there are; a name
+ * that leads into the network around this machine is told all the same.
+ */
 export const defaultResolveHost: ResolveHost = async (hostname) => {
-  const found = await lookup(hostname, { all: true, verbatim: true });
-  return found.flatMap(({ address, family }) => (family === 4 || family === 6 ? [{ address, family }] : []));
+  const proxy = await findSystemProxy(hostname);
+  const looking = lookup(hostname, { all: true, verbatim: true });
+  const found = await (proxy ? looking.catch(() => [{ address: UNKNOWN_ADDRESS, family: 4 }]) : looking);
+  return found.flatMap(({ address, family }) =>
+    family === 4 || family === 6 ? [{ address, family, ...(proxy && { proxy }) }] : [],
+  );
 };
 
 /** The name that has to be resolved for a URL. */
@@ -47,18 +63,30 @@ export function lookupHostname(url: URL): string {
  * Sends a GET whose connection goes to one address, whatever the name resolves to by now. The certificate must be
  * the named host's all the same.
  */
-export const defaultRequest: PinnedRequest = (url, { address: pinned, accept, userAgent, headers, signal }) =>
-  new Promise((resolve, reject) => {
-    const outgoing = request(url, {
+export const defaultRequest: PinnedRequest = async (url, { address: pinned, accept, userAgent, headers, signal }) => {
+  const { proxy } = pinned;
+  const servername = url.hostname;
+  const port = Number(url.port) || 443;
+  const tunnel = proxy && (await openTunnel(proxy, { hostname: servername, port }, signal));
+  return new Promise((resolve, reject) => {
+    const options: RequestOptions = {
       // A shared agent could hand over a connection that somebody else opened to another address.
       agent: false,
       headers: { Accept: accept, ...(userAgent !== undefined && { "User-Agent": userAgent }), ...headers },
-      lookup: (_hostname, options, answer) => {
-        if (options.all) answer(null, [pinned]);
+      lookup: (_hostname, wanted, answer) => {
+        if (wanted.all) answer(null, [pinned]);
         else answer(null, pinned.address, pinned.family);
       },
       ...(signal && { signal }),
-    });
+    };
+    const outgoing = tunnel
+      ? requestOver({
+          ...options,
+          ...{ path: `${url.pathname}${url.search}`, setHost: false },
+          headers: { ...options.headers, Host: url.host },
+          createConnection: () => connect({ socket: tunnel, servername, rejectUnauthorized: true }),
+        })
+      : request(url, options);
     // Who only receives never notices that the other side is gone, as after a night's sleep.
     outgoing.on("socket", (socket) => socket.setKeepAlive(true, KEEP_ALIVE_MS));
     outgoing.on("error", reject);
@@ -72,3 +100,4 @@ export const defaultRequest: PinnedRequest = (url, { address: pinned, accept, us
     });
     outgoing.end();
   });
+};

@@ -49,7 +49,7 @@ export class PluginNetworkTransport {
     request: ValidatedTransportRequest,
     signal: AbortSignal,
   ): Promise<PluginNetworkTransportResponse> {
-    const { socket, resolvedAddresses, connectedAddress } = await openVerifiedConnection(request, signal, this.ports);
+    const { socket, ...proof } = await openVerifiedConnection(request, signal, this.ports);
     try {
       const message = await exchange(request, socket, signal);
       const hasBody = request.method !== "HEAD";
@@ -63,8 +63,7 @@ export class PluginNetworkTransport {
         transferBytes,
         limitsEnforced: true,
         security: Object.freeze({
-          resolvedAddresses,
-          connectedAddress,
+          ...proof,
           tlsHostname: request.hostname,
           tlsValidated: socket.authorized,
         }),

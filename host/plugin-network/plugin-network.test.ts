@@ -1,6 +1,7 @@
-import type { RequestListener } from "node:http";
+import { createServer, type RequestListener } from "node:http";
+import { type AddressInfo, connect } from "node:net";
 import { deflateRawSync, deflateSync, gzipSync } from "node:zlib";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, onTestFinished } from "vitest";
 import { PLUGIN_NETWORK_IPC } from "../../shared/bridge/channels";
 import { ChannelRegistry } from "../platform/channels";
 import type { ChannelEvent } from "../platform/ports";
@@ -16,10 +17,10 @@ const request = {
 };
 
 async function startTransport(answer: RequestListener, addresses?: readonly string[]) {
-  const { ports, dialled } = await startTestServer(answer, addresses);
+  const { ports, dialled, port } = await startTestServer(answer, addresses);
   const transport = new PluginNetworkTransport(ports);
   const send = (change: object = {}) => transport.request({ ...request, ...change });
-  return { transport, dialled, send, ports };
+  return { transport, dialled, send, ports, port };
 }
 
 const textOf = (chunks: readonly Uint8Array[]) => Buffer.concat(chunks).toString();
@@ -55,6 +56,33 @@ describe("a request", () => {
     });
     expect([textOf(answer.bodyChunks), "set-cookie" in answer.headers]).toEqual(["moved", false]);
     expect(await send({ method: "HEAD" })).toMatchObject({ status: 302, bodyChunks: [], transferBytes: 0 });
+  });
+
+  it("takes the way of the system's proxy, which needn't let anybody look up a name", async () => {
+    const { ports, port: target } = await startTransport((_request, answer) => answer.end("there"));
+    const asked: unknown[] = [];
+    const proxy = createServer().on("connect", ({ url, headers }, client) => {
+      asked.push(url, headers["proxy-authorization"]);
+      const server = connect(target, "127.0.0.1", () => {
+        client.write("HTTP/1.1 200 Connection established\r\n\r\n");
+        client.pipe(server).pipe(client);
+      });
+    });
+    await new Promise<void>((resolve) => proxy.listen(0, "127.0.0.1", resolve));
+    onTestFinished(() => void proxy.close());
+    const { port } = proxy.address() as AddressInfo;
+    const way = { host: "127.0.0.1", port, credentials: "me:sesame" };
+    const { trustedCa } = ports;
+    const transport = new PluginNetworkTransport({
+      trustedCa,
+      resolveHost: async () => [{ address: "1.1.1.1", family: 4, proxy: way }],
+    });
+    const { bodyChunks, security } = await transport.request(request);
+    expect([textOf(bodyChunks), security.viaProxy, security.tlsValidated]).toEqual(["there", true, true]);
+    expect(asked).toEqual(["api.example.com:443", `Basic ${btoa("me:sesame")}`]);
+    // Nobody but the host itself can answer for it.
+    const other = { ...request, url: "https://b.test/" };
+    await expect(transport.request(other)).rejects.toMatchObject({ reason: "native-tls-unverified" });
   });
 
   it.each([

@@ -1,7 +1,8 @@
 import { type ConnectionOptions, connect, type TLSSocket } from "node:tls";
 import { canonicalizeNetworkAddress, isPublicNetworkAddress } from "../../shared/plugin-network/address";
 import { untilAborted } from "../../shared/until-aborted";
-import { defaultResolveHost, type ResolveHost } from "../native-fetch/pinned-request";
+import { defaultResolveHost, type ResolvedAddress, type ResolveHost } from "../native-fetch/pinned-request";
+import { openTunnel } from "../proxy/tunnel";
 import { PluginNetworkTransportError } from "./transport-error";
 import { PLUGIN_NETWORK_TRANSPORT_LIMITS, type ValidatedTransportRequest } from "./transport-request";
 
@@ -16,6 +17,8 @@ export interface VerifiedConnection {
   readonly socket: TLSSocket;
   readonly resolvedAddresses: readonly string[];
   readonly connectedAddress: string;
+  /** A proxy found the host, so that no address proves anything. The host's certificate does. */
+  readonly viaProxy: boolean;
 }
 
 const { resolvedAddresses: MAX_ADDRESSES, connectMilliseconds } = PLUGIN_NETWORK_TRANSPORT_LIMITS;
@@ -34,11 +37,13 @@ export async function openVerifiedConnection(
   signal: AbortSignal,
   ports: ConnectionPorts,
 ): Promise<VerifiedConnection> {
-  const resolvedAddresses = await admittedAddresses(request.hostname, signal, ports.resolveHost ?? defaultResolveHost);
-  for (const address of resolvedAddresses) {
+  const ways = await admittedAddresses(request.hostname, signal, ports.resolveHost ?? defaultResolveHost);
+  const resolvedAddresses = Object.freeze(ways.map(({ address }) => address));
+  for (const way of ways) {
     try {
-      const socket = await connectVerified(address, request, signal, ports);
-      return { socket, resolvedAddresses, connectedAddress: socket.remoteAddress ?? address };
+      const socket = await connectVerified(way, request, signal, ports);
+      const connectedAddress = socket.remoteAddress ?? way.address;
+      return { socket, resolvedAddresses, connectedAddress, viaProxy: way.proxy !== undefined };
     } catch (error) {
       signal.throwIfAborted();
       if (error instanceof PluginNetworkTransportError) throw error;
@@ -52,32 +57,31 @@ async function admittedAddresses(
   hostname: string,
   signal: AbortSignal,
   resolveHost: ResolveHost,
-): Promise<readonly string[]> {
+): Promise<readonly ResolvedAddress[]> {
   const found = await untilAborted(
     resolveHost(hostname).catch(() => []),
     signal,
   );
-  const addresses = found.map(({ address }) => address);
-  if (addresses.length === 0) {
+  if (found.length === 0) {
     throw unavailable("native-resolution-failed", "The plugin network host could not be resolved.");
   }
-  if (addresses.length > MAX_ADDRESSES || !addresses.every(isPublicNetworkAddress)) {
+  if (found.length > MAX_ADDRESSES || !found.every(({ address }) => isPublicNetworkAddress(address))) {
     throw unavailable("native-resolution-denied", "The plugin network host resolved to a non-public address.");
   }
-  return Object.freeze(addresses);
+  return found;
 }
 
-function connectVerified(
-  address: string,
+async function connectVerified(
+  { address, proxy }: ResolvedAddress,
   { hostname, port }: Pick<ValidatedTransportRequest, "hostname" | "port">,
   signal: AbortSignal,
   { dial = connect, trustedCa }: ConnectionPorts,
 ): Promise<TLSSocket> {
   signal.throwIfAborted();
+  const tunnel = proxy && (await openTunnel(proxy, { hostname, port }, signal));
   return new Promise((resolve, reject) => {
     const socket = dial({
-      host: address,
-      port,
+      ...(tunnel ? { socket: tunnel } : { host: address, port }),
       servername: hostname,
       ALPNProtocols: ["http/1.1"],
       minVersion: "TLSv1.2",
@@ -101,7 +105,7 @@ function connectVerified(
     const onSecure = () => {
       const peer = canonicalizeNetworkAddress(socket.remoteAddress);
       if (!socket.authorized) return settle(unverified());
-      if (peer !== null && peer === canonicalizeNetworkAddress(address)) return settle();
+      if (tunnel || (peer !== null && peer === canonicalizeNetworkAddress(address))) return settle();
       settle(unavailable("native-peer-mismatch", "The plugin network connection reached an unexpected peer."));
     };
     const timer = setTimeout(

@@ -20,6 +20,8 @@ export interface PluginNetworkTransportResponse {
   readonly security: {
     readonly resolvedAddresses: readonly string[];
     readonly connectedAddress: string;
+    /** The connection was made by the proxy of the system, which found the host by its name. */
+    readonly viaProxy?: boolean;
     readonly tlsHostname: string;
     readonly tlsValidated: boolean;
   };

@@ -126,7 +126,7 @@ function checkedResponse(reply: PluginNetworkReply | null): DesktopNetworkRespon
   }
 
   const body = Object.freeze([...bodyChunks]);
-  const { connectedAddress, tlsHostname, tlsValidated } = security;
+  const { connectedAddress, viaProxy, tlsHostname, tlsValidated } = security;
   return Object.freeze({
     status: response.status,
     headers: Object.freeze({ ...response.headers }),
@@ -136,6 +136,7 @@ function checkedResponse(reply: PluginNetworkReply | null): DesktopNetworkRespon
     security: Object.freeze({
       resolvedAddresses: Object.freeze([...security.resolvedAddresses]),
       connectedAddress,
+      viaProxy: viaProxy === true,
       tlsHostname,
       tlsValidated,
     }),

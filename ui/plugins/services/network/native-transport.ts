@@ -27,17 +27,21 @@ export function createNativeSender(transport: DesktopPluginNetworkTransport): Se
   };
 }
 
-/** Throws unless the answer came from a public address of the host, over a connection that was checked and measured. */
+/**
+ * Throws unless the answer came from a public address of the host, over a connection that was checked and measured.
+ * Behind a proxy only the host's certificate tells who has answered.
+ */
 export function verifyNativeTransportProof(
   { security, nativeLimits }: Pick<DesktopNetworkResponse, "security" | "nativeLimits">,
   hostname: string,
 ): void {
-  const { resolvedAddresses, connectedAddress, tlsHostname, tlsValidated } = security;
+  const { resolvedAddresses, connectedAddress, viaProxy, tlsHostname, tlsValidated } = security;
   if (resolvedAddresses.length === 0 || !resolvedAddresses.every(isPublicNetworkAddress)) {
     throw unavailable("native-resolution-denied", "The native transport could not prove a public DNS resolution.");
   }
   const peer = canonicalizeNetworkAddress(connectedAddress);
-  if (peer === null || !resolvedAddresses.some((address) => canonicalizeNetworkAddress(address) === peer)) {
+  const isKnown = resolvedAddresses.some((address) => canonicalizeNetworkAddress(address) === peer);
+  if (!viaProxy && (peer === null || !isKnown)) {
     throw unavailable("native-peer-mismatch", "The native transport could not prove the connected peer address.");
   }
   if (tlsValidated !== true || tlsHostname !== hostname) {
