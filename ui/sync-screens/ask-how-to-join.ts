@@ -9,7 +9,7 @@ export const askHowToJoin: AskHowToJoin = async (sides) => {
     message: describeSides(sides),
     confirmText: "Put together",
     cancelText: "Not now",
-    ...(sides.canBeNew && { extraChoices: [{ text: "New vault for this folder", value: "new-vault" as const }] }),
+    extraChoices: [{ text: "New vault for this folder", value: "new-vault" }],
     careful: true,
   });
   return answer === true ? "together" : answer || "not-now";

@@ -6,8 +6,6 @@ export interface SidesToJoin {
   readonly there: number | null;
   /** How many of them have the same names. */
   readonly sameNames: number;
-  /** Whether the folder may become a vault of its own instead. */
-  readonly canBeNew: boolean;
 }
 
 export type HowToJoin = "together" | "new-vault" | "not-now";

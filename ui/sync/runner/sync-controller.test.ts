@@ -228,9 +228,7 @@ it.each([
     });
     askHowToJoin.mockResolvedValue(answer);
     expect(await flows.connectVault("v1", "correct horse battery", "Personal")).toBe(answer);
-    expect(askHowToJoin.mock.calls).toEqual([
-      [{ vaultName: "Personal", here: 2, there: 3, sameNames: 1, canBeNew: true }],
-    ]);
+    expect(askHowToJoin.mock.calls).toEqual([[{ vaultName: "Personal", here: 2, there: 3, sameNames: 1 }]]);
     // Whoever has thought better of it leaves no key here either.
     expect([runners.length, secrets.size]).toEqual(joins ? [1, 1] : [0, 0]);
   },

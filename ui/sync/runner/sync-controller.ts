@@ -152,11 +152,11 @@ export class SyncController implements SyncHandle {
     return inUse !== null && (await deps.state.get(inUse.localStateId, STATE_KEYS.meeting)) === true;
   }
 
-  /** Whether this very folder was in step with a vault before somebody disconnected it. */
-  async hasSyncedWith(vaultId: string): Promise<boolean> {
+  /** Whether the folder is one of a vault: it says so itself, or was in step with it before somebody disconnected it here. */
+  async isFolderOf(vaultId: string): Promise<boolean> {
     const read = await readSyncBinding(this.deps.storage.fs);
     if (read.kind !== "binding" || read.binding.kind !== "personal" || read.binding.vaultId !== vaultId) return false;
-    return this.isOwnFolder(read.binding);
+    return read.binding.active || this.isOwnFolder(read.binding);
   }
 
   /** What the open folder syncs with: the same object for as long as that stays so, null while nothing does. */

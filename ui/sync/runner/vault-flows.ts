@@ -128,22 +128,21 @@ export class VaultFlows {
     };
   }
 
-  /** Null where nothing can get mixed up: one side has no files, or the folder was synced with the vault before. */
+  /** Null where nothing can get mixed up: one side has no files, or the folder is one of that very vault. */
   private async compareSides(vaultId: string, vaultName: string): Promise<SidesToJoin | null> {
     const { storage } = this.controller.deps;
     const here: string[] = [];
     for await (const { path, kind } of (storage.fs.createBackgroundIoScope?.() ?? storage.fs).walk("")) {
       if (kind === "file" && isSynced(path) && !isHiddenVaultPath(path)) here.push(foldCase(path));
     }
-    if (here.length === 0 || (await this.controller.hasSyncedWith(vaultId))) return null;
-    const canBeNew = this.controller.currentVaultId() === null;
+    if (here.length === 0 || (await this.controller.isFolderOf(vaultId))) return null;
     const all = await this.listPaths(vaultId);
-    if (all === null) return { vaultName, here: here.length, there: null, sameNames: 0, canBeNew };
+    if (all === null) return { vaultName, here: here.length, there: null, sameNames: 0 };
     const there = new Set(all.filter((path) => !isHiddenVaultPath(path)).map(foldCase));
     // What is in shared folders, the vault doesn't have itself.
     if (there.size === 0 && !all.includes(OWNER_SHARES_PATH)) return null;
     const sameNames = here.filter((path) => there.has(path)).length;
-    return { vaultName, here: here.length, there: there.size, sameNames, canBeNew };
+    return { vaultName, here: here.length, there: there.size, sameNames };
   }
 
   /** Null on a server that can't tell yet. */
