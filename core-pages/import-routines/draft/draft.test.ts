@@ -45,12 +45,12 @@ it("offers each column the property of its name, and each property once", () => 
     { id: "stage", label: "Sales stage", type: "text" },
     { id: "price", label: "price", type: "number" },
   ];
-  const mappings = suggestMappings(["ID", "sales stage", "Stage", "Price", "City"], "ID", offered);
+  const mappings = suggestMappings(["ID", "sales stage", "Stage", "Price", "Home\ncity"], "ID", offered);
   expect(mappings.map(({ sourceField, property, createProperty }) => [sourceField, property, createProperty])).toEqual([
     ["sales stage", "stage", false],
     ["Stage", "Stage", true],
     ["Price", "price", false],
-    ["City", "City", true],
+    ["Home\ncity", "Home city", true],
   ]);
   const [answer] = suggestMappings([`${"a".repeat(127)}😀 and why?`], "ID", offered);
   expect(answer?.property).toBe("a".repeat(127));

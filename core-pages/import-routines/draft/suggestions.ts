@@ -70,10 +70,12 @@ export function suggestMappings(
   for (const header of headers) {
     const key = foldedName(header);
     if (key === "" || usedFields.has(key)) continue;
+    // Spreadsheets break long headers into lines, and no property can be called so.
+    const name = header.replace(/\s+/g, " ");
     const known = offered.find(
-      ({ id, label }) => !usedProperties.has(foldedName(id)) && (isSameName(id, header) || isSameName(label, header)),
+      ({ id, label }) => !usedProperties.has(foldedName(id)) && (isSameName(id, name) || isSameName(label, name)),
     );
-    const property = known?.id ?? header.slice(0, MAX_PROPERTY_NAME).replace(/[\s\p{Surrogate}]+$/u, "");
+    const property = known?.id ?? name.slice(0, MAX_PROPERTY_NAME).replace(/[\s\p{Surrogate}]+$/u, "");
     usedFields.add(key);
     usedProperties.add(foldedName(property));
     suggested.push({

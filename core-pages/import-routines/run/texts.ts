@@ -72,7 +72,7 @@ const CONVERSION_HINTS = {
   number: "The value is not a valid number; use a number. A dash or other non-numeric text is not treated as blank.",
   boolean: "Use true, false, yes, no, y, or n.",
   date: "Use YYYY-MM-DD or an ISO timestamp.",
-  text: "Check the value and the mapping conversion.",
+  text: "The table has an error there in place of a value, or a formula without a saved result.",
 };
 
 /** Why a row of a preview does nothing. */
