@@ -100,7 +100,8 @@ it("lets cards, favourites and planned meals that show the merged note show the 
   const { data, text } = await openTestVault({
     "a.md": note("a", "type: recipe\ntimesCooked: 2\nlastCooked: 2026-02-01\n", "Boil ^x\n"),
     "b.md": note("b", "type: recipe\ntimesCooked: 1\nlastCooked: 2026-01-01\n", "Fry\n"),
-    "meal.md": note("meal", "type: meal\ndate: 2026-03-01\nrecipe: a\nplace: a\n", ""),
+    "meal.md": note("meal", "type: meal\ndate: 2026-03-01\nrecipe: a\nplace: a\nsides: [c, a]\n", ""),
+    ".quimbel/property-defs.json": JSON.stringify({ sides: { type: "reference", query: "type:recipe" } }),
     "Board.md": note("board", "type: canvas\n", ""),
     "Board.canvas.json": canvas("a"),
   });
@@ -111,7 +112,7 @@ it("lets cards, favourites and planned meals that show the merged note show the 
   expect(JSON.parse((await text("Board.canvas.json"))!)).toEqual(JSON.parse(canvas("b")));
   expect((await data.getFavourites()).items).toMatchObject([{ id: "c" }, { id: "b", shortcut: "Mod+1" }]);
   expect(await data.listRecipeMeals("b")).toMatchObject([{ id: "meal", recipeTitle: "b" }]);
-  expect(await text("meal.md")).toContain("recipe: b\nplace: a\n");
+  expect(await text("meal.md")).toContain("recipe: b\nplace: a\nsides: [c, b]\n");
   expect(await text("b.md")).toMatch(/timesCooked: 3\nlastCooked: 2026-02-01/);
 });
 

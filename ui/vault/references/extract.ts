@@ -13,13 +13,19 @@ import { canvasCardDescriptor } from "./canvas-card";
 import { readInkNoteLinks } from "./ink-links";
 import { REFERENCES_PER_STEP } from "./limits";
 import type { ReferenceExtract, ReferenceResolutionContext } from "./ports";
-import type { ReferenceSource, ReferenceSourceFormat, ReferenceSourceRecord, ReferenceSpecification } from "./records";
+import type {
+  PropertyFields,
+  ReferenceSource,
+  ReferenceSourceFormat,
+  ReferenceSourceRecord,
+  ReferenceSpecification,
+} from "./records";
 import { bodyLinkKind, namesFile, resolveInSteps, resolveRecordReferences } from "./resolve-target";
 import { writtenPath } from "./written-path";
 
 /** Raise a format's number when its extraction finds something else than before: stored records are then made anew. */
 export const EXTRACTOR_VERSIONS: Readonly<Record<ReferenceSourceFormat, number>> = {
-  markdown: 8,
+  markdown: 9,
   blocks: 1,
   canvas: 1,
   ink: 1,
@@ -135,12 +141,20 @@ const UNREADABLE: ReferenceExtract = { specifications: [], unsupported: true };
 /** The application's own keys. No definition makes one of them a reference. */
 const OWN_KEYS = new Set(["id", "type", "title", "created", "updated"]);
 
-function referenceFields(properties: Readonly<Record<string, unknown>>): Record<string, string> {
-  const fields = Object.entries(properties).filter(
-    (field): field is [string, string] => typeof field[1] === "string" && field[1].trim() !== "",
-  );
-  return Object.fromEntries(fields.filter(([key]) => !OWN_KEYS.has(key)));
+function referenceFields(properties: Readonly<Record<string, unknown>>): PropertyFields {
+  const fields: [string, string | readonly string[]][] = [];
+  for (const [key, value] of Object.entries(properties)) {
+    if (OWN_KEYS.has(key)) continue;
+    if (typeof value === "string" && value.trim() !== "") fields.push([key, value]);
+    if (!Array.isArray(value) || key === "tags") continue;
+    const ids = value.filter((item): item is string => typeof item === "string" && NOTE_ID.test(item));
+    if (ids.length > 0) fields.push([key, ids]);
+  }
+  return Object.fromEntries(fields);
 }
+
+/** The links of a list are found by themselves. */
+const NOTE_ID = /^[\w.-]{1,200}$/;
 
 function* extractFromNote(text: string): Generator<void, ReferenceExtract, void> {
   const { data, content } = parseFrontmatter(text);

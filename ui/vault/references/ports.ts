@@ -1,4 +1,5 @@
 import type {
+  PropertyFields,
   ReferenceKind,
   ReferenceSource,
   ReferenceSourceRecord,
@@ -105,6 +106,6 @@ export interface ReferenceRepairEdit {
 /** What was found in a source, before the targets are looked up. */
 export interface ReferenceExtract {
   readonly specifications: readonly ReferenceSpecification[];
-  readonly propertyFields?: Readonly<Record<string, string>>;
+  readonly propertyFields?: PropertyFields;
   readonly unsupported: boolean;
 }

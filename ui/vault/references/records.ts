@@ -70,6 +70,9 @@ export interface ReferenceEntry extends ResolvedReferenceTarget {
   readonly canvasCard?: CanvasCardDescriptor;
 }
 
+/** Texts, and lists of them, by property. */
+export type PropertyFields = Readonly<Record<string, string | readonly string[]>>;
+
 /** Everything known about the references of one source. Stored between starts. */
 export interface ReferenceSourceRecord {
   readonly source: ReferenceSource;
@@ -79,7 +82,7 @@ export interface ReferenceSourceRecord {
   /** Without them the source has to be read again before its references can be looked up anew. */
   readonly specifications?: readonly ReferenceSpecification[];
   /** Properties that are references if the vault defines them so. */
-  readonly propertyFields?: Readonly<Record<string, string>>;
+  readonly propertyFields?: PropertyFields;
   /** The file holds what couldn't be read, so there may be more references. */
   readonly unsupported: boolean;
   readonly absent?: true;

@@ -69,14 +69,21 @@ describe("where a reference leads", () => {
 
 describe("what is found in a file", () => {
   it("counts links that are written alike, and reads properties by their definitions", () => {
-    const text = "---\nid: n\ncover: a.png\nmood: a.png\n---\n[[x.png]] and [[x.png]], ![[x.png]]\n\n`[[y.png]]`\n";
+    const text =
+      "---\nid: n\ncover: a.png\nmood: a.png\nby: [ann, bo]\n---\n[[x.png]] and [[x.png]], ![[x.png]]\n\n`[[y.png]]`\n";
     const extract = extractReferences("markdown", text);
-    const context = testContext(new Set(["x.png", "a.png"]), { cover: { type: "image" }, mood: { type: "list" } });
+    const context = testContext(new Set(["x.png", "a.png"]), {
+      cover: { type: "image" },
+      mood: { type: "list" },
+      by: { type: "reference" },
+    });
     const { references } = buildReferenceRecord(sourceAt("n.md"), extract, "0".repeat(64), context);
     expect(references.map(({ kind, locator, count }) => [kind, locator, count])).toEqual([
       ["wikilink", "body", 2],
       ["wiki-image", "body", 1],
       ["image-property", "cover", 1],
+      ["reference-property", "by", 1],
+      ["reference-property", "by", 1],
     ]);
   });
 

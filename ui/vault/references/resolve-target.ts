@@ -8,6 +8,7 @@ import {
 } from "../../note/links/link-destinations";
 import { PROPERTY_KINDS, propertyKindOf } from "../../note/properties/kinds";
 import { ownValue } from "../../note/properties/plain-data";
+import { linkedText } from "../../note/text/plain-links";
 import { BANNER_KEY } from "../../note/types/builtins";
 import { canonicalPath } from "../index/path-rules";
 import { REFERENCES_PER_STEP } from "./limits";
@@ -127,10 +128,16 @@ function* propertySpecifications(
   { propertyFields = {} }: ReferenceSourceRecord,
   { propertyDefinitions }: ReferenceResolutionContext,
 ): Iterable<ReferenceSpecification> {
-  for (const [key, raw] of Object.entries(propertyFields)) {
+  for (const [key, value] of Object.entries(propertyFields)) {
     const kind = propertyKindOf(ownValue(propertyDefinitions, key));
-    if (kind.refersTo === "note") yield { raw, kind: "reference-property", locator: key, count: 1, noteTarget: true };
-    else if (kind.refersTo === "file" || ((kind === PROPERTY_KINDS.text || key === BANNER_KEY) && namesFile(raw)))
+    if (kind.refersTo === "note") {
+      // Links count as links, wherever they stand.
+      const ids = [value].flat().filter((raw) => linkedText(raw) === null);
+      for (const raw of ids) yield { raw, kind: "reference-property", locator: key, count: 1, noteTarget: true };
+      continue;
+    }
+    const raw = typeof value === "string" ? value : "";
+    if (kind.refersTo === "file" || ((kind === PROPERTY_KINDS.text || key === BANNER_KEY) && namesFile(raw)))
       yield { raw, kind: "image-property", locator: key, count: 1 };
   }
 }

@@ -41,7 +41,10 @@ function isReferenceRecord(value: unknown): value is ReferenceSourceRecord {
     isListOf(references, isEntry) &&
     (specifications === undefined || isListOf(specifications, isSpecification)) &&
     (propertyFields === undefined ||
-      (isPlainObject(propertyFields) && Object.values(propertyFields).every((field) => typeof field === "string"))) &&
+      (isPlainObject(propertyFields) &&
+        Object.values(propertyFields)
+          .flat()
+          .every((field) => typeof field === "string"))) &&
     typeof unsupported === "boolean" &&
     (absent === undefined || absent === true) &&
     [value["sourceSize"], value["sourceModifiedAt"], value["extractorVersion"]].every(isOptionalNumber)

@@ -3,7 +3,7 @@ import type { PropertyDefinitions } from "../../../note/properties/definition";
 import { propertyKindOf } from "../../../note/properties/kinds";
 import { listedDefinition } from "../../../note/properties/listed-properties";
 import { ownValue } from "../../../note/properties/plain-data";
-import type { NoteFrontmatter } from "../../../note/text/records";
+import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { readDrawingCardElement } from "../../../records/drawing/card-elements";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
@@ -105,15 +105,23 @@ export async function redirectNoteId(data: DataLayerInternals, from: NoteMeta, t
   const definitions = await data.getPropertyDefs().catch((): PropertyDefinitions => ({}));
   const isReference = (key: string) => propertyKindOf(listedDefinition(definitions, key)).refersTo === "note";
   for (const note of data.index.listNoteMeta()) {
-    const keys = Object.keys(note.custom ?? {}).filter((key) => note.custom?.[key] === from.id && isReference(key));
+    const names = (value: unknown) => [value].flat().includes(from.id);
+    const keys = Object.keys(note.custom ?? {}).filter((key) => names(note.custom?.[key]) && isReference(key));
     if (keys.length === 0) continue;
-    const fields = Object.fromEntries(keys.map((key) => [key, to.id]));
-    const revise = (held: NoteFrontmatter) => (keys.every((key) => ownValue(held, key) === from.id) ? fields : null);
+    const revise = (held: NoteFrontmatter) => {
+      if (!keys.every((key) => names(ownValue(held, key)))) return null;
+      return Object.fromEntries(keys.map((key) => [key, redirected(held[key], from.id, to.id)]));
+    };
     await data.setValues(note.id, revise, { source: REFERENCE_REPAIR_ORIGIN }).catch((error: unknown) => {
       console.warn("A property still names a note that went into another one:", error);
       data.deps.onLinksLeftBehind?.(notePath(note));
     });
   }
+}
+
+/** One of several references may name the other note already. */
+function redirected(value: FrontmatterValue | undefined, from: string, to: string): FrontmatterValue {
+  return Array.isArray(value) ? [...new Set(value.map((item) => (item === from ? to : item)))] : to;
 }
 
 async function redirectFavourite(data: DataLayerInternals, from: string, to: string): Promise<void> {
