@@ -3,8 +3,11 @@ export interface TermPlace {
   readonly length: number;
 }
 
-/** What may stand between two words of a phrase: a line ends there, a quote goes on, or other words are bold. */
-const BETWEEN_WORDS = "[\\s*_~=>]+";
+/**
+ * What may stand beside a word without anybody reading it: signs of emphasis, quotes and code, and those of links with
+ * the note or the address that they lead to.
+ */
+const UNREAD = "[*_~=>`[\\]!]|(?<=\\[\\[)[^[\\]|\\n]*\\||(?<=\\])\\([^()\\n]*\\)";
 const phrases = new Map<string, RegExp | null>();
 const MAX_PHRASES = 50;
 
@@ -21,8 +24,13 @@ function phraseOf(term: string): RegExp | null {
   let phrase = phrases.get(term);
   if (phrase === undefined) {
     const words = term.split(/\s+/).filter((word) => word !== "");
-    const escaped = words.map((word) => word.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"));
-    phrase = words.length > 1 ? new RegExp(escaped.join(BETWEEN_WORDS)) : null;
+    // A link ends before the comma that follows its words.
+    const written = words.map((word) =>
+      (word.match(/[\p{L}\p{N}]+|[^\p{L}\p{N}]+/gu) ?? [])
+        .map((part) => part.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"))
+        .join(`(?:${UNREAD})*`),
+    );
+    phrase = words.length > 1 ? new RegExp(written.join(`(?:\\s|${UNREAD})+`), "u") : null;
     if (phrases.size >= MAX_PHRASES) phrases.clear();
     phrases.set(term, phrase);
   }

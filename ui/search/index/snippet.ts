@@ -1,7 +1,10 @@
 import { withoutLineStart } from "../../note/text/line-start";
+import { MARKDOWN_LINK } from "../../note/text/plain-links";
 import { unfoldPosition } from "../fold-text";
 
 const MARGIN = 40;
+/** So much before and after is looked at, so that no half of a link or an address is left over. */
+const REACH = 1_000;
 
 /** The words around a place in a text, in one line, with `<mark>` tags around what was found in the folded text. */
 export function cutSnippet(text: string, foundAt: number, foundLength: number): string {
@@ -9,24 +12,47 @@ export function cutSnippet(text: string, foundAt: number, foundLength: number): 
   return cutSnippetAt(text, position, unfoldPosition(text.slice(position), foundLength));
 }
 
+// They stand around what was found while signs around it go.
+const OPEN = "\u{f8f0}";
+const CLOSE = "\u{f8f1}";
+
 /** The same for a place in the text itself. */
 export function cutSnippetAt(text: string, position: number, length: number): string {
-  const from = startOfCharacter(text, Math.max(0, position - MARGIN));
-  const to = startOfCharacter(text, Math.min(text.length, position + length + MARGIN));
-  const before = withoutMarkers(text.slice(from, position), from === 0 || text[from - 1] === "\n");
-  const found = text.slice(position, position + length);
-  const after = withoutMarkers(text.slice(position + length, to), false);
-  const line = `${before}<mark>${found}</mark>${after}`.replace(/\s+/g, " ").trim();
-  return `${from > 0 ? "…" : ""}${line}${to < text.length ? "…" : ""}`;
+  const end = position + length;
+  const from = Math.max(text.lastIndexOf("\n", position - REACH) + 1, position - 2 * REACH, 0);
+  const lineEnd = text.indexOf("\n", end + REACH);
+  const to = Math.min(lineEnd < 0 ? text.length : lineEnd, end + 2 * REACH);
+  const found = OPEN + text.slice(position, end) + CLOSE;
+  const words = withoutMarkup(text.slice(from, position) + found + text.slice(end, to));
+  const [opened, closed] = [words.indexOf(OPEN), words.indexOf(CLOSE)];
+  const first = startOfCharacter(words, Math.max(0, opened - MARGIN));
+  const last = startOfCharacter(words, Math.min(words.length, closed + 1 + MARGIN));
+  const line = words.slice(first, last).replace(OPEN, "<mark>").replace(CLOSE, "</mark>").trim();
+  return `${first > 0 || from > 0 ? "…" : ""}${line}${last < words.length || to < text.length ? "…" : ""}`;
 }
 
-/** Signs of lists, headings and links only confuse once the lines stand in a row. */
-function withoutMarkers(text: string, startsLine: boolean): string {
+/** The words of a text as one reads them, in one line. Of what nobody reads, only that which was found stays. */
+function withoutMarkup(text: string): string {
   return text
     .split("\n")
-    .map((line, index) => (index > 0 || startsLine ? withoutLineStart(line) : line))
+    .flatMap((line) => (/^\s*\|?[\s|:-]*-[\s|:-]*$/.test(line) ? [] : withoutLineStart(line)))
+    .map((line) => (line.startsWith("|") ? line.replaceAll("|", " ") : line))
     .join("\n")
-    .replace(/!?\[\[(?:[^[\]|\n]*\|)?|\]\]/g, "");
+    .replace(/<!--[\s\S]*?-->|<\/?[A-Za-z][^<>\n]*>|^[`~]{3,}.*$/gm, (part) => (isFound(part) ? part : " "))
+    .replace(/!?\[\[([^[\]\n]*)\]\]/g, (_, inner: string) => readPart(inner.split("|")))
+    .replace(MARKDOWN_LINK, (_, label: string, address: string) => readPart([address, label]))
+    .replace(/\[\[|\]\]|`|\*\*|__|~~|==/g, "")
+    .replace(/(^|[\s(])([*_])([^*_\n]+)\2(?=[\s).,;:!?]|$)/g, "$1$3")
+    .replace(/\s+/g, " ");
+}
+
+function isFound(part: string): boolean {
+  return part.includes(OPEN) || part.includes(CLOSE);
+}
+
+/** Of where a link leads and what stands there, the last is read. */
+function readPart(parts: readonly string[]): string {
+  return parts.filter(isFound).join(" ") || (parts.at(-1) ?? "");
 }
 
 /** Never cuts a character of two code units apart. */

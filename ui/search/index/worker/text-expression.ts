@@ -69,8 +69,10 @@ const MAX_TRIGRAMS = 24;
 export function trigramQuestion(expression: TextExpression): string | null {
   if (expression.type === "term") {
     const parts = new Set<string>();
-    // What stands between the words of a phrase may be another sign in the text.
-    for (const letters of expression.value.split(/\s+/).map((word) => [...word])) {
+    // What stands between the words of a phrase may be other signs in the text, as of a link that ends there.
+    const isPhrase = /\s/.test(expression.value);
+    const words = isPhrase ? expression.value.split(/[^\p{L}\p{N}\p{M}]+/u) : [expression.value];
+    for (const letters of words.map((word) => [...word])) {
       for (let at = 0; at + 3 <= letters.length && parts.size < MAX_TRIGRAMS; at++) {
         const part = letters.slice(at, at + 3).join("");
         parts.add(`"${part.replaceAll('"', '""')}"`);

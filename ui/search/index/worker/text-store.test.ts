@@ -118,6 +118,19 @@ it("puts the note of that name first and shows the words around a place in the t
   ]);
 });
 
+it.each([
+  ["the red apples are", "ripe: <mark>The red apples are</mark> good, says Ann."],
+  ["run npm test, then", "First <mark>run npm test, then</mark> go."],
+  ["orchard", "ripe: The https://example.org/<mark>orchard</mark>?a=1 are good, says Ann."],
+  ["people", "good, says <mark>People</mark>/Ann. First"],
+])("finds phrases across links and code, and shows no signs of them: %s", (phrase, shown) => {
+  const link = "**ripe**: The [red _apples_](https://example.org/orchard?a=1) are *good*, says [[People/Ann|Ann]].";
+  const content = `| a | b |\n| --- | --- |\n> ${link}\n\n1. First run \`npm test\`, then go.\n`;
+  store.apply([{ ...documentOf("boat", "2"), content }], []);
+  store.setCandidates([{ id: "boat", revision: "2" }], true);
+  expect(store.query(`"${phrase}"`)[0]?.snippet).toContain(shown);
+});
+
 it("forgets a note in every table, so that nothing of it can be read or found", () => {
   store.apply([{ ...documentOf("boat", "2"), content: "A raft" }], ["trip"]);
   store.setCandidates([{ id: "boat", revision: "2" }], true);
