@@ -12,6 +12,7 @@ import { SHARE_REFUSALS } from "../records/sync/share-refusals";
 import { DISK_FULL, MANY_GUEST_FILES, type SyncStatus } from "../records/sync/sync-status";
 import type { SyncController } from "../sync/runner/sync-controller";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
+import { refusalOfSharedName } from "../vault/fs/share-admission";
 import { openConflictReviewModal } from "./conflict-review";
 import { keepAllIncoming } from "./held-conflicts";
 import { nameOfAsked } from "./value-choices";
@@ -26,8 +27,14 @@ const PROBLEMS: Readonly<Record<string, string>> = {
   "not-beside-its-notes": "it shows notes or files that aren't here",
   "content-unreachable": "its content couldn't be fetched",
   path: "it can't be used here",
+  "new-path": "its new name can't be used here",
 };
 const UNREADABLE = "it couldn't be read";
+
+function describeProblem(path: string, problem: string): string {
+  const isUnknownKind = problem === "path" && refusalOfSharedName(path) === "unsupported-type";
+  return isUnknownKind ? "this version doesn't know its kind of file" : (PROBLEMS[problem] ?? UNREADABLE);
+}
 
 /** Files for one reason, and what can be done about it. */
 interface HeldFiles {
@@ -171,7 +178,7 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
     {
       paths: unusable.map(({ path }) => path),
       text: `${count(unusable, "1 change from another device was", "changes from another device were")} set aside because it can't be applied on this device. The files below were not changed here, and everything else keeps syncing. If a newer version of the app has been installed, try Retry.`,
-      details: new Map(unusable.map(({ path, problem }) => [path, PROBLEMS[problem] ?? UNREADABLE])),
+      details: new Map(unusable.map(({ path, problem }) => [path, describeProblem(path, problem)])),
       actions: (path, failure) => [
         actionButton("Retry", `Retry ${path}`, failure, () => controller.retryQuarantinedRevision(path)),
         actionButton("Dismiss", `Dismiss notice for ${path}`, failure, () =>

@@ -34,6 +34,7 @@ import { filesHandedOver, isElsewhere } from "./handover";
 import { IncomingQueue, type WaitingRevision } from "./incoming-queue";
 import { inspectConflict } from "./inspect";
 import type { EngineInternals, EngineOptions } from "./internals";
+import { LeftOut } from "./left-out";
 import { LongFiles } from "./long-files";
 import { EngineLoop } from "./loop";
 import { joinMoved } from "./moved-out";
@@ -101,7 +102,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     // What somebody else syncs may have been in the way of a name, or its folder's.
     for (const path of paths) if (!isOfOurs(path)) engine.worklist.nameFreed(path);
     if (engine.worklist.renamable.size > 0) loop.wake();
-    this.quiet.look(paths.filter(isOfOurs));
+    this.quiet.look(paths.filter((path) => isOfOurs(path) || engine.leftOut.concerns(path)));
     engine.options.onProgress?.();
   }
 
@@ -130,6 +131,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       });
     };
     this.loop.do(look).catch(this.engine.options.onError);
+  }
+
+  /** Whether something that was set aside is to be asked for again, since this device could take it by now. */
+  async wantsSetAside(): Promise<boolean> {
+    await this.started;
+    return this.engine.setAside.releaseUsable("invalid-revision");
   }
 
   /** Whether the server has the file that lies at a path here, or knows that there is none. */
@@ -651,6 +658,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         ...{ state, scope: vaultId, remote },
         lookAtAll: async () => this.loop.look(await scan(this.engine)),
       }),
+      leftOut: new LeftOut(remote),
       longFiles: new LongFiles({
         ...options,
         remote,
@@ -686,8 +694,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       receive: (revision, { isAnswer, file = null } = { isAnswer: false }) => this.receive(revision, isAnswer, file),
       setAside: new SetAside(
         new SuppressedPathStore(state, vaultId),
-        (path, reason) =>
-          reason === "invalid-revision" || refusalOfPath({ vault, ignoreRules, remote }, path) === reason,
+        ({ path, reason, problem }) =>
+          // What is wrong with a revision stays so. An earlier version of this application knew fewer kinds of files.
+          (reason === "invalid-revision" && problem !== "path") ||
+          refusalOfPath({ vault, ignoreRules, remote }, path) === reason,
         () => options.onProgress?.(),
       ),
       resting: new Resting(now, (ms) => void setTimer(() => this.loop.wake(), ms)),

@@ -298,7 +298,7 @@ async function refuse(
     });
   } else if (entry) {
     await setAside.release(received.path);
-    return setAside.refuse(known, problem);
+    return setAside.refuse(known, problem === "path" ? "new-path" : problem);
   }
   return setAside.refuse(received, problem, reason);
 }

@@ -15,6 +15,7 @@ import type { Downloads } from "./downloads";
 import type { FirstMeeting } from "./first-meeting";
 import type { ForNobody } from "./for-nobody";
 import type { IncomingQueue } from "./incoming-queue";
+import type { LeftOut } from "./left-out";
 import type { LongFiles } from "./long-files";
 import type { OlderCopy } from "./older-copy";
 import type { SyncRemote } from "./remote";
@@ -83,6 +84,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly forNobody: ForNobody;
   readonly firstMeeting: FirstMeeting;
   readonly setAside: SetAside;
+  readonly leftOut: LeftOut;
   /** Why files may not leave as they are, by their numbers. They are tried again now and then. */
   readonly withheld: Map<string, ShareRefusal>;
   /** Files and revisions with which this device's storage had trouble. */

@@ -114,14 +114,19 @@ class Observation {
     const { fs } = engine.vault;
     const all = new Set<string>();
     const folders = new Set<string>();
+    const take = (path: string) => (engine.isSyncedHere(path) ? all.add(path) : engine.leftOut.add(path));
     for (let from = 0; from < paths.length; from += STATS_AT_ONCE) {
       const part = paths.slice(from, from + STATS_AT_ONCE);
       const stats = await Promise.all(part.map((path) => (engine.manifest.at(path) ? null : fs.stat(path))));
       for (const [index, path] of part.entries()) {
         const kind = stats[index]?.kind;
         if (kind === "dir") {
-          for await (const entry of fs.walk(path)) if (entry.kind === "file") all.add(entry.path);
-        } else all.add(path);
+          for await (const entry of fs.walk(path)) if (entry.kind === "file") take(entry.path);
+        } else if (kind === "file") take(path);
+        else {
+          all.add(path);
+          engine.leftOut.forget(path);
+        }
         if (kind !== "file") folders.add(path);
       }
     }

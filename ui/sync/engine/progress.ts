@@ -103,7 +103,9 @@ export function progressOf(
     withheldFiles: [
       ...withheld.filter(([file]) => !worklist.withdrawn.has(file)),
       ...[...worklist.withdrawn].map((file) => [file, "withdrawn"] as const),
-    ].map(([file, reason]) => ({ path: pathOf(file), reason })),
+    ]
+      .map(([file, reason]) => ({ path: pathOf(file), reason }))
+      .concat(engine.leftOut.list()),
     blockedUploads: blocked.map(({ file, reason }) => ({ path: pathOf(file), reason })),
     ...(changedHere.length > 0 && { changedHere }),
     ...(stuckUploads.length > 0 && { stuckUploads }),

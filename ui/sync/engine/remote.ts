@@ -82,6 +82,8 @@ export interface SyncRemote extends OutboxWire {
   readonly isForNobody: boolean;
   /** Why no file of such a name travels there; null for one that does. */
   refusalOf(path: string): SuppressionReason | null;
+  /** Why a file of such a name stays here, where people who have the same folder would look for it. */
+  refusalOfName(path: string): ShareRefusal | null;
   /** Whether a file that moved to a shared folder may go from there: the share has whatever lies here. */
   isHandedOver(path: string, isHere: boolean): boolean;
   /** Whether such a file lies somewhere in the shared folder that has this path. */

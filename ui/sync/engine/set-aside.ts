@@ -11,8 +11,8 @@ export class SetAside {
 
   constructor(
     private readonly store: SuppressedPathStore,
-    /** Whether a reason still holds: rules and storages change. */
-    private readonly holds: (path: string, reason: SuppressionReason) => boolean,
+    /** Whether a reason still holds: rules, storages and this application change. */
+    private readonly holds: (record: SuppressedPathRecord) => boolean,
     private readonly changed: () => void,
   ) {}
 
@@ -87,11 +87,17 @@ export class SetAside {
   /** What the server needn't send again. */
   async forServer(): Promise<Readonly<Record<string, string>>> {
     this.skipped.clear();
+    await this.releaseUsable();
     const revisions = Object.create(null) as Record<string, string>;
-    for (const { path, revId, reason } of [...this.records.values()]) {
-      if (this.holds(path, reason)) revisions[path] = revId;
-      else await this.release(path);
-    }
+    for (const { path, revId } of this.records.values()) revisions[path] = revId;
     return revisions;
+  }
+
+  /** Forgets what this device could take by now, and tells whether there was any. */
+  async releaseUsable(only?: SuppressionReason): Promise<boolean> {
+    const isDue = (record: SuppressedPathRecord) => (only ?? record.reason) === record.reason && !this.holds(record);
+    const usable = [...this.records.values()].filter(isDue);
+    for (const { path } of usable) await this.release(path);
+    return usable.length > 0;
   }
 }

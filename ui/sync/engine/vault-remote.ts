@@ -81,6 +81,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
     return this.options.routes?.isShareRouted(path) ? "moved-to-share" : null;
   }
 
+  refusalOfName(): null {
+    return null;
+  }
+
   isHandedOver(path: string, isHere: boolean): boolean {
     return this.options.routes?.holds(path, isHere) ?? false;
   }

@@ -210,7 +210,7 @@ it("lets nothing go by itself that somebody did with their copy before they were
   const { keyGeneration, controlGeneration: controlManifestGeneration } = metadata;
   const next = { ...binding, keyGeneration, controlManifestGeneration };
   await controller.advanceSharedWorkspace({ binding: next, metadata });
-  await expect.poll(() => fs.texts(), { timeout: 10_000 }).toMatchObject({ "Plans/a.md": "one", "Plans/b.md": "two" });
+  await expect.poll(() => fs.texts()).toMatchObject({ "Plans/a.md": "one", "Plans/b.md": "two" });
   expect(fs.texts()["Plans (not shared)/b.md"]).toBe("two, and what I think of Anna");
   expect(anna.connect({ keyGeneration: generation }).files).toEqual(files);
 });

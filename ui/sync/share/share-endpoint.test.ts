@@ -6,6 +6,7 @@ import type { ShareServerFrame } from "../../../shared/account/share-frames";
 import { isDiskFullError } from "../../../shared/fs/errors";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { sha256Hex } from "../../../shared/json/digest";
+import { STATE_KEYS } from "../../records/sync/constants";
 import { checkNoteAdmission } from "../../vault/fs/admission";
 import { refusalOfSharedContent } from "../../vault/fs/share-admission";
 import { WithheldError } from "../engine/remote";
@@ -356,7 +357,7 @@ it("sends a file no more while its newest revision can't be used, and then with 
   mine.put("new.md", "new\n");
   await mine.endpoint.settled();
   expect(mine.progress).toMatchObject({ pendingLocal: 1 });
-  expect(mine.progress.quarantinedRevisions).toContainEqual({ path: "Projects/a.md", problem: "path" });
+  expect(mine.progress.quarantinedRevisions).toContainEqual({ path: "Projects/a.md", problem: "new-path" });
 
   parentRevId = await forge({ ...file, parentRevId, relativePath: "run.exe" });
   await forge({ ...file, parentRevId, relativePath: "b.md", bytes: bytesOf("zero\none\n") });
@@ -407,6 +408,24 @@ it("fetches again what was set aside, once somebody has an application that can 
   await device.endpoint.retryQuarantinedRevision(device.progress.quarantinedRevisions[0]!.path);
   await expect.poll(() => device.files).toEqual({ "x.md": "x".repeat(20) });
   expect(device.progress.quarantinedRevisions).toEqual([]);
+});
+
+it("fetches by itself what an earlier version couldn't use because of its name", async () => {
+  const { mine, his } = await openFolder({ "Projects/.quimbelignore": "a.heic" });
+  his.put("a.heic", HEIC);
+  his.put("b.md", "two");
+  await expect.poll(() => mine.files["b.md"]).toBe("two");
+  await mine.stop();
+  await mine.start();
+  await expect.poll(() => mine.endpoint.isSettled).toBe(true);
+  await mine.stop();
+  // Such a version sets it aside like this.
+  const record = { path: "a.heic", revId: "1", reason: "invalid-revision", problem: "path" };
+  await mine.state.write(`s:${ROOT}`, new Map([[STATE_KEYS.suppressed + record.path, record]]));
+  await mine.fs.delete("Projects/.quimbelignore");
+  await mine.start();
+  await expect.poll(() => mine.files).toEqual({ "a.heic": HEIC, "b.md": "two" });
+  expect(mine.progress.quarantinedRevisions).toEqual([]);
 });
 
 it("fetches a long file once, and not at all where it came from", async () => {
@@ -684,7 +703,24 @@ it("keeps private notes here, and what a reader changes", async () => {
   expect(mine.files["a.md"]).toBe("one");
 });
 
+const HEIC = "\0\0\0\x18ftypheic\0\0\0\0mif1heic";
 const SECRET = "---\nid: mine\nprivate: true\n---\nhush\n";
+
+it("names the files that stay here because of their names", async () => {
+  const { mine, his } = await openFolder({
+    ...{ "Projects/a.md": "one", "Projects/tool.exe": "x", "Projects/.DS_Store": "x", "Projects/.git/config": "x" },
+  });
+  const named = () => mine.progress.withheldFiles.map(({ path }) => path).sort();
+  await expect.poll(named).toEqual(["Projects/tool.exe"]);
+  mine.put("photos/1.raw", "x");
+  await expect.poll(named).toEqual(["Projects/photos/1.raw", "Projects/tool.exe"]);
+  expect(mine.progress.withheldFiles).toContainEqual({ path: "Projects/photos/1.raw", reason: "unsupported-type" });
+  await mine.fs.delete("Projects/tool.exe");
+  await mine.fs.renameDir("Projects/photos", "Projects/pictures");
+  mine.endpoint.look(["Projects/tool.exe", "Projects/photos", "Projects/pictures"]);
+  await expect.poll(named).toEqual(["Projects/pictures/1.raw"]);
+  expect(his.files).toEqual({ "a.md": "one" });
+});
 
 it("tells of a long file that has to stay here", async () => {
   const { mine } = await openFolder({ "Projects/a.md": "one" });
@@ -776,7 +812,7 @@ it("gives nobody new a note that its owner has made private, and takes it from n
   expect(hers.files).toEqual({ "b.md": "two" });
 
   mine.put("a.md", "zero\none");
-  await expect.poll(() => hers.files["a.md"], { timeout: 10_000 }).toBe("zero\none\nmine");
+  await expect.poll(() => hers.files["a.md"]).toBe("zero\none\nmine");
   await expect
     .poll(() => [mine, his].map(({ files }) => files["a.md"]))
     .toEqual(["zero\none\nmine", "zero\none\nmine"]);

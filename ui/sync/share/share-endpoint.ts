@@ -406,7 +406,8 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
   async buildSubscribe(accountSessionToken: string): Promise<ShareSyncSubscribe> {
     const { shareSpaceId, keyGeneration, deviceId } = this.options;
     // Records that aren't read yet know no heads.
-    await Promise.all(this.roots.map(({ engine }) => engine.started));
+    const wanted = await Promise.all(this.roots.map(({ engine }) => engine.wantsSetAside()));
+    if (wanted.includes(true)) await this.cursor.forget();
     const resumeCursor = await this.cursor.read();
     return {
       ...{ type: "share-file-sync-subscribe", shareSpaceId, keyGeneration, accountSessionToken, deviceId },

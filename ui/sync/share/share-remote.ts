@@ -145,8 +145,10 @@ export class ShareRemote implements SyncRemote {
   }
 
   refusalOf(path: string): SuppressionReason | null {
-    return refusalOfSharedName(path) && "invalid-revision";
+    return this.refusalOfName(path) && "invalid-revision";
   }
+
+  readonly refusalOfName = refusalOfSharedName;
 
   /** No file goes from one share to another by itself. */
   isHandedOver(): boolean {
