@@ -10,6 +10,7 @@ import type { SyncController } from "../sync/runner/sync-controller";
 import { compareVersions } from "./conflict-versions";
 import { EditedNote } from "./edited-note";
 import { canKeepBoth, type KeptCopy, saveOtherVersion } from "./keep-both";
+import { LockedVersions } from "./locked-versions";
 import { openBeside } from "./open-beside";
 import { createValueChoices, nameOfAsked } from "./value-choices";
 import { buttons } from "./view-parts";
@@ -32,7 +33,10 @@ const REFUSALS: Partial<Readonly<Record<ConflictResolutionResult["kind"], string
 };
 
 class ConflictReviewModal {
-  private readonly shell = createModalShell({ testIdPrefix: "conflict-review-modal" });
+  private readonly shell = createModalShell({
+    testIdPrefix: "conflict-review-modal",
+    onCancel: () => this.stopFollowingLocks(),
+  });
   private readonly status = buildElement("p", { role: "status" });
   private readonly file = buildElement("p", { class: "settings-hint" });
   private readonly content = buildElement("div", { class: "conflict-content" });
@@ -51,6 +55,9 @@ class ConflictReviewModal {
   ];
   /** The conflict that is shown. */
   private shown: { readonly conflictId: string; readonly review: ActiveReview } | null = null;
+  /** Counts what was loaded: notes may be locked, or opened, while they are compared. */
+  private turn = 0;
+  private readonly stopFollowingLocks: () => void;
   /** Made for the conflict that is shown, whose choice may have failed afterwards. */
   private copy: KeptCopy | null = null;
 
@@ -67,10 +74,12 @@ class ConflictReviewModal {
     this.publish.hidden = true;
     footer.append(...this.choices, later);
     later.focus();
+    this.stopFollowingLocks = sync.deps.data.onLockerChange(() => void this.load());
   }
 
   async load(): Promise<void> {
     this.show("Loading comparison…");
+    const turn = ++this.turn;
     try {
       const { path, sync, shell } = this;
       const { conflictId, isShared = false } = this.conflict() ?? {};
@@ -80,10 +89,12 @@ class ConflictReviewModal {
       if (review?.state !== "active") return this.offerRetry("The comparison is unavailable. Retry when ready.");
       const titleOf = (noteId: string) => sync.deps.data.getFile(noteId)?.title ?? null;
       const { local, incoming, accepted } = review;
-      const versions = await compareVersions({ path, isShared, titleOf }, local, incoming, isShared ? accepted : null);
-      if (shell.isClosed()) return;
+      const locked = new LockedVersions(sync.deps.data);
+      const file = { path, isShared, titleOf, openLocked: (text: string) => locked.open(text) };
+      const versions = await compareVersions(file, local, incoming, isShared ? accepted : null);
+      if (shell.isClosed() || turn !== this.turn) return;
       const canPublish = isShared && !isReader(sync) && this.edited.begin(path, review.local);
-      this.show("", [...versions, ...(canPublish ? [this.edited.element] : []), this.ways(review)]);
+      this.show("", [...versions, ...(canPublish ? [this.edited.element] : []), this.ways(review, locked.way())]);
       if (isShared) this.keepLocal.textContent = "Keep mine";
       this.publish.hidden = !canPublish;
       this.shown = { conflictId, review };
@@ -102,7 +113,7 @@ class ConflictReviewModal {
       const isLast = values.length === 1;
       const { path, sync } = this;
       const result = await sync.review()?.resolveConflict({ path, conflictId, resolution, member });
-      if (result?.kind === "resolved" && isLast) this.shell.close();
+      if (result?.kind === "resolved" && isLast) this.close();
       else if (result?.kind === "resolved") await this.load();
       else this.offerRetry(COULD_NOT_RESOLVE);
     };
@@ -119,20 +130,20 @@ class ConflictReviewModal {
   }
 
   /** To the file itself, and to the report in which both versions lie byte for byte. */
-  private ways({ local }: ActiveReview): HTMLElement {
-    const { path, shell } = this;
+  private ways({ local }: ActiveReview, unlock: HTMLElement | null): HTMLElement {
+    const { path } = this;
     const report = this.conflict()?.createdPath;
     const way = (label: string, to: string) =>
       createButton({
         label,
         small: true,
         onClick: () => {
-          shell.close();
+          this.close();
           openBeside(to);
         },
       });
     const isHere = local.content.availability !== "absent";
-    return buttons(isHere && way("Open source", path), report !== undefined && way("Open report", report));
+    return buttons(unlock, isHere && way("Open source", path), report !== undefined && way("Open report", report));
   }
 
   /** The other version gets a name of its own first: whatever fails then, both are there. */
@@ -153,7 +164,7 @@ class ConflictReviewModal {
 
   /** Whether the conflict is over. */
   private async choose(resolution: ConflictResolution, edited?: EditedVersion): Promise<boolean> {
-    const { path, sync, shell, status } = this;
+    const { path, sync, status } = this;
     if (!this.shown) return false;
     const { conflictId, review } = this.shown;
     const { reviewToken } = review;
@@ -167,7 +178,7 @@ class ConflictReviewModal {
     switch (result?.kind) {
       case "resolved":
       case "no-longer-active":
-        shell.close();
+        this.close();
         return true;
       case "stale-generation":
       case "review-required":
@@ -178,6 +189,11 @@ class ConflictReviewModal {
         this.allowChoice(true);
         return false;
     }
+  }
+
+  private close(): void {
+    this.stopFollowingLocks();
+    this.shell.close();
   }
 
   private offerRetry(text: string): void {

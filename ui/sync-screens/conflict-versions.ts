@@ -4,6 +4,7 @@ import { buildElement } from "../kit/build-element";
 import { formatSize } from "../kit/format-size";
 import { decodeUtf8 } from "../note/text/decode-utf8";
 import { parseFrontmatter } from "../note/text/frontmatter-reader";
+import { patchNoteFile } from "../note/text/note-file";
 import { formatHistoryTime } from "../note-actions/history-text";
 import { isLockedNoteHeader } from "../records/locked-notes/locked-note-file";
 import { LIVE_BUNDLE_FILE } from "../records/plugin-api/constants";
@@ -29,6 +30,8 @@ export interface ComparedFile {
   readonly isShared: boolean;
   /** What a note is called to which a card leads. */
   titleOf(noteId: string): string | null;
+  /** What a locked version says. Undefined while its password is missing. */
+  openLocked(text: string): Promise<string | undefined>;
 }
 
 /**
@@ -36,7 +39,7 @@ export interface ComparedFile {
  * and of all else the facts. Between two texts stands the `accepted` one that both began with.
  */
 export async function compareVersions(
-  { path, isShared, titleOf }: ComparedFile,
+  { path, isShared, titleOf, openLocked }: ComparedFile,
   local: ReviewedVersion,
   incoming: ReviewedVersion,
   accepted: ReviewedVersion | null = null,
@@ -57,29 +60,29 @@ export async function compareVersions(
   }
   const kind = syncedFileKind(path);
   if (kind === "ink") return [heads, ...(await showPages(sides))];
-  const [ours, theirs] = [textOf(path, local), textOf(path, incoming)];
-  if (kind === "canvas") return [heads, ...showCards([mine, other], ours, theirs, titleOf)];
+  const read = async (version: ReviewedVersion): Promise<ReadVersion> => {
+    const sealed = kind === "note" ? sealedText(version) : null;
+    if (sealed === null) return { text: textOf(path, version), isLocked: false };
+    const text = await openLocked(sealed);
+    return { text: text === undefined ? null : underTitleOf(sealed, text), isLocked: true };
+  };
+  const readSides = await Promise.all([read(local), read(incoming)]);
+  const [ours, theirs] = readSides.map(({ text }) => text) as [string | null, string | null];
   const before = accepted && textOf(path, accepted);
+  if (kind === "canvas") return [heads, ...showCards([mine, other], ours, theirs, titleOf)];
+  const locks = describeLocks(readSides, isShared);
   const between = before === null ? [] : [headOf({ name: ACCEPTED, origin: null, version: accepted! })];
   const headsOfTexts = beside([headOf(sides[0]), ...between, headOf(sides[1])]);
   if (ours === null || theirs === null) {
     // What can be read on one side alone is shown as it is.
-    const whole = [ours, theirs].map((text, index) => {
-      const { name, version } = sides[index]!;
-      if (text) return showWhole(text, name);
-      const { content } = version;
-      const isSealed = content.availability === "available" && isLocked(decodeUtf8(content.bytes));
-      if (!isSealed) return null;
-      // Others who share the file keep what they have of it.
-      const endsOther = !isShared && (index === 0 ? theirs : ours) !== null;
-      return hint(endsOther ? `This version is locked. ${LOCKED_ALONE}` : "This version is locked.");
-    });
+    const whole = [ours, theirs].map((text, index) => (text ? showWhole(text, sides[index]!.name) : locks[index]!));
     if (!whole.some(Boolean)) return [heads];
     return [headsOfTexts, beside([whole[0]!, ...(before === null ? [] : [showWhole(before, ACCEPTED)]), whole[1]!])];
   }
   const { differences, isCut } = compareTexts(ours, theirs, before);
   return [
     headsOfTexts,
+    ...(locks.some(Boolean) ? [beside(locks)] : []),
     ...differences.flatMap(({ lines, before: then, ...pieces }) => [
       hint(`${mine} line ${lines[0]} / ${other} line ${lines[1]}`),
       beside([
@@ -90,6 +93,23 @@ export async function compareVersions(
     ]),
     ...(isCut ? [hint(LIMITED)] : []),
   ];
+}
+
+interface ReadVersion {
+  /** Null for no file, and for what can't be read here. */
+  readonly text: string | null;
+  readonly isLocked: boolean;
+}
+
+/** What somebody should know before they keep a locked version. Nothing, where both are and can be read here. */
+function describeLocks(sides: readonly ReadVersion[], isShared: boolean): readonly (HTMLElement | null)[] {
+  return sides.map(({ isLocked, text }, index) => {
+    const other = sides[1 - index]!;
+    if (!isLocked || (other.isLocked && text !== null)) return null;
+    // Others who share the file keep what they have of it.
+    const endsOther = !isShared && !other.isLocked && other.text !== null;
+    return hint(endsOther ? `This version is locked. ${LOCKED_ALONE}` : "This version is locked.");
+  });
 }
 
 const ACCEPTED = "Accepted version";
@@ -199,6 +219,19 @@ export function textOf(path: string, { content }: ReviewedVersion): string | nul
   if (plugin !== null) return plugin;
   const text = decodeUtf8(content.bytes);
   return isLocked(text) ? null : text;
+}
+
+/** The file of a locked note as it lies on the disk. Null for any other. */
+function sealedText({ content }: ReviewedVersion): string | null {
+  const text = content.availability === "available" ? decodeUtf8(content.bytes) : null;
+  return isLocked(text) ? text : null;
+}
+
+/** A locked note is renamed outside its sealed text. */
+function underTitleOf(sealed: string, text: string): string {
+  const { title } = parseFrontmatter(sealed).data;
+  const { data, content } = parseFrontmatter(text);
+  return title === undefined ? text : patchNoteFile(text, { ...data, title }, content);
 }
 
 function isLocked(text: string | null): boolean {

@@ -46,8 +46,14 @@ export async function ensureLockerUnlocked(given: Partial<LockedNotePorts> = {})
       }
     }
   }
+  return enterLockerPassword(ports);
+}
+
+/** Asks for a password until it opens some of the locked notes, also while others are open. False when the person gave up. */
+export async function enterLockerPassword(given: Partial<LockedNotePorts> = {}): Promise<boolean> {
+  const { data, toast, askPassword } = withDefaults(given);
   for (let error = ""; ; ) {
-    const password = await ports.askPassword({ error });
+    const password = await askPassword({ error });
     if (password === null) return false;
     try {
       await data.unlockLocker(password);

@@ -196,7 +196,7 @@ async function restoreVersion(
 async function readOpened(data: DataLayerInternals, noteId: string, filename: string): Promise<Uint8Array> {
   const bytes = await data.fs.read(historyVersionPath(noteId, filename));
   const { frontmatter, rawText } = parseNoteFile(bytes);
-  return isLockedNoteHeader(frontmatter) ? new TextEncoder().encode(await data._openVersion(rawText)) : bytes;
+  return isLockedNoteHeader(frontmatter) ? new TextEncoder().encode(await data.openLockedText(rawText)) : bytes;
 }
 
 function sidecarKindOf(source: string): keyof typeof SIDECAR_KINDS | null {

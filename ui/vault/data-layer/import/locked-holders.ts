@@ -31,7 +31,7 @@ export async function readLockedHolders(data: DataLayerInternals, property: stri
     // A title can be read without the password.
     if (!meta.locked || scalarPropertyOf(meta, property) !== null) continue;
     try {
-      const text = await data._openVersion(decodeNoteText(await data.fs.read(notePath(meta))));
+      const text = await data.openLockedText(decodeNoteText(await data.fs.read(notePath(meta))));
       const held = scalarPropertyOf(recordOfHeader(parseNoteText(text).frontmatter, meta), property);
       if (held !== null) opened.set(scalarKey(held), meta);
     } catch {

@@ -90,7 +90,7 @@ export function lockedNoteOperations(data: DataLayerInternals): LockedNoteOperat
     },
     deleteForGood: (...args) => deleteForGood(data, ...args),
     forgetWords: (...args) => forgetWords(data, ...args),
-    _openVersion: (text) => service.openVersion(text),
+    openLockedText: (text) => service.openVersion(text),
     ...lockedEditing(data, service),
     _recordLockedAssetMoves: (noteId, moves) => recordAssetMoves(data, noteId, moves),
   };

@@ -43,7 +43,8 @@ export interface LockedNoteOperations {
 
   /** What a version of a note in History says; one that was kept of a locked note is opened. */
   readVersionText(noteId: string, filename: string): Promise<string>;
-  _openVersion(text: string): Promise<string>;
+  /** The same of a text as it lies in a file, wherever that is. */
+  openLockedText(text: string): Promise<string>;
 
   // For editors, which know no difference between an opened locked note and any other.
 
