@@ -92,7 +92,7 @@ it("keeps a dragged meal in hand while the week changes, and the keys on their m
 });
 
 it("shops for the ticked recipe meals of valid days", async () => {
-  const meals = [meal("a"), meal("b"), meal("c", { kind: "note", label: "Out" })];
+  const meals = [meal("a"), meal("b"), meal("c", { kind: "note", label: "Out" }), meal("d", { status: "cooked" })];
   const listMeals = ({ from }: { from: string }) => (from < "2026-01-06" ? meals : []);
   let hasIngredients = true;
   const choice = showShoppingListDialog({

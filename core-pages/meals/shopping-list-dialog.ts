@@ -95,7 +95,8 @@ class ShoppingListDialog {
     } catch (error) {
       this.dialog.setError(messageOf(error) || "Meals could not be loaded.");
     }
-    for (const { id, kind } of this.meals) if (kind === "recipe") this.ticked.add(id);
+    // Whatever was cooked has been bought.
+    for (const { id, kind, status } of this.meals) if (kind === "recipe" && status !== "cooked") this.ticked.add(id);
     const empty = buildElement("p", { class: "mp-pick-empty", text: "No meals planned in this range." });
     this.list.replaceChildren(...(this.meals.length > 0 ? this.meals.map((meal) => this.createRow(meal)) : [empty]));
     this.showCounts();
@@ -115,7 +116,7 @@ class ShoppingListDialog {
         this.showCounts();
       },
     });
-    box.checked = isRecipe;
+    box.checked = this.ticked.has(id);
     return buildElement(
       "label",
       { class: `kit-row mp-pick-row${isRecipe ? "" : " is-dim"}` },

@@ -113,8 +113,8 @@ it("knows an ingredient however it is written", () => {
 });
 
 it("writes amounts as cooks read them", () => {
-  const amounts = [0, -1, Number.NaN, 2.02, 0.97, 1.5, 0.75, 1 / 24].map(formatAmount);
-  expect(amounts).toEqual(["0", "0", "", "2", "1", "1½", "¾", "0.04"]);
+  const amounts = [0, -1, Number.NaN, 2.02, 0.97, 1.5, 0.75, 1 / 24, 1 / 6, 11 / 6].map(formatAmount);
+  expect(amounts).toEqual(["0", "0", "", "2", "1", "1½", "¾", "0.04", "⅙", "1⅚"]);
   expect(formatQuantity({ value: 0.5, max: 1 }, "cup")).toBe("½–1 cup");
   expect(formatQuantity({ value: 1, max: 2 }, "cup")).toBe("1–2 cups");
   expect(formatQuantity({ value: 137 }, "g")).toBe("137 g");

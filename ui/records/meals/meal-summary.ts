@@ -8,7 +8,7 @@ import { MAX_COUNTED_EXTRAS, readMealExtras } from "./meal-extras";
 import { RANGE_PATTERN } from "./quantities";
 import { MAX_INGREDIENT_NAMES, recipeIngredientNames } from "./recipe-body";
 import { normalizeMealSlot } from "./slots";
-import { parseStepDurations } from "./step-durations";
+import { readMinutes } from "./step-durations";
 
 export type MealStatus = (typeof MEAL_STATUSES)[number];
 
@@ -113,16 +113,6 @@ const SERVINGS = new RegExp(`^(?:[\\p{L}.]+\\s+)?(?:\\d+${RANGE_PATTERN})?(\\d+(
 export function readServings(value: unknown): number | undefined {
   const number = typeof value === "string" ? Number(SERVINGS.exec(value.trim())?.[1]?.replace(",", ".")) : value;
   return typeof number === "number" && Number.isFinite(number) && number > 0 ? number : undefined;
-}
-
-/** Whole minutes. People also write "1 h 30 min". */
-export function readMinutes(value: unknown): number | undefined {
-  if (typeof value === "string") {
-    const times = parseStepDurations(value);
-    if (times.length > 0) return Math.round(times.reduce((sum, { seconds }) => sum + seconds, 0) / 60);
-  }
-  const number = typeof value === "string" && value.trim() !== "" ? Number(value) : value;
-  return typeof number === "number" && Number.isFinite(number) && number >= 0 ? Math.round(number) : undefined;
 }
 
 export function readMealStatus(value: unknown): MealStatus | undefined {

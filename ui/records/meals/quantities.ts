@@ -193,9 +193,9 @@ export function mapQuantity({ value, max }: IngredientQuantity, change: (value: 
   return max === undefined ? { value: change(value) } : { value: change(value), max: change(max) };
 }
 
-const SHOWN_FRACTIONS = ["½", "¼", "¾", "⅓", "⅔", "⅛", "⅜", "⅝", "⅞"].map(
-  (glyph) => [glyph, GLYPHS.get(glyph)!] as const,
-);
+/** Those that spoons and cups have. */
+const MEASURED_FRACTIONS = ["½", "¼", "¾", "⅓", "⅔", "⅛", "⅜", "⅝", "⅞"];
+const SHOWN_FRACTIONS = [...MEASURED_FRACTIONS, "⅙", "⅚"].map((glyph) => [glyph, GLYPHS.get(glyph)!] as const);
 const FRACTION_TOLERANCE = 0.0625;
 
 /** A number as cooks read it: "1½". */
@@ -240,7 +240,7 @@ export function tidyMetric(value: number): number {
 export function tidyImperial(value: number, unit: UnitDefinition): number {
   if (unit.id === "oz" && value >= 10) return Math.round(value);
   const whole = Math.floor(value);
-  const steps = [0, 1, ...SHOWN_FRACTIONS.map(([, fraction]) => fraction)];
+  const steps = [0, 1, ...MEASURED_FRACTIONS.map((glyph) => GLYPHS.get(glyph)!)];
   return whole + steps.reduce((a, b) => (Math.abs(b - value + whole) < Math.abs(a - value + whole) ? b : a));
 }
 

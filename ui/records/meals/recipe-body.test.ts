@@ -1,6 +1,6 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
-import { formatIngredientLine, parseIngredientLine } from "./ingredient-line";
+import { formatIngredientLine, type IngredientLine, parseIngredientLine } from "./ingredient-line";
 import {
   findStepIngredientMentions,
   parseRecipeBody,
@@ -8,7 +8,7 @@ import {
   rewriteRecipeBody,
   writeRecipeBody,
 } from "./recipe-body";
-import { parseStepDurations } from "./step-durations";
+import { parseStepDurations, readMinutes } from "./step-durations";
 
 const BODY = `A soup.
 
@@ -60,6 +60,35 @@ it("reads a recipe", () => {
   ]);
   expect(recipeIngredientNames(BODY)).toEqual(["onion", "tomato", "salt"]);
   expect(parseRecipeBody("Just text")).toMatchObject({ description: "Just text", components: [], steps: [] });
+});
+
+it.each([
+  [
+    "a list that is indented as a whole",
+    "  - 2 eggs\n  - 100 g flour\n    - sifted",
+    ["4 eggs", "200 g flour (sifted)"],
+  ],
+  [
+    "ingredients below another",
+    "- 1 chicken\n  - 2 lemons\n  - salt\n- 1 leek",
+    ["2 chicken", "4 lemons", "salt", "2 leek"],
+  ],
+  ["ingredients below their use", "- For the sauce:\n\t- oil\n\t- salt", ["For the sauce:", "oil", "salt"]],
+  [
+    "remarks",
+    "- salt\n  - the coarse one\n- 2 onions\n  - 1 for the top",
+    ["salt (the coarse one)", "4 onions (1 for the top)"],
+  ],
+  ["a list below a heading", "- 2 eggs\n### Top\n  - pepper", ["4 eggs", "pepper"]],
+])("finds %s, and scales all of them in the text", (_, list, expected) => {
+  const body = `## Ingredients\n\n${list}\n`;
+  const twice = (line: IngredientLine) =>
+    line.quantity && formatIngredientLine(line, { value: line.quantity.value * 2 });
+  const shown = parseRecipeBody(body).components.flatMap(({ lines }) => lines.map((line) => twice(line) ?? line.raw));
+  expect(shown).toEqual(expected);
+  const texts = rewriteRecipeBody(body, { ingredient: twice }).match(/(?<=- ).*/g);
+  expect(texts).toEqual(expect.arrayContaining(expected.map((text) => text.replace(/ \(.*/, ""))));
+  expect(recipeIngredientNames(body)).toHaveLength(expected.length);
 });
 
 it.each([
@@ -122,9 +151,26 @@ it.each([
   ["for 1.5 to 2 h at 180", [5400]],
   ["1 hour 30 minutes, or 1 hr and 5 min", [5400, 3900]],
   ["for 1 hour. 30 minutes later", [3600, 1800]],
+  ["1h 30m, 1h30 or 90m", [5400, 5400, 5400]],
+  ["beat 2 M eggs for 1h", [3600]],
   ["12 minced hams", []],
 ])("finds the times in %s", (text, expected) => {
   expect(parseStepDurations(text).map(({ seconds }) => seconds)).toEqual(expected);
+});
+
+it.each([
+  ["PT1H30M", 90],
+  ["PT45S", 1],
+  ["P0Y0M0DT0H35M0.000S", 35],
+  ["1 hour 15 mins", 75],
+  ["1h 30m", 90],
+  ["1h30m", 90],
+  ["1h30", 90],
+  ["90m", 90],
+  ["about an hour", undefined],
+  [12.6, 13],
+])("reads how long a recipe takes: %s", (text, minutes) => {
+  expect(readMinutes(text)).toBe(minutes);
 });
 
 it("tells which ingredients a step speaks of", () => {

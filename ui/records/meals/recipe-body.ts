@@ -2,7 +2,7 @@ import type { Fence } from "../../note/text/fences";
 import { classifyMarkdownLine, parseAtxHeadingLine } from "../../note/text/headings";
 import { type IngredientLine, parseIngredientLine } from "./ingredient-line";
 import { foldText } from "./ingredient-names";
-import { readListItem } from "./list-items";
+import { isBelowItem, type ListItem, readListItem } from "./list-items";
 import { type RecipeSectionKind, recipeSectionKind } from "./section-names";
 import { parseStepDurations, type StepDuration } from "./step-durations";
 
@@ -76,25 +76,73 @@ function groupHeading(line: string): string | null {
   return /^\s*\*\*([^*]+)\*\*:?\s*$/.exec(line)?.[1]?.trim() ?? null;
 }
 
+/** An item of an ingredients section. */
+interface ListedIngredient {
+  readonly item: ListItem;
+  readonly line: IngredientLine;
+  /** The item that it stands below. */
+  readonly above: ListedIngredient | null;
+  /** Else what stands below it are remarks on it. */
+  hasIngredientsBelow: boolean;
+}
+
+/** "1 for the sauce" speaks of the ingredient above. */
+const SHARE = /^(?:for|per|each|für|pro|je|pour|para|por)(?!\p{L})/iu;
+
+/** The items of ingredients sections, by line. No line (null) of another section belongs to a list. */
+function listIngredients(lines: readonly (string | null)[]): (ListedIngredient | null)[] {
+  const open: ListedIngredient[] = [];
+  return lines.map((text) => {
+    const endsList = text === null || groupHeading(text) !== null;
+    if (endsList) open.length = 0;
+    const item = endsList ? null : readListItem(text);
+    if (!item) return null;
+    while (open.length > 0 && !isBelowItem(item, open.at(-1)!.item)) open.pop();
+    const line = parseIngredientLine(item.text);
+    const above = open.at(-1) ?? null;
+    // Who lists amounts below an ingredient lists others there, and means all that stands beside them.
+    if (above && line.quantity && !SHARE.test(line.name)) above.hasIngredientsBelow = true;
+    const listed = { item, line, above, hasIngredientsBelow: isIngredientsLabel(line) };
+    open.push(listed);
+    return listed;
+  });
+}
+
+/** The ingredient that an item is a remark on; null for an ingredient. */
+function ingredientAbove({ above }: ListedIngredient): ListedIngredient | null {
+  return above && !above.hasIngredientsBelow ? (ingredientAbove(above) ?? above) : null;
+}
+
+/** "For the dressing:", with the ingredients below it. */
+export function isIngredientsLabel({ quantity, raw }: IngredientLine): boolean {
+  return quantity === null && /:\**$/.test(raw);
+}
+
 export function parseIngredientComponents(text: string): RecipeComponent[] {
   const components: { heading: string | null; lines: IngredientLine[] }[] = [{ heading: null, lines: [] }];
-  for (const line of linesOf(text)) {
-    const heading = groupHeading(line);
-    if (heading !== null) {
-      components.push({ heading, lines: [] });
-      continue;
+  const lines = linesOf(text);
+  const places = new Map<ListedIngredient, number>();
+  listIngredients(lines).forEach((listed, index) => {
+    const heading = listed ? null : groupHeading(lines[index]!);
+    if (heading !== null) components.push({ heading, lines: [] });
+    if (!listed) return;
+    const ingredients = components.at(-1)!.lines;
+    const above = ingredientAbove(listed);
+    if (above) {
+      const place = places.get(above)!;
+      ingredients[place] = withRemark(ingredients[place]!, listed.item.text.trim());
+    } else {
+      places.set(listed, ingredients.length);
+      ingredients.push(listed.line);
     }
-    const item = readListItem(line);
-    if (!item) continue;
-    const { lines } = components.at(-1)!;
-    const above = item.isNested ? lines.pop() : undefined;
-    lines.push(
-      above
-        ? { ...above, note: [above.note, item.text.trim()].filter(Boolean).join("; ") }
-        : parseIngredientLine(item.text),
-    );
-  }
-  return components.filter(({ heading, lines }) => heading !== null || lines.length > 0);
+  });
+  return components.filter(({ heading, lines: ingredients }) => heading !== null || ingredients.length > 0);
+}
+
+function withRemark(line: IngredientLine, remark: string): IngredientLine {
+  const note = [line.note, remark].filter(Boolean).join("; ");
+  // An ingredient without an amount is shown as it was written.
+  return { ...line, note, raw: line.quantity ? line.raw : `${line.raw} (${remark})` };
 }
 
 export function parseMethodSteps(text: string): RecipeStep[] {
@@ -149,27 +197,21 @@ export interface RecipeRewrite {
 /** Changes ingredients and steps where they stand. All else keeps its bytes, but for mixed line ends. */
 export function rewriteRecipeBody(body: string, { ingredient, method }: RecipeRewrite): string {
   const tracker = new SectionTracker();
+  const lines = linesOf(body);
+  const kinds = lines.map((line) => (tracker.enter(line) === null ? tracker.kind : null));
+  const listed = ingredient
+    ? listIngredients(lines.map((line, at) => (kinds[at] === "ingredients" ? line : null)))
+    : [];
   let index = 0;
-  let isAfterIngredient = false;
-  const lines = linesOf(body).map((line) => {
-    if (tracker.enter(line) !== null) {
-      isAfterIngredient = false;
-      return line;
-    }
-    if (tracker.kind === "method") return method ? method(line) : line;
-    if (tracker.kind !== "ingredients" || !ingredient) return line;
-    if (groupHeading(line) !== null) {
-      isAfterIngredient = false;
-      return line;
-    }
-    const item = readListItem(line);
-    if (!item || (item.isNested && isAfterIngredient)) return line;
-    isAfterIngredient = true;
-    const text = ingredient(parseIngredientLine(item.text), index);
+  const rewritten = lines.map((line, at) => {
+    if (kinds[at] === "method") return method ? method(line) : line;
+    const found = listed[at];
+    if (!ingredient || !found || ingredientAbove(found)) return line;
+    const text = ingredient(found.line, index);
     index += 1;
-    return text === null || text === item.text ? line : item.prefix + text;
+    return text === null || text === found.item.text ? line : found.item.prefix + text;
   });
-  return lines.join(body.includes("\r\n") ? "\r\n" : "\n");
+  return rewritten.join(body.includes("\r\n") ? "\r\n" : "\n");
 }
 
 /** Which of the ingredients a step speaks of. */
@@ -242,15 +284,10 @@ const MAX_NAME_LENGTH = 200;
 /** What the index keeps of a recipe's ingredients. */
 export function recipeIngredientNames(body: string): string[] {
   const section = splitRecipeSections(body).find(({ kind }) => kind === "ingredients");
-  const names = new Set<string>();
-  let items = 0;
-  for (const line of linesOf(section?.text ?? "")) {
-    const item = readListItem(line);
-    if (!item || item.isNested) continue;
-    items += 1;
-    const name = items > MAX_INDEXED_ITEMS ? "" : parseIngredientLine(item.text).canonicalName;
-    if (name !== "" && name.length <= MAX_NAME_LENGTH) names.add(name);
-    if (items >= MAX_INDEXED_ITEMS || names.size >= MAX_INGREDIENT_NAMES) break;
-  }
-  return [...names];
+  const items = linesOf(section?.text ?? "").filter((line) => groupHeading(line) !== null || readListItem(line));
+  const names = listIngredients(items.slice(0, MAX_INDEXED_ITEMS)).flatMap((listed) =>
+    listed && !ingredientAbove(listed) ? listed.line.canonicalName : [],
+  );
+  const isName = (name: string) => name !== "" && name.length <= MAX_NAME_LENGTH;
+  return [...new Set(names.filter(isName))].slice(0, MAX_INGREDIENT_NAMES);
 }

@@ -1,7 +1,7 @@
 import { scanFencesAndHeadings } from "../../note/text/headings";
 import { EXTRA_SECTION } from "./aisles";
 import { parseIngredientLine } from "./ingredient-line";
-import { readListItem } from "./list-items";
+import { isBelowItem, type ListItem, readListItem } from "./list-items";
 import { unitById } from "./units";
 
 /** What a list says of one thing to buy. */
@@ -18,7 +18,8 @@ export interface ShoppingLineSection {
   readonly items: readonly ShoppingLine[];
 }
 
-const SOURCES = /(?<!\s)\s+·\s+\*([^*]+)\*\s*$/;
+/** The recipes of a line, and what somebody wrote behind them. */
+const SOURCES = /(?<!\s)\s+·\s+\*([^*]+)\*(.*)$/;
 const SEE_RECIPE = /(?<!\s)\s+— see \[\[.*\]\]$/;
 
 /**
@@ -37,24 +38,28 @@ export function measureKind(unitId: string | null): string {
   return unit?.cls === "mass" || unit?.cls === "volume" ? unit.cls : (unit?.id ?? "count");
 }
 
-function lineText(line: ShoppingLine): string {
-  return `- [${line.checked ? "x" : " "}] ${textWithSources(line)}`;
+function lineText(line: ShoppingLine, remark = ""): string {
+  return `- [${line.checked ? "x" : " "}] ${textWithSources(line, remark)}`;
 }
 
-function textWithSources({ text, sources }: Pick<ShoppingLine, "text" | "sources">): string {
+function textWithSources({ text, sources }: Pick<ShoppingLine, "text" | "sources">, remark = ""): string {
   const names = sources.map((name) => name.replace(/[*\s]+/g, " ").trim()).filter(Boolean);
-  return names.length > 0 ? `${text} · *${names.join(", ")}*` : text;
+  if (names.length > 0) return `${text} · *${names.join(", ")}*${remark}`;
+  // Without the recipes before it, a remark would be taken for a part of the name.
+  const words = remark.trim().replace(/^\((.*)\)$/, "$1");
+  return words === "" ? text : `${text} (${words})`;
 }
 
 /** A box with what belongs to it, as somebody's list holds it. */
 interface StoredItem {
   readonly line: string;
-  /** All that stands before the text. */
-  readonly prefix: string;
+  readonly item: ListItem;
   readonly checked: boolean;
   /** Without the recipes that need it. */
   readonly text: string;
   readonly sources: readonly string[];
+  /** What somebody wrote behind the recipes, with the space before it. */
+  readonly remark: string;
   readonly key: string;
   /** The indented lines below. */
   readonly below: readonly string[];
@@ -79,20 +84,33 @@ function readSections(body: string): StoredSection[] {
     }
     const { parts } = sections.at(-1)!;
     const last = parts.at(-1);
-    if (typeof last === "object" && /^\s+\S/.test(line))
+    if (typeof last === "object" && isBelow(line, last))
       parts[parts.length - 1] = { ...last, below: [...last.below, line] };
     else parts.push((fenced[at] === 1 ? null : readStoredItem(line)) ?? line);
   });
   return sections;
 }
 
+function isBelow(line: string, { item: above }: StoredItem): boolean {
+  const item = readListItem(line);
+  return item ? isBelowItem(item, above) : /^\s+\S/.test(line);
+}
+
 function readStoredItem(line: string): StoredItem | null {
   const item = readListItem(line);
   if (!item || item.checked === null) return null;
-  const { prefix, checked } = item;
   const text = item.text.replace(SOURCES, "").trim();
-  const sources = SOURCES.exec(item.text)?.[1];
-  return { line, prefix, checked, text, sources: sources ? [sources] : [], key: shoppingKeyOf(text), below: [] };
+  const [, sources, remark = ""] = SOURCES.exec(item.text) ?? [];
+  return {
+    line,
+    item,
+    checked: item.checked,
+    text,
+    sources: sources ? [sources] : [],
+    remark: remark.trimEnd(),
+    key: shoppingKeyOf(text),
+    below: [],
+  };
 }
 
 function isExtra({ heading }: { readonly heading: string | null }): boolean {
@@ -102,7 +120,7 @@ function isExtra({ heading }: { readonly heading: string | null }): boolean {
 /** The body of a list: the aisles, and below them what belongs to no meal. */
 export function writeShoppingList(sections: readonly ShoppingLineSection[]): string {
   return writeBody(
-    sections.map(({ heading, items }) => ({ heading, lines: items.map(lineText) })),
+    sections.map(({ heading, items }) => ({ heading, lines: items.map((item) => lineText(item)) })),
     [],
   );
 }
@@ -148,12 +166,15 @@ export function renewShoppingList(
   const storedItems = itemsOf(stored);
   const found = new Set<StoredItem>();
   const isOwn = ownLinesOf(storedItems, isByHand);
+  const keys = new Set(sections.flatMap(({ items }) => items.map(({ key }) => key)));
+  const isSame = (one: StoredItem, item: ShoppingLine) =>
+    one.key === item.key || (!keys.has(one.key) && hasRemarkBehind(one.text, item.text));
   let added = 0;
   const renewed = sections.map(({ heading, items }) => ({
     heading,
     lines: items.flatMap((item) => {
       const [before, ...others] = storedItems.filter(
-        (one) => one.key === item.key && !found.has(one) && !isOwn(one, item),
+        (one) => isSame(one, item) && !found.has(one) && !isOwn(one, item),
       );
       if (!before) {
         added += 1;
@@ -164,7 +185,8 @@ export function renewShoppingList(
       for (const one of joined) found.add(one);
       const text = withRemarks(item.text, before.text);
       const checked = joined.every((one) => one.checked);
-      return [lineText({ ...item, checked, text }), ...joined.flatMap(({ below }) => below)];
+      const remark = joined.map((one) => one.remark).join("");
+      return [lineText({ ...item, checked, text }, remark), ...joined.flatMap(({ below }) => below)];
     }),
   }));
 
@@ -230,10 +252,19 @@ function trimBlankLines(lines: readonly string[]): readonly string[] {
 
 /** What somebody added to a generated line, such as "(the brown one)", stands behind the new one too. */
 function withRemarks(text: string, before: string): string {
+  if (hasRemarkBehind(before, text)) return before;
   if (!parseIngredientLine(text).quantity) return text;
   const { prep, note } = parseIngredientLine(before.replace(SEE_RECIPE, ""));
   const remarks = [prep, note].filter((remark) => remark !== "" && !text.includes(remark));
   return remarks.length === 0 ? text : `${text} (${remarks.join("; ")})`;
+}
+
+/** Whether a line is that of an item, with more behind it: "2 eggs from Ann", "salt (coarse)". */
+function hasRemarkBehind(line: string, item: string): boolean {
+  if (!line.startsWith(item)) return false;
+  // "Rice vinegar" is no rice. That the amount is the same, too, is hardly ever chance.
+  const isSure = parseIngredientLine(item).quantity !== null;
+  return (isSure ? /^(?:\s|[,;:])/ : /^(?:\s*[,;:]|\s+[(–—-])/).test(line.slice(item.length));
 }
 
 /**
@@ -262,7 +293,7 @@ export function addToShoppingList(
       // The line holds all its recipes as one text.
       const named = `, ${before.sources.join(", ")}, `;
       const sources = [...before.sources, ...item.sources.filter((name) => !named.includes(`, ${name}, `))];
-      section.parts[at] = { ...before, line: before.prefix + textWithSources({ text, sources }) };
+      section.parts[at] = { ...before, line: before.item.prefix + textWithSources({ text, sources }, before.remark) };
     }
   }
   return tidy(

@@ -1,7 +1,8 @@
 import { formatIngredientLine, type IngredientLine } from "../../../records/meals/ingredient-line";
-import { readMinutes, readServings, recipeMinutes } from "../../../records/meals/meal-summary";
+import { readServings, recipeMinutes } from "../../../records/meals/meal-summary";
 import { scaleQuantity } from "../../../records/meals/quantities";
 import { parseRecipeBody } from "../../../records/meals/recipe-body";
+import { readMinutes } from "../../../records/meals/step-durations";
 import { convertIngredientLine, scaleFactorForIngredient } from "../../../records/meals/unit-conversion";
 import type { MealPlanningPort } from "../../data-layer/operations/meals";
 import type { RecipeView, RecipeViewLine, RecipeViewOptions } from "../contracts/recipe-view";

@@ -5,7 +5,6 @@ import {
   buildRecipeImportDraft,
   findRecipeObject,
   flattenRecipeInstructions,
-  parseRecipeDuration,
   parseRecipeYield,
 } from "./structured-recipe";
 
@@ -18,18 +17,6 @@ it("finds the recipe of a page", () => {
   expect(findRecipeObject(nested(4))).toBe(recipe);
   expect(findRecipeObject(nested(5))).toBeNull();
   expect(findRecipeObject({ "@type": "RecipeCollection" })).toBeNull();
-});
-
-it.each([
-  ["PT1H30M", 90],
-  ["PT45S", 1],
-  ["P0Y0M0DT0H35M0.000S", 35],
-  ["1 hour 15 mins", 75],
-  ["1h30m", 90],
-  ["about an hour", null],
-  [12.6, 13],
-])("reads how long it takes: %s", (text, minutes) => {
-  expect(parseRecipeDuration(text)).toBe(minutes);
 });
 
 it.each([

@@ -1,6 +1,7 @@
 import { isPlainObject, type PlainObject } from "../../../../../shared/json/values";
 import { parseIngredientLine } from "../../../../records/meals/ingredient-line";
 import { foldText } from "../../../../records/meals/ingredient-names";
+import { readMinutes } from "../../../../records/meals/step-durations";
 import type { RecipeDraft, RecipeDraftStep, RecipeSource } from "../../contracts/recipe-draft";
 import { cleanLine, cleanRecipeText, listOf, splitBlocks, textsOf } from "./page-text";
 
@@ -43,33 +44,6 @@ export function findRecipeObject(values: unknown): PlainObject | null {
 }
 
 const NUMBER = "(\\d+(?:[.,]\\d+)?)";
-/** Years, months and weeks are only ever written as zeros. */
-const ISO_DURATION = new RegExp(
-  `^P(?:0+Y)?(?:0+M)?(?:0+W)?(?:${NUMBER}D)?(?:T(?:${NUMBER}H)?(?:${NUMBER}M)?(?:${NUMBER}S)?)?$`,
-  "i",
-);
-const WORDED_DURATION = new RegExp(`${NUMBER}\\s*(?:(hours?|hrs?|h)|minutes?|mins?|m)(?![a-z])`, "gi");
-
-/** In whole minutes: "PT1H30M", "1 hour 15 mins" or a number of them. */
-export function parseRecipeDuration(value: unknown): number | null {
-  if (typeof value === "number") return Number.isFinite(value) && value >= 0 ? Math.round(value) : null;
-  if (typeof value !== "string") return null;
-  const numberOf = (text = "0") => Number(text.replace(",", "."));
-  const iso = ISO_DURATION.exec(value.trim());
-  if (iso) {
-    const [days, hours, minutes, seconds] = iso.slice(1).map((text) => numberOf(text)) as [
-      number,
-      number,
-      number,
-      number,
-    ];
-    return Math.round(days * 1440 + hours * 60 + minutes + seconds / 60);
-  }
-  const times = [...value.slice(0, MAX_ADDRESS).matchAll(WORDED_DURATION)];
-  const total = times.reduce((sum, [, amount, hours]) => sum + numberOf(amount) * (hours ? 60 : 1), 0);
-  return times.length > 0 ? Math.round(total) : null;
-}
-
 const YIELD = new RegExp(`${NUMBER}(?:\\s*(?:[-–]|\\bto\\b)\\s*${NUMBER})?\\s*(\\p{L}[\\p{L}\\s-]*)?`, "iu");
 const SERVING_WORDS = /^(?:servings?|serves?|portions?|people|persons?)\b/;
 
@@ -136,11 +110,9 @@ function slugOf(text: string): string {
 
 /** A recipe as its page describes it, in the units of the page. */
 export function buildRecipeImportDraft(recipe: PlainObject, source: RecipeSource = {}): RecipeDraft {
-  const [prepTime, cookTime, total] = [recipe.prepTime, recipe.cookTime, recipe.totalTime].map(parseRecipeDuration) as [
-    number | null,
-    number | null,
-    number | null,
-  ];
+  const [prepTime, cookTime, total] = [recipe.prepTime, recipe.cookTime, recipe.totalTime].map(
+    (time) => readMinutes(time) ?? null,
+  ) as [number | null, number | null, number | null];
   const written = listOf(recipe.recipeIngredient ?? recipe.ingredients);
   const ingredients = written.map((text) => cleanLine(text, MAX_INGREDIENT)).filter(Boolean);
   const steps = flattenRecipeInstructions(recipe.recipeInstructions);

@@ -1,7 +1,7 @@
 import type { IngredientLine } from "../../../../records/meals/ingredient-line";
 import { readServings } from "../../../../records/meals/meal-summary";
 import { type IngredientQuantity, scaleQuantity } from "../../../../records/meals/quantities";
-import { parseRecipeBody } from "../../../../records/meals/recipe-body";
+import { isIngredientsLabel, parseRecipeBody } from "../../../../records/meals/recipe-body";
 import type { MealPlanningPort } from "../../../data-layer/operations/meals";
 
 /** A sub-recipe of a sub-recipe of a sub-recipe is bought ready-made. */
@@ -72,6 +72,7 @@ export class RecipeExpansion {
     // Others may do the shopping.
     const source = this.port.isSecret(recipeId) ? null : recipe.title;
     for (const line of recipe.lines) {
+      if (isIngredientsLabel(line)) continue;
       const quantity = scaleQuantity(line.quantity, factor);
       if (!(await this.addSubRecipe(recipeId, line, quantity))) this.items.push({ line, quantity, source });
     }

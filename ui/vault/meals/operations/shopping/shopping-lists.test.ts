@@ -30,6 +30,7 @@ it.each([
   ["keeps what has no amount apart", ["salt"], ["salt, to taste"], ["salt", "salt, to taste"]],
   ["takes words for the same in whichever case", ["Salt and pepper"], ["salt and pepper"], ["Salt and pepper"]],
   ["counts things", ["1 onion"], ["1 onion"], ["2 onions"]],
+  ["buys what stands below another", ["Sauce:\n  - oil"], ["1 leek\n  - 1 lemon"], ["oil", "1 leek", "1 lemon"]],
   ["leaves the plurals of other languages alone", ["2 Eier"], ["3 Eier"], ["5 Eier"]],
   ["keeps ingredients of any script", ["200 г муки", "яйца"], ["100 г муки", "🌶"], ["300 г муки", "яйца", "🌶"]],
   ["is optional only when it always is", ["1 lime (optional)"], ["1 lime"], ["2 limes"]],
@@ -163,6 +164,29 @@ it("writes what a recipe adds as one list in its order, and names the recipe onc
   for (let time = 0; time < 2; time += 1) await data.addRecipeToShoppingList("l", "s");
   const lines = ["2 onions", "4 carrots", "2 leeks"].map((item) => `- [ ] ${item} · *Soup*`);
   expect(await text("List.md")).toContain(`## Produce\n\n${lines.join("\n")}\n`);
+});
+
+it.each([true, false])("lets nobody buy twice what has a remark behind it (recipes named: %s)", async (named) => {
+  const files = recipe("p", "Pancakes", ["200 g flour", "2 eggs", "salt", "rice"]);
+  vault = await openTestVault(files, settings({ shoppingProvenance: named }));
+  const { data } = vault;
+  await data.planMeal({ date: "2026-05-04", recipeId: "p" });
+  const id = await data.generateShoppingList(week);
+  const remarks = { flour: " from Ann", eggs: ", large", salt: " (coarse)" };
+  await data.reviseNote(id, "test", (body) => ({
+    body: body
+      .replace(
+        /- \[ \] (.*(flour|eggs|salt).*)/g,
+        (_, text, name: keyof typeof remarks) => `  - [x] ${text}${remarks[name]}`,
+      )
+      .replace(/rice.*/, "rice vinegar"),
+  }));
+  const bought = (await data.get(id))!.content.match(/(?<=\[x\] ).*/g);
+  expect(bought).toHaveLength(3);
+  for (const moved of [1, 0]) {
+    expect(await data.regenerateShoppingList(id)).toMatchObject({ moved });
+    expect((await data.get(id))!.content.match(/(?<=\[x\] ).*/g)?.sort()).toEqual(bought!.sort());
+  }
 });
 
 it("keeps the recipes that were added to a list when it is made again", async () => {
