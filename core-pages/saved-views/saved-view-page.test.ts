@@ -3,6 +3,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../ui/vault/data-layer/workspace-scope";
+import { createIndexChangeBatch, recordPathChange } from "../../ui/vault/index/change-batch";
 import { SavedViewPage } from "./saved-view-page";
 
 it("opens with the view that was made its default, wherever that stands", async () => {
@@ -29,4 +30,29 @@ it("opens with the view that was made its default, wherever that stands", async 
     await makeDefault(name);
     await vi.waitFor(async () => expect((await data.getSavedView(id))?.defaultPresentationId).toBe(name));
   }
+});
+
+it("is back once the damaged file of all Saved Views is whole again", async () => {
+  const { data, fs } = await openTestVault({});
+  installActiveDataLayer(data);
+  onTestFinished(() => installActiveDataLayer(null));
+  const config = { query: "type:note", views: [{ id: "v", name: "Trips", type: "table" }], activeView: "v" };
+  const { id } = await data.createSavedView({ name: "Trips", parent: { kind: "folder", path: "" }, config });
+  const ctx = { initialParams: { savedViewId: id }, setTitle() {}, setContext() {}, onNavigate: () => () => {} };
+  const page = new SavedViewPage(document.body, ctx as unknown as PageContext);
+  onTestFinished(() => page.destroy());
+  const file = ".quimbel/saved-views.json";
+  const isShown = () => document.querySelector(".quimbel-search-root") !== null;
+  await vi.waitFor(() => expect(isShown()).toBe(true));
+  const text = fs.texts()[file]!;
+  const write = (content: string) => {
+    fs.put(file, content);
+    const batch = createIndexChangeBatch();
+    recordPathChange(batch, file, "modified");
+    data.index.commitIndexChanges(batch);
+  };
+  write("{");
+  await vi.waitFor(() => expect(isShown()).toBe(false));
+  write(text);
+  await vi.waitFor(() => expect(isShown()).toBe(true));
 });

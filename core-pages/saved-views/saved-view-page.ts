@@ -16,6 +16,8 @@ import { SavedViewWriter, type SaveOutcome } from "./saved-view-writer";
 import "./saved-views.css";
 
 const DEFAULT_TITLE = "Saved View";
+/** Under which this device keeps the groups that somebody has folded in a Saved View. */
+const GROUPS_KEY = "quimbel:saved-view-groups:";
 
 /** A page shows one Saved View, and writes what people change about it at once. */
 export class SavedViewPage {
@@ -102,11 +104,11 @@ export class SavedViewPage {
       const record = await data.getSavedView(id);
       if (this.isDestroyed || id !== this.id) return;
       if (record) this.show(record);
-      else this.showState("Saved View not found", "It may have been deleted or is unavailable in this workspace.");
+      else this.showLost("Saved View not found", "It may have been deleted or is unavailable in this workspace.");
     } catch (error) {
       if (this.isDestroyed || id !== this.id) return;
       const text = messageOf(error) || "The definition could not be read.";
-      this.showState("Could not open Saved View", text, () => void this.load());
+      this.showLost("Could not open Saved View", text, () => void this.load());
     }
   }
 
@@ -144,6 +146,8 @@ export class SavedViewPage {
         allowDataExport: true,
         includePrivate: true,
         persistActiveView: false,
+        viewStateStorageKey: GROUPS_KEY + record.id,
+        searchNodeKey: "saved-view",
         importRoutineSourceKind: "saved-view",
         importRoutineProvenanceLabel: `Saved View: ${record.name}`,
         ...importRoutineActions(this.ctx),
@@ -172,6 +176,12 @@ export class SavedViewPage {
   private showName(name: string): void {
     this.title.value = name;
     this.ctx.setTitle(name);
+  }
+
+  /** Once the file of all Saved Views can be read again, this one is back, even if it hasn't changed. */
+  private showLost(...state: Parameters<SavedViewPage["showState"]>): void {
+    this.writer = null;
+    this.showState(...state);
   }
 
   private showState(heading: string, text: string, retry?: () => void): void {

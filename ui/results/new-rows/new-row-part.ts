@@ -173,6 +173,8 @@ class NewRows implements NewRowPart {
     this.line?.dispose();
     this.line = null;
     this.view.render();
-    this.view.root.querySelector<HTMLElement>('[data-search-control="new"]')?.focus();
+    const buttonOf = (name: string) => this.view.root.querySelector<HTMLElement>(`[data-search-control="${name}"]`);
+    // The next one is filled in there, too.
+    (buttonOf("new-row") ?? buttonOf("new"))?.focus();
   }
 }

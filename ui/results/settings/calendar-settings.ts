@@ -7,7 +7,7 @@ import { type CalendarOptions, normalizeCalendarOptions } from "../../records/se
 import { compareInLocale } from "../../search/relations/columns";
 import { BUILTIN_COLUMNS } from "../columns/builtin-columns";
 import type { SearchView } from "../contract/view";
-import { listAvailableFields } from "../fields/available-fields";
+import { fieldKeyOf, listAvailableFields } from "../fields/available-fields";
 import type { AvailableField } from "../fields/contracts";
 import { editOptions, propertyActions } from "../fields/fields-picker";
 import { PropertyPicker } from "../fields/property-picker";
@@ -56,7 +56,7 @@ export function openCalendarSettingsMenu(view: SearchView, event: MouseEvent): v
             buildElement("option", { value: field.key, text: field.label }),
           ),
         );
-        select.value = current[option] ?? "";
+        select.value = choiceKeyOf(current[option] ?? "");
         return fieldRow(label, select);
       }),
       fieldRow(
@@ -86,7 +86,7 @@ function openDescriptionPicker(view: SearchView, trigger: HTMLElement): void {
     heading: "Calendar description fields",
     description: "Choose the indexed fields shown with each calendar item.",
     items: listCalendarFieldChoices(view, "text"),
-    selectedKeys: calendarOptionsOf(view).descriptionFields ?? [],
+    selectedKeys: (calendarOptionsOf(view).descriptionFields ?? []).map(choiceKeyOf),
     allowReorder: true,
     onSelectionChange: (descriptionFields) => setCalendarOption(view, { descriptionFields }),
     ...propertyActions(view),
@@ -130,7 +130,7 @@ export function listCalendarFieldChoices(view: SearchView, kind?: CalendarFieldK
   const choices = new Map<string, AvailableField>();
   const labelOf = (key: string) => (key === "allDay" ? "All-day flag" : view.parts.columns.resolve(key).label);
   const add = (given: string, known?: AvailableField) => {
-    const key = given.trim();
+    const key = choiceKeyOf(given.trim());
     if (key === "" || choices.has(key) || (kind && calendarFieldKind(key) !== kind)) return;
     const isBuiltin = key === "allDay" || BUILTIN_COLUMNS.some((column) => column.key === key);
     choices.set(key, {
@@ -151,6 +151,11 @@ export function listCalendarFieldChoices(view: SearchView, kind?: CalendarFieldK
   const { startField, endField, titleField, allDayField, descriptionFields = [] } = calendarOptionsOf(view);
   for (const key of [startField, endField, titleField, allDayField, ...descriptionFields]) add(key ?? "");
   return [...choices.values()].sort((a, b) => compareInLocale(a.label, b.label) || compareInLocale(a.key, b.key));
+}
+
+/** Tables name a property in another way than cards do, and a calendar may have been either. */
+function choiceKeyOf(key: string): string {
+  return key === "" || key === "allDay" ? key : fieldKeyOf(key);
 }
 
 export function calendarFieldKind(key: string): CalendarFieldKind {

@@ -1,5 +1,6 @@
 import { installValueInteractions } from "../../editor/properties/value-interactions";
 import { buildElement } from "../../kit/build-element";
+import { createIcon } from "../../kit/icons";
 import { joinTabStops } from "../../kit/joined-stops";
 import { afterNextFrame } from "../../kit/next-frame";
 import { isTaskDone, isTaskOpen } from "../../records/routines/task-state";
@@ -68,6 +69,7 @@ export class ResultsTable implements RowPainter, TableFrame {
     this.buildFooter();
     this.scroller.append(this.table);
     this.frame.append(this.scroller);
+    if (parts.newRows.canCreate() && !parts.newRows.isOpen) this.frame.append(buildNewRowButton(view));
     container.append(this.frame);
     this.layOutColumns();
     this.measure();
@@ -499,6 +501,21 @@ export class ResultsTable implements RowPainter, TableFrame {
     const columns = view.parts.columns.tableColumns().map(({ get: _, definition, ...column }) => [column, definition]);
     return JSON.stringify([columns, view.groupBy, view.isEditing, view.parts.selection?.isSelecting ?? false]);
   }
+}
+
+/** Under the rows, where a new one is filled in. */
+function buildNewRowButton(view: SearchView): HTMLElement {
+  return buildElement(
+    "button",
+    {
+      type: "button",
+      class: "quimbel-search-new-row-open",
+      "data-search-control": "new-row",
+      onClick: () => void view.parts.newRows.openEntryLine(),
+    },
+    createIcon("add", 14),
+    "New row",
+  );
 }
 
 /** Whether rows begin with a cell for their handle, circle or box. */
