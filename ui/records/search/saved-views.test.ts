@@ -104,6 +104,20 @@ describe("saved views", () => {
     expect(rewriteSavedViewFolderParents(document, "Gone", "Work", TIME)).toBe(false);
   });
 
+  it.each([
+    ["path:Projects type:task", "path:Work type:task"],
+    ['(path:"Projects/Q 1" OR path:^"Projects/Q 1/")', '(path:"Work/Q 1" OR path:^"Work/Q 1/")'],
+    ["-path:Projects/Q1", "-path:Work/Q1"],
+    ['"path:Projects" path:ProjectsOld mypath:Projects path:~Projects', null],
+    ['where:"path:Projects"', null],
+  ])("asks for a renamed folder by its new name: %s", (query, expected) => {
+    const config = { ...DEFAULT_CONFIG, query, views: [{ ...DEFAULT_CONFIG.views[0]!, filterQuery: query }] };
+    const document = { a: record("a", { config, parent: { kind: "folder", path: "" } }) };
+    expect(rewriteSavedViewFolderParents(document, "Projects", "Work", TIME)).toBe(expected !== null);
+    const { config: asked } = document.a;
+    expect([asked.query, asked.views[0]!.filterQuery]).toEqual(Array(2).fill(expected ?? query));
+  });
+
   it("turns a view into a block of a note", () => {
     const { markdown, blocks } = createSearchWidgetBlock(DEFAULT_CONFIG, "v1");
     const [id] = Object.keys(blocks.blocks);

@@ -15,6 +15,7 @@ import {
   MAX_SAVED_VIEWS,
   SAVED_VIEWS_MARKER_KEY,
 } from "./constants";
+import { configWithMovedFolder } from "./folder-queries";
 import {
   type FieldComparison,
   mergeSearchConfig,
@@ -217,7 +218,10 @@ export function withRenamedFilterOptions(
   return isChanged ? { ...config, views, filterPresets } : config;
 }
 
-/** Files the views of a renamed folder, and of the folders in it, under its new path. Says whether any moved. */
+/**
+ * Files the views of a renamed folder, and of the folders in it, under its new path, by which all views ask for it from now
+ * on. Says whether any has changed.
+ */
 export function rewriteSavedViewFolderParents(
   document: PlainObject,
   oldPath: string,
@@ -232,9 +236,17 @@ export function rewriteSavedViewFolderParents(
   for (const [key, value] of Object.entries(document)) {
     if (key === SAVED_VIEWS_MARKER_KEY || !isPlainObject(value)) continue;
     const parent = normalizeSavedViewParent(value["parent"]);
-    if (parent?.kind !== "folder" || (parent.path !== from && !parent.path.startsWith(`${from}/`))) continue;
-    const path = normalizeVaultPath(`${to}${parent.path.slice(from.length)}`);
-    document[key] = { ...value, parent: { kind: "folder", path }, updated: timestamp };
+    const isMoved = parent?.kind === "folder" && (parent.path === from || parent.path.startsWith(`${from}/`));
+    const { config } = value;
+    const asked = isPlainObject(config) ? configWithMovedFolder(config, from, to) : config;
+    if (!isMoved && asked === config) continue;
+    const path = isMoved ? normalizeVaultPath(`${to}${parent.path.slice(from.length)}`) : "";
+    document[key] = {
+      ...value,
+      ...(isMoved && { parent: { kind: "folder", path } }),
+      ...(asked !== config && { config: asked }),
+      updated: timestamp,
+    };
     hasChanged = true;
   }
   return hasChanged;
