@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
+import { readFileSync } from "node:fs";
 import { expect, it } from "vitest";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
-import { exportCellValue } from "./cell-values";
+import { exportCellValue, exportListOptions, exportValueType } from "./cell-values";
 
 it.each([
   ["2026-05-01T14:30", "2026-05-01"],
@@ -9,4 +10,24 @@ it.each([
 ])("exports the date %j as %j", (when, exported) => {
   const column = { key: "custom:when", source: "custom", definition: { type: "date" } } as unknown as SearchColumnDef;
   expect(exportCellValue({ custom: { when } } as unknown as ViewRow, column, {})).toBe(exported);
+});
+
+it("gives the choices of the application their colours on white", () => {
+  const [, theme = ""] = readFileSync("ui/kit/themes.css", "utf8").split(':root[data-theme="light"] {');
+  const light = /--hue-orange: (#\w+)/.exec(theme)?.[1];
+  const column = { key: "priority", source: "builtin" } as SearchColumnDef;
+  expect(exportListOptions(column)).toContainEqual({ value: "high", color: light });
+});
+
+it.each([
+  ["sum", { value: 5, display: "5" }, 5, "number"],
+  ["sum", { value: 5, display: "5 (partial)", completeness: "partial" }, "shown", "number"],
+  ["latest", { value: "2026-05-01", display: "1 May 2026" }, "2026-05-01", "date"],
+  ["list", { value: 2, display: "A, B" }, "shown", "text"],
+])("lets a spreadsheet count with a %s that is whole: %j", (calc, result, cell, type) => {
+  const derivedSpec = { kind: "rollup", via: { property: "Project" }, sourceTypes: [], filter: "", calc, field: null };
+  const column = { key: "derived:a", source: "derived", derivedId: "a", derivedSpec, get: () => "shown" };
+  const row = { derived: { a: { status: "ok", ids: [], ...result } } };
+  expect(exportCellValue(row as unknown as ViewRow, column as unknown as SearchColumnDef, {})).toBe(cell);
+  expect(exportValueType(column as unknown as SearchColumnDef)).toBe(type);
 });

@@ -116,9 +116,9 @@ async function buildExportSnapshot(view: SearchView): Promise<TabularExportSnaps
 }
 
 function exportColumn(column: TableColumn): TabularExportColumn {
-  const definition = column.source === "builtin" ? undefined : (column.definition as PropertyDefinition | undefined);
-  const listOptions = exportListOptions(definition);
-  const conditionalRules = listOptions.length === 0 ? definition?.conditionalFormatting?.rules : undefined;
+  const listOptions = exportListOptions(column);
+  const { conditionalFormatting } = (column.definition ?? {}) as Partial<PropertyDefinition>;
+  const conditionalRules = listOptions.length === 0 ? conditionalFormatting?.rules : undefined;
   const { width } = column.entry;
   return {
     key: column.key,
