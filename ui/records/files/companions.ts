@@ -7,3 +7,6 @@ export const COMPANION_ENDINGS = {
   drawing: ".excalidraw",
   ink: ".ink.json",
 } as const;
+
+/** Notes of these types are more than their text. */
+export const TYPES_WITH_OWN_FILES: ReadonlySet<string> = new Set(["canvas", "drawing", "ink"]);

@@ -52,6 +52,10 @@ export interface RemoteApplyContext {
   readonly handwriting: HandwritingMerger;
   readonly addressing: ServerAddressing;
   now(): number;
+  /** Told of what must not happen. */
+  onError(error: unknown): void;
+  /** How the others know whoever works here. Null as long as nobody has said. */
+  memberLabel?(): string | null;
   /** Resolves once all that has come is taken in, or the line is gone. */
   tookIn(): Promise<void>;
   /** Whether a shared folder carries what lies at a path. */

@@ -16,6 +16,13 @@ export function updated(compression: Compression): Compression {
   return `${first}+${updatesIn(compression) + 1}`;
 }
 
+/** When a file came into a shared folder, and from whom. */
+export interface FileOrigin {
+  readonly at: number;
+  /** As the members know them, null where nobody has said. Missing for a file that was made here. */
+  readonly by?: string | null;
+}
+
 /** The sealed metadata of a revision. It opens only in the place for which it was sealed: see `FilePayloadPlace`. */
 export interface FilePayloadMeta {
   /** SHA-256 of the plain bytes in lower-case hexadecimal; that of no bytes for a deletion. */
@@ -40,6 +47,8 @@ export interface FilePayloadMeta {
   readonly after?: string;
   /** Sections of the file's conflict report that this content settles. */
   readonly settles?: readonly string[];
+  /** In shared folders alone. */
+  readonly made?: FileOrigin;
 }
 
 /** Where a payload belongs. Whoever opens it says where it was found, so that nobody can put it elsewhere. */

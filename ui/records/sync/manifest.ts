@@ -1,5 +1,5 @@
 import type { SyncConflictRecord } from "./conflict";
-import type { FilePayloadMeta } from "./file-payload";
+import type { FileOrigin, FilePayloadMeta } from "./file-payload";
 import type { MemberPath } from "./merge-outcome";
 import type { FileOutboxEntry } from "./outbox";
 
@@ -99,6 +99,8 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly isOwn?: true;
   /** The owner of a shared folder has taken it back. What is here of it stays, and goes to nobody. */
   readonly isWithdrawn?: true;
+  /** Missing outside shared folders, and for files of older versions. */
+  readonly made?: FileOrigin;
 }
 
 /** Records that change together, or not at all. Null removes. */

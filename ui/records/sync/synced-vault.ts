@@ -29,6 +29,11 @@ export interface SyncedVault {
   /** Where the index has a note of this id. The file may have changed since. */
   placeOf(noteId: string): Promise<string | null>;
   /**
+   * Gives a note another title, and its files the name that goes with it. Links to it follow, but for those in the notes
+   * of `skipSources`. Not within a turn.
+   */
+  retitle?(noteId: string, title: string, skipSources?: ReadonlySet<string>): Promise<void>;
+  /**
    * For the index, within the turn. Links to what others have renamed can only follow here where `findUnseen` tells that
    * they don't have them.
    */

@@ -5,6 +5,7 @@ import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../../reco
 import { isNewer } from "../safety/manifest-entry";
 import { Arrival } from "./arrival";
 import { freePathBeside } from "./free-path";
+import { nameAfterMaker } from "./namesakes";
 import { isOtherFile, noteIdIn } from "./note-identity";
 import { hasPrivateNoteAt, keepsItsName } from "./private-note";
 
@@ -55,7 +56,8 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   const noteId = noteIdIn(path, bytes);
   // What somebody keeps private is another file, unless its owner has published it on another device.
   const isPrivate = async () => (noteId === null || unsent?.noteId !== noteId) && keepsItsName(context, unsent!);
-  const isOther = isUnknownThere && ((await isOtherFile(context, unsent, revision)) || (await isPrivate()));
+  const isKept = isUnknownThere && (await isPrivate());
+  const isOther = isKept || (isUnknownThere && (await isOtherFile(context, unsent, revision)));
   const isUnsent = known?.serverRevId === null && !known.conflict && !known.applying;
   // It is the very file that was synced before, and may have been moved here since.
   const place = isUnsent ? revision.agreedBefore?.place : undefined;
@@ -64,6 +66,8 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
     await renumber(manifest, known, path);
     return applyByFile(context, revision);
   }
+  const look = isOther && !isKept ? await nameAfterMaker(context, unsent, revision) : null;
+  if (look) return { kind: "retry", look };
   const files = displacedBy(manifest, revision);
   const given = isUnknownThere && !isOther ? withTheirs(revision, unsent) : revision;
   if (known) {

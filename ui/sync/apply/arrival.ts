@@ -89,6 +89,13 @@ export class Arrival {
     }
   }
 
+  /** What this device knows of the file, with what the others say of where it is from. */
+  private known(): ManifestEntry {
+    const { entry, revision } = this;
+    const { file, made = entry?.made } = revision.meta;
+    return { ...(entry ?? newManifestEntry(file)), ...(made && { made }) };
+  }
+
   private async settle(
     from: string | null,
     to: string,
@@ -287,7 +294,7 @@ export class Arrival {
       const applying = { ...accepted, staysAt: place.staysAt, contentHash: await local.hashes.of(after) };
       const { file } = revision.meta;
       const noteId = entry?.noteId ?? noteIdIn(path, after);
-      const next = { ...(entry ?? newManifestEntry(file)), path, noteId, applying, clashes: this.clashes };
+      const next = { ...this.known(), path, noteId, applying, clashes: this.clashes };
       const files = new Map<string, ManifestEntry | null>(this.files).set(file, next);
       await context.manifest.write({ files });
     }
@@ -338,7 +345,7 @@ export class Arrival {
     if (!accepted && !isThere) files.set(file, null);
     else {
       const next: ManifestEntry = {
-        ...(entry ?? newManifestEntry(file)),
+        ...this.known(),
         // Deleted there, but not here: it goes up as if it had never been sent.
         ...(accepted ? acceptedMembers(accepted) : acceptedMembers(newManifestEntry(file))),
         ...(isThere ? await this.local.describe(path, content, before) : NOWHERE),
@@ -433,7 +440,7 @@ export class Arrival {
     // The choice stays one about the latest version. The report has the other one as well.
     const conflict = isSecondPlace && open ? joinedWith(open, recorded) : recorded;
     files.set(file, {
-      ...(entry ?? newManifestEntry(file)),
+      ...this.known(),
       ...(revision.bytes
         ? { serverPath: isSecondPlace ? entry!.serverPath : revision.path }
         : acceptedMembers(newManifestEntry(file))),

@@ -2,6 +2,7 @@ import { isMissingEntryError } from "../../../shared/fs/errors";
 import { isHiddenVaultPath, isMarkdownPath } from "../../../shared/fs/paths";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { TYPES_WITH_OWN_FILES } from "../../records/files/companions";
 import type { IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
@@ -45,6 +46,9 @@ export async function isOtherFile(
 ): Promise<boolean> {
   const { path, bytes, meta } = revision;
   if (bytes === null || entry.contentHash === meta.contentHash) return false;
+  // What people put on two canvases lies beside them. In a shared folder that comes later, and finds its own.
+  const isApart = context.addressing === "by-file" && hasOwnFiles(bytes);
+  if (isApart && areOtherNotes(entry.noteId, noteIdIn(path, bytes))) return true;
   const here = await readOrNull(context.vault.fs, entry.path!);
   if (here && isSameButForIdentity(path, here, bytes)) return false;
   if (await isOtherNote(context, entry, revision)) return true;
@@ -90,6 +94,11 @@ async function isOtherNote(
     if (isMissingEntryError(error)) return true;
     throw error;
   }
+}
+
+function hasOwnFiles(bytes: Uint8Array): boolean {
+  const text = decodeUtf8(bytes);
+  return text !== null && TYPES_WITH_OWN_FILES.has(String(parseFrontmatter(text).data["type"]));
 }
 
 function isEmptyNote(bytes: Uint8Array): boolean {

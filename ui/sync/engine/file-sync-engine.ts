@@ -633,6 +633,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       addressing: remote.addressing,
       lineageOf: (revision) => remote.lineageOf(revision),
       ...(options.isPersonal && { isPersonal: options.isPersonal }),
+      onError: options.onError,
+      memberLabel: () => remote.memberLabel?.() ?? null,
       isReadOnly: () => remote.isReadOnly,
       mayWithdraw: () => remote.mayWithdraw,
       isForNobody: (path, entry) => this.engine.forNobody.covers(path, entry),

@@ -250,7 +250,10 @@ class Observation {
     }
     for (const path of unclaimed) {
       await this.restIfDue();
-      this.found(newManifestEntry(await this.numberFor(path)), path, this.sights.get(path)!);
+      const entry = newManifestEntry(await this.numberFor(path));
+      const { addressing, now } = this.engine;
+      const made = addressing === "by-file" && { made: { at: now() } };
+      this.found({ ...entry, ...made }, path, this.sights.get(path)!);
     }
     for (const entry of lost.values()) if (entry.path !== null) await this.lose(entry, entry.path);
   }

@@ -76,6 +76,8 @@ export interface SyncRemote extends OutboxWire {
   readonly addressing: ServerAddressing;
   /** Whether nothing of this device is wanted there. */
   readonly isReadOnly: boolean;
+  /** How the others know whoever works here. */
+  memberLabel?(): string | null;
   /** Whether whoever works here may take files back that others have. */
   readonly mayWithdraw: boolean;
   /** Whether what changes here now is for nobody else, also once this device may send again. */

@@ -19,6 +19,11 @@ export function createSyncedVault(
       const note = data.getFile(noteId);
       return note && notePath(note);
     },
+    async retitle(noteId, title, skipSources) {
+      // Right after a start, not all links may be known. Whoever else waits for them tells if they can't be.
+      await data.reconcileStartupSources().catch(() => {});
+      await data.rename(noteId, title, skipSources && { skipSources });
+    },
     changed: (...args) => data.applySyncedPathChanges(...args),
   };
 }

@@ -12,7 +12,7 @@ import {
   orNull,
 } from "../../../shared/account/checks";
 import { clockOfRevision } from "../../../shared/account/revision-names";
-import { isCompression } from "../../records/sync/file-payload";
+import { type FileOrigin, isCompression } from "../../records/sync/file-payload";
 import type { ManifestEntry, ServerHead, ValueClash, ValueClashes } from "../../records/sync/manifest";
 import {
   type FileOutboxEntry,
@@ -126,6 +126,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   changedWhileShared: optional(isTrue),
   isOwn: optional(isTrue),
   isWithdrawn: optional(isTrue),
+  made: optional(exactly<FileOrigin>({ at: isTime, by: optional(orNull(isText)) })),
 });
 
 export const isServerHead = holding<ServerHead>({ path: isPath, revId: isPath, file: orNull(isPath) });

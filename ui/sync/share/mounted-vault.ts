@@ -22,6 +22,7 @@ export class FolderGoneError extends Error {
 /** One folder of a vault as if it were a vault: its files have the paths by which the members of a share know them. */
 export class MountedVault implements SyncedVault {
   readonly fs: SyncedFiles;
+  readonly retitle: SyncedVault["retitle"];
 
   constructor(
     private readonly vault: SyncedVault,
@@ -29,6 +30,7 @@ export class MountedVault implements SyncedVault {
     private readonly folder: () => string,
   ) {
     this.fs = this.createFs(vault.fs);
+    this.retitle = vault.retitle;
   }
 
   /** The path in the vault of a file of the folder. */

@@ -1,4 +1,4 @@
-import { afterEach, expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { PlainVault } from "../../../dev/sync-model/plain-vault";
 import { createTestCore } from "../../../server/test-core";
 import { ROOT, TestPerson } from "../../../server/test-shares";
@@ -47,6 +47,7 @@ class Device {
   /** How many contents it has fetched from beside the line. */
   downloads = 0;
   askForDeletions: (() => Promise<"bring-back">) | undefined;
+  retitle: ((noteId: string, title: string) => Promise<void>) | undefined;
   reconnect = () => void this.stop().then(() => this.start());
 
   constructor(
@@ -66,7 +67,8 @@ class Device {
       ...{ shareSpaceId: SHARE, keyGeneration, stateScope: "s", codec, deviceId: person.name, state },
       role: person.name === "anna" ? "owner" : "editor",
       roots: [{ rootScopeId: ROOT, folder: () => folder }],
-      vault: new PlainVault(fs),
+      vault: Object.assign(new PlainVault(fs), this.retitle && { retitle: this.retitle }),
+      memberLabel: () => person.name,
       handwriting: { check: () => null, merge: ({ theirs }) => ({ kind: "clean", bytes: theirs }) },
       maxInlineContentLength: 1000,
       transfer: {
@@ -866,6 +868,45 @@ it("brings the shared version back to a reader, and keeps theirs beside the fold
   expect(his.fs.texts()["Work/Anna's (not shared)/a.md"]).toBe("his\nend\n");
   await expect.poll(() => his.progress.changedHere).toBeUndefined();
   expect(mine.files).toEqual(his.files);
+});
+
+it("tells with each change of a file who made it, and when", async () => {
+  const { his, mine } = await openFolder({ "Projects/a.md": "one\n" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one\n" });
+  const seal = vi.spyOn(his.codec, "sealShareRevision");
+  his.put("a.md", "two\n");
+  await expect.poll(() => mine.files).toEqual({ "a.md": "two\n" });
+  expect(seal.mock.lastCall).toMatchObject([
+    { createdBy: "anna", editedBy: "bert", fileCreatedAt: expect.any(Number), createdAt: expect.any(Number) },
+  ]);
+});
+
+it.each([
+  ["theirs is the older one", 0, { "Trip.md": "anna", "Trip (bert).md": "bert" }],
+  ["theirs came later", -60_000, { "Trip.md": "bert", "Trip (anna).md": "anna" }],
+])("names the later of two new notes after its maker: %s", async (_, since, expected) => {
+  const { mine, his } = await openFolder({ "Projects/a.md": "one\n" });
+  await expect.poll(() => his.files).toEqual({ "a.md": "one\n" });
+  await his.stop();
+  his.now = () => Date.now() + since;
+  his.retitle = async (noteId, title) => {
+    const [from, text] = Object.entries(his.fs.texts()).find(([, held]) => held.includes(`id: ${noteId}\n`))!;
+    const to = `Work/Anna's/${title}.md`;
+    await his.fs.rename(from, to);
+    await his.fs.write(to, bytesOf(text.replace(/title: .*/, `title: ${title}`)));
+    his.endpoint.look([from, to]);
+  };
+  const noteOf = (name: string) => `---\nid: ${name}\ntitle: Trip\n---\nby ${name}\n`;
+  mine.put("Trip.md", noteOf("anna"));
+  his.fs.put("Work/Anna's/Trip.md", noteOf("bert"));
+  await mine.endpoint.settled();
+  await his.start();
+  const makers = ({ files }: Device) =>
+    Object.fromEntries(
+      Object.entries(files).flatMap(([path, text]) => (path === "a.md" ? [] : [[path, /by (\w+)/.exec(text)?.[1]]])),
+    );
+  await expect.poll(() => makers(mine)).toEqual(expected);
+  expect(makers(his)).toEqual(expected);
 });
 
 it("says nothing of files whose folder isn't there", async () => {

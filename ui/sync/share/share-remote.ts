@@ -136,6 +136,10 @@ export class ShareRemote implements SyncRemote {
     return this.options.isReadOnly();
   }
 
+  memberLabel(): string | null {
+    return this.options.memberLabel?.() ?? null;
+  }
+
   get mayWithdraw(): boolean {
     return this.options.mayWithdraw();
   }
@@ -419,10 +423,13 @@ export class ShareRemote implements SyncRemote {
     readonly path: string;
   }): Promise<ShareSealedRevision> {
     const { codec, shareSpaceId, rootScopeId, keyGeneration } = this.options;
-    const editedBy = this.options.memberLabel?.() ?? null;
+    const editedBy = this.memberLabel();
+    const { at: fileCreatedAt, by: createdBy = editedBy } = this.manifest.get(file)?.made ?? { by: null };
     return codec.sealShareRevision({
       ...{ shareSpaceId, rootScopeId, keyGeneration, mergeParentRevId: null, relativePath: path, fileId: file },
       ...revision,
+      ...(fileCreatedAt !== undefined && { fileCreatedAt }),
+      ...(createdBy !== null && { createdBy }),
       ...(editedBy !== null && { editedBy }),
     });
   }
@@ -438,7 +445,7 @@ export class ShareRemote implements SyncRemote {
   /** Before anything else of a revision is fetched or opened, it is held to what members may send. */
   async openMeta(received: FileRevision): Promise<FilePayloadMeta> {
     const { revision, meta } = this.origin(received);
-    const { fileId: file, createdAt } = meta;
+    const { fileId: file, createdAt, fileCreatedAt, createdBy = null } = meta;
     if (!received.deleted) await this.requireSize(revision, meta);
     // What lies in the trash tells what was deleted.
     const isPurged = received.deleted && meta.trashedAt === undefined;
@@ -446,7 +453,10 @@ export class ShareRemote implements SyncRemote {
     if (isPurged) return nothing;
     // There is nothing in the trash. Members of older versions take it for deleted.
     if (meta.deleted) return { ...nothing, ...(this.isByOwner(received) && { withdrawn: true }) };
-    return { file, createdAt, contentHash: meta.contentHash, size: meta.originalSize, compression: meta.compression };
+    return {
+      ...{ file, createdAt, contentHash: meta.contentHash, size: meta.originalSize, compression: meta.compression },
+      ...(fileCreatedAt !== undefined && { made: { at: fileCreatedAt, by: createdBy } }),
+    };
   }
 
   async openRevision(received: FileRevision, content: string | SealedBytes | null): Promise<DecodedFilePayload> {
