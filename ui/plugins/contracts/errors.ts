@@ -1,3 +1,5 @@
+import { isPluginErrorCode, PLUGIN_ERRORS } from "../../records/plugin-api/error-codes";
+
 /** The host refused or gave up something. Its message is the host's own and may be shown. */
 export class PluginHostError extends Error {
   override readonly name = "PluginHostError";
@@ -8,6 +10,11 @@ export class PluginHostError extends Error {
     options?: ErrorOptions,
   ) {
     super(message, options);
+  }
+
+  /** Whether the same may work later. Plug-ins ask for it. */
+  get retryable(): boolean {
+    return isPluginErrorCode(this.code) && PLUGIN_ERRORS[this.code].retryable;
   }
 }
 

@@ -122,6 +122,7 @@ it("leads to notes, files and the plug-in's other views, and not to those of oth
     'open file-preview {"path":"a.png"}',
     'tab a:panel {"pluginViewState":{"at":"x"}}',
   ]);
+  expect(() => context.openAsset("../a.png")).toThrow("The asset path is invalid.");
   expect(() => context.openView("other")).toThrow("The requested plugin view is not registered.");
 });
 

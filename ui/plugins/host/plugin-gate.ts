@@ -5,7 +5,7 @@ import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import {
   collectDeclaredResources,
   type DeclaredResources,
-  findInvalidArgument,
+  describeInvalidArgument,
   findUndeclaredName,
 } from "../../records/plugin-api/method-calls";
 import type {
@@ -99,7 +99,7 @@ export class PluginGate {
       const message = `${name} cannot construct UI during plugin activation.`;
       throw new PluginHostError("plugin.activation-side-effect-denied", message);
     }
-    const invalid = findInvalidArgument(name, values);
+    const invalid = describeInvalidArgument(name, values);
     if (invalid !== null) throw refusal("invalid-input", `The argument "${invalid}" of ${name} is invalid.`);
     const undeclared = findUndeclaredName(name, values, this.resources);
     if (undeclared !== null) {

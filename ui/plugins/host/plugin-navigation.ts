@@ -4,6 +4,7 @@ import { isPluginPage, type PageEntry } from "../../records/workspace/core-pages
 import type { PageParams, PageRequest } from "../../records/workspace/layout";
 import type { OpenTarget } from "../../records/workspace/page-context";
 import { PluginHostError } from "../contracts/errors";
+import { requireAssetPath } from "../services/asset-content";
 import { checkPluginViewState } from "./view-state";
 
 export interface PluginNavigationPorts {
@@ -27,6 +28,7 @@ export class PluginNavigation {
   }
 
   openAsset(path: string, options?: PlaceOptions): void {
+    requireAssetPath(path);
     this.open({ kind: "asset", path }, options);
   }
 

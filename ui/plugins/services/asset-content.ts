@@ -4,6 +4,7 @@ import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import { VaultReadError } from "../../vault/data-layer/operations/assets";
 import { assetMimeTypeForPath, checkAssetAdmission } from "../../vault/fs/admission";
 import { extensionOf } from "../../vault/fs/classification";
+import { pluginError } from "./errors";
 
 /** A file as the viewer of a plug-in gets it. */
 export interface ViewerAssetContent {
@@ -19,6 +20,12 @@ const TEXT_TYPES: readonly string[] = [
   ...["application/json", "application/xml", "application/yaml"],
   ...["application/x-subrip", "application/x-bibtex", "image/svg+xml"],
 ];
+
+/** Refuses what can't name a file of the vault, whether or not there is one. */
+export function requireAssetPath(path: string): void {
+  const isInside = !path.includes("\\") && path.split("/").every((step) => !["", ".", ".."].includes(step));
+  if (!isInside) throw pluginError("invalid-input", "The asset path is invalid.");
+}
 
 /** The text of a file that is one by its name and by its bytes. */
 export function decodeIndexedTextAsset(path: string, bytes: Uint8Array): string {

@@ -3,7 +3,7 @@ import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import type { PluginAssetDto } from "../../records/plugin-api/method-values";
 import type { IndexedAsset } from "../../vault/data-layer/operations/assets";
 import { assetMimeTypeForPath } from "../../vault/fs/admission";
-import { decodeIndexedTextAsset } from "./asset-content";
+import { decodeIndexedTextAsset, requireAssetPath } from "./asset-content";
 import { pluginError, toPluginError } from "./errors";
 import { PageRows, pageSize, readPage } from "./pages";
 import type { PluginService, ServiceContext } from "./service-context";
@@ -58,7 +58,10 @@ export const assetsService: PluginService = (context) => {
     "assets.readBytes": (path, { maxBytes, signal }) => read(path, maxBytes, signal),
     "assets.readText": async (path, { maxBytes, signal }) =>
       decodeIndexedTextAsset(path, await read(path, maxBytes, signal)),
-    "assets.watch": (path, listener) => ({ dispose: watchAsset(context, path, listener) }),
+    "assets.watch": (path, listener) => {
+      requireAssetPath(path);
+      return { dispose: watchAsset(context, path, listener) };
+    },
   };
 };
 

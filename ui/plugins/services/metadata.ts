@@ -43,7 +43,7 @@ function readBacklinks(
   return readPage(context, request, async (offset) => {
     const rows = new PageRows<PluginBacklinkPage["rows"][number]>(size);
     const { nextOffset, exhausted } = await context.vault.run((data) =>
-      data.visitReadablePluginBacklinks(id, blockId, offset, ({ source, occurrence }) =>
+      data.visitReadablePluginBacklinks(id, blockId, { offset, limit: size }, ({ source, occurrence }) =>
         rows.add({
           sourceId: source.id,
           sourceTitle: source.title,

@@ -1,3 +1,4 @@
+import { asTitle } from "../../../shared/fs/note-title";
 import { joinPath, utf8Length, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { changedTags, type TagChange } from "../../editor/pane/note-tags";
 import type { NoteFrontmatter } from "../../note/text/records";
@@ -174,7 +175,7 @@ function requireTag(tag: string): string {
 }
 
 function requireTitle(title: string): string {
-  const wanted = title.trim();
+  const wanted = asTitle(title);
   if (isDisplayTitle(wanted)) return wanted;
   throw pluginError("invalid-input", "The note title is invalid.");
 }

@@ -1,6 +1,7 @@
 import { isPlainObject } from "../../../shared/json/values";
 import type { PluginManifestV2 } from "./manifest";
 import { type DeclaredResource, methodOf, type PluginMethodName } from "./methods";
+import { faultIn } from "./shapes";
 
 export type DeclaredResources = Readonly<Record<DeclaredResource, ReadonlySet<string>>>;
 
@@ -38,6 +39,15 @@ export function readNamedArguments(name: PluginMethodName, params: unknown): rea
 /** The name of the first argument that the method doesn't take, or null when all is well. */
 export function findInvalidArgument(name: PluginMethodName, values: readonly unknown[]): string | null {
   return methodOf(name).params.find(([, shape], index) => !shape.accepts(values[index]))?.[0] ?? null;
+}
+
+/** The same with the part of it that is wrong, as in "request.responseType", for whoever writes the plug-in. */
+export function describeInvalidArgument(name: PluginMethodName, values: readonly unknown[]): string | null {
+  for (const [index, [argument, shape]] of methodOf(name).params.entries()) {
+    const fault = faultIn(shape, values[index]);
+    if (fault !== null) return argument + fault;
+  }
+  return null;
 }
 
 /** The first argument that names something which the manifest doesn't declare, or null. */

@@ -1,6 +1,12 @@
 import { describe, expect, it } from "vitest";
 import { assertPluginManifestV2 } from "./manifest";
-import { collectDeclaredResources, findInvalidArgument, findUndeclaredName, readNamedArguments } from "./method-calls";
+import {
+  collectDeclaredResources,
+  describeInvalidArgument,
+  findInvalidArgument,
+  findUndeclaredName,
+  readNamedArguments,
+} from "./method-calls";
 import type { PluginMethods } from "./method-types";
 import { isPluginMethodName, isStreamMethod, methodOf, PLUGIN_METHODS, type PluginMethodName } from "./methods";
 import { fullManifest } from "./test-manifest";
@@ -67,6 +73,21 @@ describe("a call", () => {
   ])("takes only edits that mean something (%#)", (edit, count, invalid) => {
     const mutation = { expectedBodyRevision: "r", edits: Array(count).fill(edit) };
     expect(findInvalidArgument("notes.applyTextEdits", ["a", mutation])).toBe(invalid);
+  });
+
+  it.each([
+    ["network.request", [{ connection: "api", path: "/", method: "GET" }], "request.responseType"],
+    ["network.request", [{ connection: "api", path: "/", method: "GET", way: 1 }], "request.responseType"],
+    ["notes.create", [{ title: "A", folder: "B" }], "input.folder"],
+    [
+      "notes.applyTextEdits",
+      ["a", { expectedBodyRevision: "r", edits: [{ from: 0, to: 0, insert: "" }, { from: "1" }] }],
+      "mutation.edits[1].from",
+    ],
+    ["notes.get", [1], "id"],
+    ["notes.get", ["a"], null],
+  ] as const)("tells which part of an argument of %s is wrong (%#)", (name, values, fault) => {
+    expect(describeInvalidArgument(name, values)).toBe(fault);
   });
 
   const request = { connection: "api", path: "/", method: "GET", responseType: "json" };

@@ -8,6 +8,13 @@ export interface Shape<T> {
   readonly optional?: true;
   /** Whether a signal may stand in the record, as its member `signal`. */
   readonly takesSignal?: boolean;
+  /** Names the part of a value that isn't accepted, as in ".edits[2].from"; "" for the value itself. */
+  findFault?(value: unknown): string;
+}
+
+/** Where a value isn't what was asked for. Null when it is. */
+export function faultIn(shape: Shape<unknown>, value: unknown): string | null {
+  return shape.accepts(value) ? null : (shape.findFault?.(value) ?? "");
 }
 
 /** A member or an argument that may be left out. */
@@ -56,7 +63,15 @@ export function oneOf<const T extends string | number | boolean>(...values: read
 }
 
 export function nullable<T>(inner: Shape<T>): Shape<T | null> {
-  return shape((value) => value === null || inner.accepts(value));
+  return within(
+    inner,
+    shape((value) => value === null || inner.accepts(value)),
+  );
+}
+
+/** Asks another shape for its faults. */
+function within<T>({ findFault }: Shape<unknown>, outer: Shape<T>): Shape<T> {
+  return findFault ? { ...outer, findFault } : outer;
 }
 
 export function either<A, B>(a: Shape<A>, b: Shape<B>): Shape<A | B> {
@@ -66,25 +81,60 @@ export function either<A, B>(a: Shape<A>, b: Shape<B>): Shape<A | B> {
 export function optional<T>(inner: Shape<T>): OptionalShape<T> {
   const { takesSignal } = inner;
   return {
-    ...shape<T | undefined>((value) => value === undefined || inner.accepts(value)),
+    ...within(
+      inner,
+      shape<T | undefined>((value) => value === undefined || inner.accepts(value)),
+    ),
     ...(takesSignal && { takesSignal }),
     optional: true,
   };
 }
 
 export function list<T>(item: Shape<T>, max = Number.POSITIVE_INFINITY): Shape<readonly T[]> {
-  return shape((value) => Array.isArray(value) && value.length <= max && value.every((entry) => item.accepts(entry)));
+  return {
+    ...shape((value) => Array.isArray(value) && value.length <= max && value.every((entry) => item.accepts(entry))),
+    findFault: (value) =>
+      Array.isArray(value)
+        ? faultAmong(
+            value.entries(),
+            (at) => `[${at}]`,
+            () => item,
+          )
+        : "",
+  };
+}
+
+/** The first fault among the members of a value. */
+function faultAmong<Name>(
+  members: Iterable<readonly [Name, unknown]>,
+  write: (name: Name) => string,
+  shapeOf: (name: Name) => Shape<unknown> | undefined,
+): string {
+  for (const [name, value] of members) {
+    const member = shapeOf(name);
+    const fault = member ? faultIn(member, value) : "";
+    if (fault !== null) return write(name) + fault;
+  }
+  return "";
 }
 
 /** What another shape accepts, when more holds that no shape can tell. */
 export function where<T>(inner: Shape<T>, holds: (value: T) => boolean): Shape<T> {
-  return shape((value) => inner.accepts(value) && holds(value));
+  return within(
+    inner,
+    shape((value) => inner.accepts(value) && holds(value)),
+  );
 }
 
 /** An object with any names. */
 export function dictionary<T>(member: Shape<T>): Shape<Readonly<Record<string, T>>> {
-  return shape((value) => isPlainObject(value) && Object.values(value).every((entry) => member.accepts(entry)));
+  return {
+    ...shape((value) => isPlainObject(value) && Object.values(value).every((entry) => member.accepts(entry))),
+    findFault: (value) => (isPlainObject(value) ? faultAmong(Object.entries(value), writeMember, () => member) : ""),
+  };
 }
+
+const writeMember = (name: string) => `.${name}`;
 
 /** An object with these members and no others. */
 export function record<const M extends Members>(members: M): Shape<RecordOf<M>> {
@@ -94,5 +144,10 @@ export function record<const M extends Members>(members: M): Shape<RecordOf<M>> 
       member.accepts(Object.hasOwn(value, name) ? value[name] : undefined),
     );
   };
-  return { ...shape<RecordOf<M>>(accepts), ...("signal" in members && { takesSignal: true }) };
+  const findFault = (value: unknown) => {
+    if (!isPlainObject(value)) return "";
+    const entries = Object.keys({ ...members, ...value }).map((name) => [name, value[name]] as const);
+    return faultAmong(entries, writeMember, (name) => (Object.hasOwn(members, name) ? members[name] : undefined));
+  };
+  return { ...shape<RecordOf<M>>(accepts), findFault, ...("signal" in members && { takesSignal: true }) };
 }

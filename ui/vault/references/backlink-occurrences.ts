@@ -35,14 +35,20 @@ export async function refreshBacklinkOccurrences<Meta extends LinkedNoteMeta>(
   for (const { source, occurrences, count } of list()) {
     if (isCancelled()) return [];
     if ((sourceId !== undefined && source.id !== sourceId) || occurrences.length >= count) continue;
-    const known = links.indexingOf(source.id);
-    // The others still get their lines.
-    const note = await vault.get(source.id).catch(() => null);
-    if (isCancelled()) return [];
-    const isCurrent = links.indexingOf(source.id) === known;
-    if (note && isCurrent && vault.isReadable(noteId) && vault.isReadable(source.id)) {
-      links.indexNoteLinks(source.id, note.content);
-    }
+    const isWanted = () => !isCancelled() && vault.isReadable(noteId) && vault.isReadable(source.id);
+    await readLinkLines(vault, source.id, isWanted);
   }
   return isCancelled() ? [] : list();
+}
+
+/** Finds the lines in which a note's links stand. After a start, they are known only of notes that changed since. */
+export async function readLinkLines(
+  { links, get }: { readonly links: Pick<LinkIndex, "indexingOf" | "indexNoteLinks"> } & Pick<BacklinkVault, "get">,
+  sourceId: string,
+  isWanted: () => boolean,
+): Promise<void> {
+  const known = links.indexingOf(sourceId);
+  // Other notes still get their lines.
+  const note = await get(sourceId).catch(() => null);
+  if (note && links.indexingOf(sourceId) === known && isWanted()) links.indexNoteLinks(sourceId, note.content);
 }

@@ -68,6 +68,27 @@ it("lets no press of a dead text lead out, with whichever button", async () => {
   for (const type of ["click", "auxclick"]) expect(press(container.querySelector("a")!, type)).toBe(false);
 });
 
+it.each([
+  [{ ...MARKDOWN, look: 1 }, "Markdown mount options are invalid."],
+  [{ ...MARKDOWN, markdown: undefined }, "Markdown mount options are invalid."],
+  [{ ...MARKDOWN, interactive: "yes" }, "Markdown interactive must be an explicit boolean."],
+])("says what is wrong with the options for a text (%#)", async (options, message) => {
+  const { methods, container } = await openComponents(["ui.markdown.render"]);
+  const mount = methods["components.markdown.mount"];
+  expect(() => mount(container, options as typeof MARKDOWN)).toThrow(message);
+  expect(() => mount(null as never, MARKDOWN)).toThrow("Markdown needs an element to stand in.");
+});
+
+it.each([
+  [{ noteId: "a", mode: "write" }, 'Note editor mode must be "edit" or "read".'],
+  [{ noteId: "a", features: { toc: 1 } }, "Note editor feature flags are invalid."],
+  [undefined, "Note editor mount options are invalid."],
+])("says what is wrong with the options for an editor (%#)", async (options, message) => {
+  const { methods, container } = await openComponents(["ui.editor.embed", "notes.read"]);
+  const mounting = methods["components.noteEditor.mount"](container, options as { noteId: string });
+  await expect(mounting).rejects.toThrow(message);
+});
+
 it("edits no private note in a plug-in's view", async () => {
   const { methods, container } = await openComponents(["ui.editor.embed", "notes.read"]);
   const mounting = methods["components.noteEditor.mount"](container, { noteId: "s" });

@@ -6,12 +6,18 @@ import type { PluginMethods } from "../../../records/plugin-api/method-types";
 import { pluginError } from "../errors";
 import type { ServiceContext } from "../service-context";
 import { createPluginLinkPolicy, followPluginLinks, mayNavigate } from "./links";
+import { checkMount, hasOnly, refuseIf } from "./options";
 
 const PRESSABLE = "a, button, input, .md-wikilink, .md-tag-pill, .md-mention-pill";
 
 /** Draws Markdown as the application does, as if it stood in one of the notes. */
 export function createMarkdownMount(context: ServiceContext): PluginMethods["components.markdown.mount"] {
-  return (container, { markdown, sourceNoteId, interactive }) => {
+  return (container, options) => {
+    checkMount(container, options, ["markdown", "sourceNoteId", "interactive"], "Markdown");
+    const { markdown, sourceNoteId, interactive } = options;
+    const isComplete = typeof markdown === "string" && typeof sourceNoteId === "string";
+    refuseIf(!isComplete, "Markdown mount options are invalid.");
+    refuseIf(typeof interactive !== "boolean", "Markdown interactive must be an explicit boolean.");
     if (!context.vault.readableNote(sourceNoteId)) {
       throw pluginError("not-found", "The Markdown source note is unavailable.");
     }
@@ -43,7 +49,11 @@ export function createMarkdownMount(context: ServiceContext): PluginMethods["com
     };
     draw(markdown);
     return Object.freeze({
-      update: ({ markdown: text }: { readonly markdown: string }) => draw(text),
+      update(next: { readonly markdown: string }) {
+        const isText = hasOnly(next, ["markdown"]) && typeof next.markdown === "string";
+        refuseIf(!isText, "Markdown update options are invalid.");
+        draw(next.markdown);
+      },
       destroy() {
         for (const end of endings) end();
         // Also ends what other plug-ins show in the text.

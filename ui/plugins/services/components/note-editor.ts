@@ -5,15 +5,23 @@ import { isBoundedText } from "../../../records/plugin-api/text-rules";
 import { pluginError } from "../errors";
 import type { ServiceContext } from "../service-context";
 import { createPluginLinkPolicy, followPluginLinks, mayNavigate } from "./links";
+import { checkMount, hasOnly, refuseIf } from "./options";
 
 const MAX_BLOCK_ID_CHARACTERS = 128;
+const FEATURES = ["properties", "backlinks", "toc"];
 
 /** Draws the editor of one note. People change in it what the plug-in could change. */
 export function createNoteEditorMount(context: ServiceContext): PluginMethods["components.noteEditor.mount"] {
   const { activation, vault } = context;
   const { plugin, scope } = activation;
   const holds = (permission: (typeof plugin.permissions)[number]) => plugin.permissions.includes(permission);
-  return async (container, { noteId, mode = "edit", features = {} }) => {
+  return async (container, options) => {
+    checkMount(container, options, ["noteId", "mode", "features"], "Note editor");
+    const { noteId, mode = "edit", features = {} } = options;
+    refuseIf(typeof noteId !== "string", "Note editor mount options are invalid.");
+    refuseIf(mode !== "edit" && mode !== "read", 'Note editor mode must be "edit" or "read".');
+    const areFlags = hasOnly(features, FEATURES) && Object.values(features).every((flag) => typeof flag === "boolean");
+    refuseIf(!areFlags, "Note editor feature flags are invalid.");
     if (!holds("notes.read")) {
       throw pluginError("permission-denied", "Embedded note editing requires ui.editor.embed and notes.read.");
     }

@@ -12,11 +12,18 @@ import type { ActivationRequest } from "../../contracts/sessions";
 import { pluginError } from "../errors";
 import type { ServiceContext } from "../service-context";
 import { followPluginLinks, mayNavigate } from "./links";
+import { checkMount, refuseIf } from "./options";
+
+const MEMBERS: readonly (keyof PluginSearchViewOptions)[] = [
+  ...(["configuration", "query", "resultsReadOnly", "configurationReadOnly", "allowMutations", "allowCreate"] as const),
+  ...(["configurationPersistence", "onConfigurationChange", "includeBare", "includeAssets", "pageSize"] as const),
+];
 
 /** Draws a search with its results, as pages have it. Private notes are never among them. */
 export function createSearchViewMount(context: ServiceContext): PluginMethods["components.searchView.mount"] {
   const { activation, host } = context;
   return (container, options) => {
+    checkMount(container, options, MEMBERS, "SearchView");
     checkSearchViewOptions(options);
     const config = readConfiguration(options, activation);
     const { includeBare = true, includeAssets = true, configurationReadOnly, allowCreate } = options;
@@ -73,30 +80,27 @@ export function checkSearchViewOptions(options: PluginSearchViewOptions): void {
   const { resultsReadOnly, configurationReadOnly, allowMutations, allowCreate } = options;
   const { configurationPersistence, onConfigurationChange, includeBare = true, includeAssets = true } = options;
   const { pageSize = PLUGIN_LIMITS.searchPageDefaultItems } = options;
-  const refuse = (isWrong: boolean, message: string) => {
-    if (isWrong) throw pluginError("invalid-input", message);
-  };
   const flags = { resultsReadOnly, configurationReadOnly, allowMutations, allowCreate, includeBare, includeAssets };
   for (const [name, flag] of Object.entries(flags)) {
-    refuse(typeof flag !== "boolean", `SearchView ${name} must be a boolean.`);
+    refuseIf(typeof flag !== "boolean", `SearchView ${name} must be a boolean.`);
   }
   const changes = allowMutations || allowCreate;
-  refuse(resultsReadOnly && changes, "A read-only SearchView cannot enable mutation or creation.");
-  refuse(allowCreate && !allowMutations, "SearchView creation requires mutations to be enabled.");
+  refuseIf(resultsReadOnly && changes, "A read-only SearchView cannot enable mutation or creation.");
+  refuseIf(allowCreate && !allowMutations, "SearchView creation requires mutations to be enabled.");
   const isExplicit = configurationPersistence === "callback" || configurationPersistence === "none";
-  refuse(!isExplicit, "SearchView configuration persistence ownership must be explicit.");
+  refuseIf(!isExplicit, "SearchView configuration persistence ownership must be explicit.");
   const isOwned = configurationPersistence === "callback";
   const ownsCallback = isOwned || onConfigurationChange !== undefined;
-  refuse(
+  refuseIf(
     configurationReadOnly && ownsCallback,
     "A configuration-read-only SearchView cannot own persistence callbacks.",
   );
-  refuse(
+  refuseIf(
     !configurationReadOnly && !(isOwned && typeof onConfigurationChange === "function"),
     "Editable SearchView configuration requires caller-owned callback persistence.",
   );
   const isSize = Number.isSafeInteger(pageSize) && pageSize >= 1 && pageSize <= PLUGIN_LIMITS.searchPageMaxItems;
-  refuse(!isSize, `SearchView pageSize must be between 1 and ${PLUGIN_LIMITS.searchPageMaxItems}.`);
+  refuseIf(!isSize, `SearchView pageSize must be between 1 and ${PLUGIN_LIMITS.searchPageMaxItems}.`);
 }
 
 /** The plug-in's own presentations go by their short names in its configurations. */

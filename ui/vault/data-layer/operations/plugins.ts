@@ -100,13 +100,16 @@ export interface PluginOperations extends LivePluginOperations {
       readonly accept?: (next: string, before: string) => Promise<void>;
     },
   ): Promise<PluginTextOutcome>;
-  /** Offers the links to a note, or to a block of it, from `offset` on, until the visitor answers false. */
+  /**
+   * Offers the links to a note, or to a block of it, from `offset` on, until the visitor answers false. It wants no more
+   * than `limit`.
+   */
   visitReadablePluginBacklinks(
     noteId: string,
     blockId: string | null,
-    offset: number,
+    page: { readonly offset: number; readonly limit: number },
     visitor: (link: { readonly source: NoteMeta; readonly occurrence: LinkLocation | null }) => boolean,
-  ): PluginVisit;
+  ): Promise<PluginVisit>;
   /** The same with the notes that have a value in a property. */
   visitReadablePluginMatches(
     property: string,

@@ -7,6 +7,7 @@ import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-fi
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { FileKey, NoteMeta } from "../../index/records";
+import { readLinkLines } from "../../references/backlink-occurrences";
 import type { DataLayerInternals } from "../internals";
 import { bodyRevisionOf, propertiesRevisionOf, recordOfHeader } from "../notes/revisions";
 import type {
@@ -130,18 +131,35 @@ export async function editText(
   return outcome;
 }
 
-export function visitBacklinks(
+export async function visitBacklinks(
   data: DataLayerInternals,
   noteId: string,
   blockId: string | null,
-  offset: number,
+  { offset, limit }: Parameters<PluginOperations["visitReadablePluginBacklinks"]>[2],
   visitor: Parameters<PluginOperations["visitReadablePluginBacklinks"]>[3],
-): PluginVisit {
-  if (!readableMeta(data, noteId)) return { nextOffset: offset, exhausted: true };
-  return data.index.links.visitBacklinks(noteId, blockId, offset, ({ source, occurrence }) => {
-    const readable = readableMeta(data, source.id);
-    return !readable || visitor({ source: readable, occurrence });
+): Promise<PluginVisit> {
+  const { links } = data.index;
+  await data.index.readLinks();
+  const visit = (see: typeof visitor): PluginVisit => {
+    if (!readableMeta(data, noteId)) return { nextOffset: offset, exhausted: true };
+    return links.visitBacklinks(noteId, blockId, offset, ({ source, occurrence }) => {
+      const readable = readableMeta(data, source.id);
+      return !readable || see({ source: readable, occurrence });
+    });
+  };
+  // With their lines, the links of fewer notes fill the page, and those before it stay as they were.
+  const withoutLine: string[] = [];
+  let seen = 0;
+  visit(({ source, occurrence }) => {
+    if (!occurrence) withoutLine.push(source.id);
+    seen += 1;
+    return seen < limit;
   });
+  const vault = { links, get: (id: string) => data.get(id) };
+  await runWithConcurrency(withoutLine, NOTES_AT_ONCE, (id) =>
+    readLinkLines(vault, id, () => readableMeta(data, id) !== null),
+  );
+  return visit(visitor);
 }
 
 export function visitMatches(

@@ -19,8 +19,9 @@ it("shows plug-ins what notes hold, and nothing of private ones", async () => {
   expect([await data.getPluginNoteSnapshot("c"), data.readablePluginNoteMeta("c")]).toEqual([null, null]);
   const seen: string[] = [];
   const see = ({ source }: { readonly source: NoteMeta }) => Boolean(seen.push(source.id));
-  expect(data.visitReadablePluginBacklinks("b", null, 0, see)).toEqual({ nextOffset: 2, exhausted: true });
-  expect(data.visitReadablePluginBacklinks("c", null, 0, see)).toEqual({ nextOffset: 0, exhausted: true });
+  const page = { offset: 0, limit: 100 };
+  expect(await data.visitReadablePluginBacklinks("b", null, page, see)).toEqual({ nextOffset: 2, exhausted: true });
+  expect(await data.visitReadablePluginBacklinks("c", null, page, see)).toEqual({ nextOffset: 0, exhausted: true });
   expect(seen).toEqual(["a"]);
   const matches: string[] = [];
   data.visitReadablePluginMatches("price", 1, 0, ({ id }) => Boolean(matches.push(id)));
@@ -141,4 +142,25 @@ it("removes what a plug-in stored only as somebody has seen it, also when it is 
   await expect(data.getPluginData("shelf")).rejects.toThrow("malformed");
   await data.removePluginDataNamespace("shelf", (await data.inspectPluginDataNamespace("shelf")).revision);
   expect(await paths()).not.toContain(path);
+});
+
+it("tells plug-ins the lines of backlinks also after a start, page by page", async () => {
+  const files = Object.fromEntries(
+    ["a", "b", "c"].map((id) => [`${id}.md`, noteText(id, id, `One [[Hub]]\nTwo [[Hub]] of ${id}\n`)]),
+  );
+  const first = await openTestVault({ ...files, "Hub.md": noteText("hub", "Hub", "") });
+  await first.data.index.saveVaultIndex();
+  const { data } = await openTestVault(first.fs.restart());
+  const lines: (string | undefined)[] = [];
+  let offset = 0;
+  for (let isOver = false; !isOver; ) {
+    const page: unknown[] = [];
+    const visited = await data.visitReadablePluginBacklinks("hub", null, { offset, limit: 2 }, ({ occurrence }) => {
+      if (page.length === 2) return false;
+      lines.push(occurrence?.lineText);
+      return Boolean(page.push(occurrence));
+    });
+    ({ nextOffset: offset, exhausted: isOver } = visited);
+  }
+  expect(lines).toEqual(["a", "b", "c"].flatMap((id) => ["One [[Hub]]", `Two [[Hub]] of ${id}`]));
 });
