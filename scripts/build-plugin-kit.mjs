@@ -1,7 +1,7 @@
 // Makes the kit for plug-in authors: packages of the application's own sources, and projects that stand on them.
 
 import { execFile } from "node:child_process";
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
@@ -124,12 +124,22 @@ function carryBundler(folder) {
 
 const archiveOf = (name) => `${name.startsWith("create-") ? "" : "quimbel-"}${name}-${KIT_VERSION}.tgz`;
 
-/** Lets an example be installed where it lies in the kit. */
-function pointToArchives(file) {
+const VENDOR = "vendor/quimbel";
+
+/**
+ * Lets an example be installed wherever somebody copies it: it has the packages that it needs. They are one file with
+ * those of the kit, which the archive holds once.
+ */
+function carryArchives(folder, archives) {
+  const file = path.join(folder, "package.json");
   const { devDependencies, ...project } = readJson(file);
+  mkdirSync(path.join(folder, VENDOR), { recursive: true });
   const found = Object.entries(devDependencies).map(([name, version]) => {
     const [, own] = name.split("@quimbel/");
-    return [name, own ? `file:../../packages/${archiveOf(own)}` : version];
+    if (!own) return [name, version];
+    const reference = `${VENDOR}/${archiveOf(own)}`;
+    linkSync(path.join(archives, archiveOf(own)), path.join(folder, reference));
+    return [name, `file:${reference}`];
   });
   writeJson(file, { ...project, devDependencies: Object.fromEntries(found) });
 }
@@ -193,22 +203,69 @@ async function pack(archive, from, name, options = "-cf") {
   await run("tar", [options, path.basename(archive), "-C", path.relative(cwd, from), name], { cwd });
 }
 
+/** Which parts of a plug-in have a method. */
+function placesOf(runtime, callers) {
+  if (runtime === "native") return callers.includes("native") ? "yes" : "";
+  const [whole, view] = ["controller", "view"].map((role) => callers.includes(`${runtime}-${role}`));
+  if (whole && view) return "yes";
+  return whole ? "as a whole" : view ? "in a view" : "";
+}
+
+/** Editor extensions are typed with the editor's own modules, of which only the types go along. */
+function carryEditorTypes(folder) {
+  for (const name of ["@codemirror/language", "@codemirror/state", "@codemirror/view", "@lezer/common", "style-mod"]) {
+    const from = path.join(root, "node_modules", name);
+    cpSync(from, path.join(folder, "types/node_modules", name), {
+      recursive: true,
+      filter: (file) => !path.basename(file).includes(".") || /(?:\.d\.ts|package\.json|LICENSE)$/.test(file),
+    });
+  }
+}
+
 /** Writes down what the built contract holds, for text editors and for people. */
 async function describeContract(folder) {
   const contract = await import(pathToFileURL(path.join(folder, "dist/index.js")).href);
   writeJson(path.join(folder, "manifest.schema.json"), contract.PLUGIN_MANIFEST_JSON_SCHEMA);
-  const rows = Object.entries(contract.PLUGIN_METHODS).map(([name, { params, permission, callers, help }]) => {
-    const values = params.map(([value, { optional }]) => (optional ? `${value}?` : value)).join(", ");
-    return `| \`${name}(${values})\` | ${help} | ${permission ?? ""} | ${callers.join(", ")} |`;
+  const methods = Object.entries(contract.PLUGIN_METHODS).filter(([, { isPlumbing }]) => !isPlumbing);
+  const rows = methods.map(([name, { kind, params, permission, callers, help }]) => {
+    const values = params.map(([value, { optional }]) => (optional ? `${value}?` : value));
+    if (kind === "subscription") values.push("listener");
+    if (kind === "registration") values.push("run");
+    if (kind === "component") values.push("container", "options");
+    const cells = ["native", "page", "live"].map((runtime) => {
+      const places = placesOf(runtime, callers);
+      // A script describes what the application draws.
+      return runtime === "live" && kind === "component" && places ? "as a node of its view" : places;
+    });
+    return `| \`${name}(${values.join(", ")})\` | ${help} | ${permission ?? ""} | ${cells.join(" | ")} |`;
+  });
+  const errors = Object.entries(contract.PLUGIN_ERRORS).map(([code, { message, retryable }]) => {
+    return `| \`${code}\` | ${message} | ${retryable ? "yes" : ""} |`;
   });
   const lines = [
     "# What a plug-in can call",
     "",
-    "A method with a permission exists for plug-ins whose manifest asks for it.",
+    "A method with a permission exists for plug-ins whose manifest asks for it. It is called in this way:",
     "",
-    "| method | does | permission | for |",
-    "| --- | --- | --- | --- |",
+    '- in a native plug-in, `api.notes.get("id")`;',
+    '- in a page, `context.api.notes.get("id")`. All answers are promises there, also those of subscriptions, whose `destroy()` ends them, and `search.observe` takes a listener, too;',
+    '- in a live plug-in, `api.request("notes.get", { id: "id" })` with the names of this table, and `api.subscribe(…)` for subscriptions. Commands and jobs have functions of their own.',
+    "",
+    'What a plug-in keeps is `api.storage.synced.get("key")` or `api.storage.local.get("key")` in native ones and pages.',
+    "",
+    "A page and a live plug-in run once as a whole, which takes commands and jobs, and once for each view. The last columns say which of them has the method.",
+    "",
+    "| method | does | permission | native | page | live |",
+    "| --- | --- | --- | --- | --- | --- |",
     ...rows,
+    "",
+    "## When a call is refused",
+    "",
+    "It throws an error with a `code`, and with `retryable` for what may work later.",
+    "",
+    "| code | means | retryable |",
+    "| --- | --- | --- |",
+    ...errors,
   ];
   writeFileSync(path.join(folder, "METHODS.md"), `${lines.join("\n")}\n`);
 }
@@ -231,14 +288,13 @@ export async function buildPluginKit(work) {
     copyTypes(types, files, packageFolder(name));
   }
   await describeContract(packageFolder("plugin-api"));
+  carryEditorTypes(packageFolder("plugin-api"));
   carryBundler(packageFolder("plugin-cli"));
   for (const kind of ["templates", "examples"]) {
     for (const name of readdirSync(path.join(sources, kind))) {
       composeProject(path.join(kit, kind, name), path.join(sources, kind, name));
     }
   }
-  for (const name of readdirSync(path.join(kit, "examples")))
-    pointToArchives(path.join(kit, "examples", name, "package.json"));
   cpSync(path.join(kit, "templates"), path.join(packageFolder("create-quimbel-plugin"), "templates"), {
     recursive: true,
   });
@@ -247,6 +303,9 @@ export async function buildPluginKit(work) {
       return pack(path.join(kit, "packages", archiveOf(name)), path.dirname(packageFolder(name)), "package", "-czf");
     }),
   );
+  for (const name of readdirSync(path.join(kit, "examples"))) {
+    carryArchives(path.join(kit, "examples", name), path.join(kit, "packages"));
+  }
   for (const name of ["bootstrap.mjs", "README.md", "skills"]) {
     cpSync(path.join(sources, name), path.join(kit, name), { recursive: true });
   }

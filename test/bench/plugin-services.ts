@@ -159,6 +159,7 @@ function openPlugin(): { readonly methods: PluginMethods; readonly gate: PluginG
     deviceSecrets: { get: async () => null, put: async () => {}, delete: async () => {} },
     chooseTransport: () => () => Promise.reject(new Error("There is no web here.")),
     confirmManual: async () => true,
+    reportError: nothing,
   });
   services.vaultOpened();
   const manifest = packageOf({ "main.js": "" }, { id: "shelf", permissions: ["metadata.read", "search.query"] });

@@ -28,17 +28,25 @@ async function installPackages(folder: string): Promise<void> {
   }
 }
 
+const WITHOUT_REGISTRY = { ...process.env, npm_config_registry: "http://127.0.0.1:9" };
+
 /** A project from the kit's command, as an author's first one. It asks no registry. */
 async function startProject(folder: string): Promise<void> {
-  const env = { ...process.env, npm_config_registry: "http://127.0.0.1:9" };
   const options = ["--name", "my-plugin", "--template", "vanilla", folder];
-  await run(process.execPath, [path.join(KIT, "bootstrap.mjs"), ...options], { env });
-  for (const script of ["build", "check"]) await run("npm", ["run", script], { cwd: folder, env });
+  await run(process.execPath, [path.join(KIT, "bootstrap.mjs"), ...options], { env: WITHOUT_REGISTRY });
+  for (const script of ["build", "check"]) await run("npm", ["run", script], { cwd: folder, env: WITHOUT_REGISTRY });
 }
 
 async function buildProject(folder: string, from: string, cli: string): Promise<void> {
   await cp(from, folder, { recursive: true });
   await run(process.execPath, [cli, "build", "check", "test"], { cwd: folder });
+}
+
+/** An example that somebody has copied, and goes on with as their own. */
+async function installExample(folder: string): Promise<void> {
+  await cp(path.join(KIT, "examples/note-action"), folder, { recursive: true });
+  await run("npm", ["install", "--no-audit", "--no-fund"], { cwd: folder, env: WITHOUT_REGISTRY });
+  await run("npm", ["run", "build"], { cwd: folder, env: WITHOUT_REGISTRY });
 }
 
 /** With what the panel of a project begins. */
@@ -68,7 +76,7 @@ it("makes plug-ins that run, of each template and example of the kit", { timeout
     ),
   );
   // The first project comes of the template "vanilla".
-  const others = kinds.flat().filter((from) => path.basename(from) !== "vanilla");
+  const others = kinds.flat().filter((from) => !["vanilla", "note-action"].includes(path.basename(from)));
   const [application, , built] = await Promise.all([
     Application.start({
       env: { NODE_OPTIONS: leadTo(jira.port) },
@@ -77,7 +85,7 @@ it("makes plug-ins that run, of each template and example of the kit", { timeout
         "People.csv": "id,name\nA,Ada Lovelace\n",
       },
     }),
-    startProject(path.join(folder, "my-plugin")),
+    Promise.all([startProject(path.join(folder, "my-plugin")), installExample(path.join(folder, "note-action"))]),
     runWithConcurrency(others, 3, (from) => buildProject(path.join(folder, path.basename(from)), from, cli)),
   ]);
   expect(built.filter(({ status }) => status === "rejected")).toEqual([]);
@@ -144,6 +152,10 @@ it("makes plug-ins that run, of each template and example of the kit", { timeout
     await view.getByText(name.endsWith("React") ? "Synthetic preview." : "A note.").waitFor();
   }
   await page.getByRole("treeitem", { name: "Ada" }).click();
+  await button("More").first().click();
+  await page.getByRole("menuitem", { name: "Count the words" }).click();
+  await page.getByText("2 words").waitFor();
+  await page.keyboard.press("Escape");
   const text = page.locator(".cm-content:visible");
   await expect.poll(() => text.evaluate((each) => getComputedStyle(each).caretColor)).toBe("rgb(124, 92, 255)");
 

@@ -162,7 +162,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
   const services = new PluginServices({
     ...{ storage, host: { navigation, theme: createThemeSource() }, device },
     ...{ stateStore, deviceSecrets: chooseSecretStore(), sync: getGlobalSyncHandle() },
-    ...{ chooseTransport, confirmManual: confirmManualJob, timers: PLATFORM_TIMERS, now: Date.now },
+    ...{ chooseTransport, confirmManual: confirmManualJob, timers: PLATFORM_TIMERS, now: Date.now, reportError },
   });
   const manager = new PluginManager({
     checkLiveContent,
@@ -178,6 +178,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
     reportDiagnostic: ({ path, message }) => console.warn(`[plugins] ${path}: ${message}`),
   });
   const failWhileRunning = (pluginId: string, error: PluginHostError) => void runtime.fail(pluginId, error);
+  const tellAuthor = (pluginId: string, message: string) => reportError(message, { pluginId, phase: "script" });
   let pageLoader: Promise<SandboxedPageLoader> | null = null;
   let liveLoader: Promise<LivePluginLoader> | null = null;
   const starts = new StartNotes();
@@ -202,14 +203,14 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
                     console.warn(`[plugins] nobody will know which version of ${pluginId} ran last:`, error);
                   });
                 },
-                onDiagnostic: (pluginId, message) => reportError(message, { pluginId, phase: "script" }),
+                onDiagnostic: tellAuthor,
               }),
           );
           return (await liveLoader).prepare(snapshot);
         }
         if (snapshot.manifest.runtime === "native") return nativeLoader.prepare(snapshot);
         pageLoader ??= import("./sandbox/page-loader").then(
-          ({ SandboxedPageLoader }) => new SandboxedPageLoader(shell.shortcuts, failWhileRunning),
+          ({ SandboxedPageLoader }) => new SandboxedPageLoader(shell.shortcuts, failWhileRunning, tellAuthor),
         );
         return (await pageLoader).prepare(snapshot);
       },

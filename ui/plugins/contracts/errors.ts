@@ -18,12 +18,12 @@ export class PluginHostError extends Error {
   }
 }
 
-/** The code of a plug-in failed where the host can't see why. */
+/** The code of a plug-in failed out of the host's sight, with what it said of that. */
 export class PluginCodeError extends Error {
   override readonly name = "PluginCodeError";
 
-  constructor() {
-    super("The plugin says that it failed.");
+  constructor(said = "The plugin says that it failed.") {
+    super(said);
   }
 }
 

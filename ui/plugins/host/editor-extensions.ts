@@ -8,16 +8,13 @@ import type {
   EditorPane,
   PluginExtension,
 } from "../../editor/note-editor/plugin-extensions";
-import type { BlockConfigSchema } from "../../records/plugin-api/block-config";
+import type { BlockConfig, BlockConfigSchema } from "../../records/plugin-api/block-config";
 import { type EditorExtensionPriorityTier, PLUGIN_HOST_API_VERSION } from "../../records/plugin-api/constants";
+import type { EditorExtensionContext, EditorExtensionModules } from "../../records/plugin-api/native-api";
 import { PluginHostError, type ReportPluginError } from "../contracts/errors";
 import type { ContributionLookup, EditorExtensionRecord } from "../contracts/registry";
 
-/**
- * What extensions are built with. The editor knows only what comes from its own copy of these modules, so that a plug-in
- * can't bring them along.
- */
-export const EDITOR_MODULES = Object.freeze({
+export const EDITOR_MODULES = Object.freeze<EditorExtensionModules>({
   version: PLUGIN_HOST_API_VERSION,
   state: Object.freeze({ StateEffect, StateField, Facet, RangeSetBuilder }),
   view: Object.freeze({
@@ -83,7 +80,7 @@ export class PluginEditorExtensions implements EditorExtensionHost {
   private make(record: EditorExtensionRecord, pane: Pane): PluginExtension | null {
     if (pane.made.has(record)) return null;
     const { noteId, noteType, readOnly } = pane.context;
-    const given = Object.freeze({
+    const given = Object.freeze<EditorExtensionContext>({
       ...{ noteId, noteType: noteType || "note", readOnly, mode: modeOf(pane.context) },
       configuration: defaultsOf(record.configSchema),
     });
@@ -124,7 +121,7 @@ function modeOf({ readOnly }: Pick<EditorPane, "readOnly">): "read" | "edit" {
   return readOnly ? "read" : "edit";
 }
 
-function defaultsOf({ properties }: BlockConfigSchema): object {
+function defaultsOf({ properties }: BlockConfigSchema): BlockConfig {
   const defaults = Object.entries(properties).flatMap(([name, field]) =>
     field.default === undefined ? [] : [[name, field.default]],
   );

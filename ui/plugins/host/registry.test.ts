@@ -54,7 +54,7 @@ describe("registering", () => {
     const options = { type: "object", properties: {}, additionalProperties: false };
     generation.registerSearchPresentation({ ...declared.searchPresentations![0]!, options, create });
     generation.registerMarkdownBlock({ ...declared.markdownBlocks![0]!, render: run });
-    generation.registerEditorExtension({ ...declared.editorExtensions![0]!, scopeId: "s", create: run });
+    generation.registerEditorExtension({ ...declared.editorExtensions![0]!, scopeId: "s", create: () => [] });
     expect(() => generation.validateComplete()).toThrow(
       "contribution: navigationItems:open-panel, noteActions:share, fileViewers:viewer.",
     );
@@ -100,7 +100,7 @@ describe("registering", () => {
   );
 
   it("refuses what belongs to another runtime", () => {
-    const extension = { ...declared.editorExtensions![0]!, create: run };
+    const extension = { ...declared.editorExtensions![0]!, create: () => [] };
     expect(register((g) => g.registerEditorExtension(extension), live)).toBe("editor-extension.native-only");
     expect(register((g) => g.registerNoteAction({} as never), live)).toBe("note-action.permission-denied");
     expect(register((g) => g.registerMarkdownBlock(declared.markdownBlocks![0] as never), live)).toBe(

@@ -99,7 +99,7 @@ export class LivePlugin {
     const { scope } = activation;
     scope.trackComponent(() => worker.close());
     this.isOwned = true;
-    await worker.activate(connect({ ...activation, caller: "live-controller" }, methods));
+    await worker.activate(this.connect({ ...activation, caller: "live-controller" }, methods));
     this.started = scope;
   }
 
@@ -132,7 +132,7 @@ export class LivePlugin {
     const request: ActivationRequest = { plugin, manifest, scope, caller: "live-view", preview: false };
     const methods = narrow(openServices(request).methods);
     const gate = new PluginGate(request, methods, PLATFORM_TIMERS);
-    const lifecycle = connect(request, {
+    const lifecycle = this.connect(request, {
       ...methods,
       "workspace.setViewTitle": async (title) => place.setTitle(title),
       "workspace.pushViewState": async (state) => place.pushState(state),
@@ -184,6 +184,23 @@ export class LivePlugin {
     return { destroy };
   }
 
+  /** The end of a port for the worker, at whose other end a gate answers. */
+  private connect(request: ActivationRequest, methods: Partial<PluginMethods>): LiveLifecyclePort {
+    const { port1, port2 } = new MessageChannel();
+    const gate = new PluginGate(request, { ...methods, ...guestMethods(request, () => session) }, PLATFORM_TIMERS);
+    const end = () => {
+      session.dispose();
+      port1.close();
+    };
+    const session: SandboxBrokerSession = new SandboxBrokerSession({
+      ...{ port: port1, gate, onViolation: end },
+      onMistake: (message) => this.ports.onDiagnostic("error", message),
+    });
+    port1.start();
+    request.scope.trackComponent(end);
+    return { lifecycleId: `live-${crypto.randomUUID()}`, port: port2 };
+  }
+
   private draw({ lifecycleId, method, params }: LiveUiRequest): void {
     const renderer = this.views.get(lifecycleId)?.renderer;
     if (!renderer) {
@@ -202,18 +219,4 @@ export class LivePlugin {
       throw new LivePluginEvaluatorError("live.marshal-invalid", "The live UI request failed validation.");
     }
   }
-}
-
-/** The end of a port for the worker, at whose other end a gate answers. */
-function connect(request: ActivationRequest, methods: Partial<PluginMethods>): LiveLifecyclePort {
-  const { port1, port2 } = new MessageChannel();
-  const gate = new PluginGate(request, { ...methods, ...guestMethods(request, () => session) }, PLATFORM_TIMERS);
-  const end = () => {
-    session.dispose();
-    port1.close();
-  };
-  const session: SandboxBrokerSession = new SandboxBrokerSession({ port: port1, gate, onViolation: end });
-  port1.start();
-  request.scope.trackComponent(end);
-  return { lifecycleId: `live-${crypto.randomUUID()}`, port: port2 };
 }

@@ -9,7 +9,8 @@ export function guestMethods(
   session: () => SandboxBrokerSession,
 ): Partial<PluginMethods> {
   const isController = caller.endsWith("controller");
-  const complete = async (invocationId: string, isOk: boolean) => session().complete(invocationId, isOk);
+  const complete = async (invocationId: string, isOk: boolean, problem?: string) =>
+    session().complete(invocationId, isOk, problem);
   return {
     "context.get": async () => ({
       ...{ version: PLUGIN_HOST_API_VERSION, negotiatedVersion: PLUGIN_HOST_API_VERSION },

@@ -12,10 +12,11 @@ export class SandboxedPageLoader {
   private readonly capacity = new SandboxCapacity();
   private readonly keys: PageKeys;
 
-  /** `onFailure` hears of a plug-in whose page stopped after it had started. */
+  /** `onFailure` hears of a plug-in whose page stopped after it had started, `onMistake` of what its author reads. */
   constructor(
     shortcuts: ShortcutRegistry,
     private readonly onFailure: (pluginId: string, error: PluginHostError) => void,
+    private readonly onMistake: (pluginId: string, message: string) => void,
   ) {
     this.keys = new PageKeys(shortcuts);
   }
@@ -23,7 +24,9 @@ export class SandboxedPageLoader {
   async prepare(snapshot: VerifiedPluginSnapshot): Promise<PreparedPlugin> {
     const { digest, manifest, pluginId } = snapshot;
     const bootstrap = await buildSandboxBootstrapDocument(snapshot);
-    const page = new SandboxedPage(bootstrap, this.capacity, this.keys, (error) => this.onFailure(pluginId, error));
+    const fail = (error: PluginHostError) => this.onFailure(pluginId, error);
+    const tell = (message: string) => this.onMistake(pluginId, message);
+    const page = new SandboxedPage(bootstrap, this.capacity, this.keys, fail, tell);
     return {
       load: async () => Object.freeze<LoadedPagePlugin>({ digest, manifest, startPage: (start) => page.start(start) }),
       release: async () => undefined,

@@ -37,6 +37,8 @@ export class SandboxedPage {
     private readonly keys: PageKeys,
     /** The page that runs for the whole plug-in has stopped. */
     private readonly onFailure: (error: PluginHostError) => void,
+    /** For the author of the page. */
+    private readonly onMistake: (message: string) => void,
   ) {}
 
   async start(start: PageActivation): Promise<void> {
@@ -115,13 +117,14 @@ export class SandboxedPage {
     // Also when no page comes to it.
     scope.trackDisposable(place);
     const request: ActivationRequest = { ...activation, caller, scope };
+    const { onMistake } = this;
     const frame: SandboxFrame = new SandboxFrame({
       ...{ bootstrap: this.bootstrap, keys: this.keys, container, place, onFailure },
       context: { role: { kind }, initialState },
       connect(port) {
         const gate = new PluginGate(request, { ...methods, ...guestMethods(request, () => session) }, PLATFORM_TIMERS);
         const onViolation = () => frame.fail("crash", "The sandbox page broke the rules of its port.");
-        const session: SandboxBrokerSession = new SandboxBrokerSession({ port, gate, onViolation });
+        const session: SandboxBrokerSession = new SandboxBrokerSession({ port, gate, onViolation, onMistake });
         return session;
       },
     });

@@ -40,8 +40,9 @@ async function connect(methods: Partial<PluginMethods>) {
   const heard: Record<string, unknown>[] = [];
   port2.onmessage = ({ data }) => void heard.push(data);
   const onViolation = vi.fn();
+  const mistakes: string[] = [];
   session = new SandboxBrokerSession({
-    ...{ port: port1, onViolation },
+    ...{ port: port1, onViolation, onMistake: (message) => void mistakes.push(message) },
     gate: new PluginGate(activation, { ...methods, ...guestMethods(activation, () => session) }),
   });
   port1.start();
@@ -57,11 +58,11 @@ async function connect(methods: Partial<PluginMethods>) {
     const { ok, result, error } = await next();
     return ok ? result : (error as { code: string }).code;
   };
-  return { session, send, next, ask, onViolation };
+  return { session, send, next, ask, onViolation, mistakes };
 }
 
 it("answers what the gate lets through, and by the contract's codes otherwise", async () => {
-  const { ask, send, onViolation } = await connect({
+  const { ask, send, onViolation, mistakes } = await connect({
     "notes.get": async () => null,
     "search.query": async () => {
       throw new Error("Never called");
@@ -70,6 +71,7 @@ it("answers what the gate lets through, and by the contract's codes otherwise", 
   expect(await ask("notes.get", { id: "a" })).toBe(null);
   expect(await ask("notes.get", { name: "a" })).toBe("invalid-input");
   expect(await ask("search.query", { request: {} })).not.toBe(null);
+  expect(mistakes.shift()).toBe('notes.get: It takes no argument "name"; it takes id.');
   expect(await ask("constructor", {})).toBe("permission-denied");
   expect(onViolation).not.toHaveBeenCalled();
   send({ type: "request" });

@@ -1,5 +1,5 @@
 import { isPluginErrorCode, PLUGIN_ERRORS, type PluginErrorCode } from "../../records/plugin-api/error-codes";
-import { readNamedArguments } from "../../records/plugin-api/method-calls";
+import { describeNamedFault, readNamedArguments } from "../../records/plugin-api/method-calls";
 import type { Disposable, PluginCommandContext, PluginSearchStore } from "../../records/plugin-api/method-types";
 import type { PluginJobRunContext } from "../../records/plugin-api/method-values";
 import { isPluginMethodName, isStreamMethod, methodOf, type PluginMethodName } from "../../records/plugin-api/methods";
@@ -22,6 +22,8 @@ export interface SandboxSessionOptions {
   readonly gate: PluginGate;
   /** The other end broke the rules of the protocol, and can't be trusted to keep to any. */
   onViolation(): void;
+  /** A request was refused that will be refused again. The plug-in hears no more than a code; its author reads this. */
+  onMistake(message: string): void;
 }
 
 /** The host's end of a port at whose other end code runs in a cage. */
@@ -31,10 +33,12 @@ export class SandboxBrokerSession {
   private readonly streams = new Map<string, SandboxStream>();
   private readonly port: MessagePort;
   private readonly gate: PluginGate;
+  private readonly onMistake: SandboxSessionOptions["onMistake"];
   private isClosed = false;
 
-  constructor({ port, gate, onViolation }: SandboxSessionOptions) {
+  constructor({ port, gate, onViolation, onMistake }: SandboxSessionOptions) {
     this.port = port;
+    this.onMistake = onMistake;
     this.gate = gate;
     port.addEventListener("message", ({ data }) => {
       if (this.isClosed) return;
@@ -62,7 +66,7 @@ export class SandboxBrokerSession {
     try {
       if (!isPluginMethodName(method)) throw pluginError("permission-denied");
       const values = readNamedArguments(method, params);
-      if (!values) throw pluginError("invalid-input");
+      if (!values) throw pluginError("invalid-input", describeNamedFault(method, params));
       let result: unknown;
       if (isStreamMethod(method)) {
         stream = this.openStream();
@@ -72,7 +76,10 @@ export class SandboxBrokerSession {
       stream?.activate();
     } catch (error) {
       stream?.dispose();
-      if (error instanceof PluginHostError) for (const each of this.streams.values()) each.noteRefusal(error);
+      if (error instanceof PluginHostError) {
+        for (const each of this.streams.values()) each.noteRefusal(error);
+        if (MISTAKES.includes(error.code)) this.onMistake(`${method}: ${error.message}`);
+      }
       this.fail(requestId, error);
     } finally {
       this.running.delete(requestId);
@@ -123,8 +130,8 @@ export class SandboxBrokerSession {
   }
 
   /** Ends what the host had the other end run. */
-  complete(invocationId: string, isOk: boolean): void {
-    if ([...this.streams.values()].some((stream) => stream.complete(invocationId, isOk))) return;
+  complete(invocationId: string, isOk: boolean, problem?: string): void {
+    if ([...this.streams.values()].some((stream) => stream.complete(invocationId, isOk, problem))) return;
     throw pluginError("permission-denied");
   }
 
@@ -159,6 +166,8 @@ export class SandboxBrokerSession {
     for (const stream of [...this.streams.values()]) stream.dispose();
   }
 }
+
+const MISTAKES: readonly string[] = ["invalid-input", "permission-denied", "size-limit", "quota-exceeded"];
 
 /** Codes of the host beyond the contract's, by the words in them. */
 const MAPPED: readonly (readonly [RegExp, PluginErrorCode])[] = [

@@ -111,9 +111,9 @@ export class SandboxStream {
   }
 
   /** Whether the invocation was this stream's. */
-  complete(invocationId: string, isOk: boolean): boolean {
+  complete(invocationId: string, isOk: boolean, problem?: string): boolean {
     if (this.invocation?.id !== invocationId) return false;
-    this.invocation.settle(isOk ? null : (this.invocation.refusal ?? new PluginCodeError()));
+    this.invocation.settle(isOk ? null : (this.invocation.refusal ?? new PluginCodeError(problem)));
     return true;
   }
 

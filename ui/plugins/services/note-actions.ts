@@ -1,20 +1,13 @@
 import { deepFreeze } from "../../note/properties/plain-data";
 import type { NoteActionSurface } from "../../records/plugin-api/constants";
-import type { PluginNotePropertiesDto } from "../../records/plugin-api/method-values";
+import type { NoteActionTarget } from "../../records/plugin-api/native-api";
 import type { NoteActionQuery } from "../../records/plugin-api/note-actions";
-import type { NoteMeta } from "../../vault/index/records";
 import { PluginHostError, type ReportPluginError } from "../contracts/errors";
 import type { ContributionLookup, NoteActionRecord } from "../contracts/registry";
 import { notePropertiesDto } from "./note-records";
 import { ScopedVault } from "./scoped-vault";
 
-/** A note as an action gets it. */
-export interface PluginNoteRecord
-  extends Pick<PluginNotePropertiesDto, "id" | "title" | "path" | "updatedAt">,
-    Pick<NoteMeta, "type"> {
-  readonly tags: readonly string[];
-  readonly properties: PluginNotePropertiesDto["values"];
-}
+type ActionNote = NoteActionTarget["note"];
 
 export interface ApplicableNoteAction {
   readonly id: string;
@@ -79,7 +72,8 @@ export class NoteActionRegistry {
     };
     assertWanted();
     try {
-      await action.run(deepFreeze({ note, surface, userGesture: true }), Object.freeze({ signal: stop }));
+      const target = { note, surface: surface as NoteActionSurface, userGesture: true } as const;
+      await action.run(deepFreeze<NoteActionTarget>(target), Object.freeze({ signal: stop }));
       assertWanted();
     } catch (error) {
       this.ports.reportError(error, { pluginId: action.pluginId, phase: "note-action" });
@@ -89,7 +83,7 @@ export class NoteActionRegistry {
 }
 
 /** Null for a note that plug-ins may not know of. */
-function readNote(noteId: string): PluginNoteRecord | null {
+function readNote(noteId: string): ActionNote | null {
   const meta = ScopedVault.current()?.readableNote(noteId);
   if (!meta) return null;
   const { id, title, path, values: properties, updatedAt } = notePropertiesDto(meta);
@@ -106,7 +100,7 @@ function isAllowed({ permissions, approvedPermissions }: NoteActionRecord): bool
   return permissions.every((permission) => approvedPermissions.includes(permission));
 }
 
-function matches({ type, tags, properties }: PluginNoteRecord, { appliesTo }: { readonly appliesTo: NoteActionQuery }) {
+function matches({ type, tags, properties }: ActionNote, { appliesTo }: { readonly appliesTo: NoteActionQuery }) {
   const { noteTypes = [], allTags = [], anyTags = [], requiredProperties = [] } = appliesTo;
   return (
     (noteTypes.length === 0 || noteTypes.includes(type)) &&

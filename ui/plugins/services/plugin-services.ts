@@ -3,6 +3,7 @@ import type { SecretStore } from "../../platform/secrets/secret-store";
 import type { IStateStore } from "../../platform/state-store";
 import type { SyncHandle } from "../../records/sync/sync-handle";
 import { SyncReadinessSource } from "../../sync/sync-readiness";
+import type { ReportPluginError } from "../contracts/errors";
 import type { OpenServices, PluginStorageService } from "../contracts/sessions";
 import type { ManualJobRequest } from "./jobs/job-queue";
 import type { PluginJobReadiness } from "./jobs/job-records";
@@ -25,6 +26,7 @@ export interface PluginServicesPorts {
   readonly chooseTransport: ChooseTransport;
   readonly timers: PluginJobsPorts["timers"];
   readonly now: () => number;
+  readonly reportError: ReportPluginError;
   confirmManual(request: ManualJobRequest): Promise<boolean>;
 }
 
@@ -38,12 +40,12 @@ export class PluginServices {
   private readonly syncReadiness: SyncReadinessSource;
 
   constructor(ports: PluginServicesPorts) {
-    const { host, storage, stateStore, deviceSecrets, sync, device, chooseTransport, timers, now } = ports;
+    const { host, storage, stateStore, deviceSecrets, sync, device, chooseTransport, timers, now, reportError } = ports;
     this.secrets = new PluginSecretController({ deviceSecrets, stateStore, sync });
     this.approvals = new PluginNetworkApprovalController(stateStore, now);
     this.network = new PluginNetworkController({ approvals: this.approvals, chooseTransport, timers, now });
     this.jobs = new PluginJobsController({
-      ...{ device, timers, now, runnerStore: new PluginJobRunnerStore(stateStore) },
+      ...{ device, timers, now, reportError, runnerStore: new PluginJobRunnerStore(stateStore) },
       getReadiness: () => this.readiness(),
       confirmManual: (request) => ports.confirmManual(request),
     });

@@ -23,6 +23,7 @@ export function createTestServices(storage: PluginStorageService, more: Partial<
     },
     chooseTransport: () => () => Promise.reject(new Error("There is no web here.")),
     confirmManual: async () => true,
+    reportError: () => undefined,
     ...more,
   });
   services.vaultOpened();

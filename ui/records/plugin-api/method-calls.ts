@@ -50,6 +50,15 @@ export function describeInvalidArgument(name: PluginMethodName, values: readonly
   return null;
 }
 
+/** Says why a method doesn't take the named arguments of a message. */
+export function describeNamedFault(name: PluginMethodName, params: Readonly<Record<string, unknown>>): string {
+  const known = methodOf(name).params.map(([key]) => key);
+  const other = Object.keys(params).find((key) => !known.includes(key));
+  if (other !== undefined) return `It takes no argument "${other}"; it takes ${known.join(", ") || "none"}.`;
+  const values = known.map((key) => params[key]);
+  return `The argument "${describeInvalidArgument(name, values)}" is invalid.`;
+}
+
 /** The first argument that names something which the manifest doesn't declare, or null. */
 export function findUndeclaredName(
   name: PluginMethodName,

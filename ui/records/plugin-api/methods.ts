@@ -14,6 +14,7 @@ import {
   optional,
   record,
   type Shape,
+  text,
 } from "./shapes";
 
 /** Who calls: native code, the one page or script that runs for the whole plug-in, or one that draws a view. */
@@ -71,6 +72,8 @@ interface Method {
   readonly bytes: { readonly request: number; readonly result: number };
   /** How many of these streams a plug-in may have open. */
   readonly maxOpen: number | null;
+  /** What the packages of the kit, and the interpreter of scripts, call for a plug-in that registers something. */
+  readonly isPlumbing: boolean;
   readonly help: string;
 }
 
@@ -91,6 +94,7 @@ const DEFAULTS = {
   declared: {},
   bytes: { request: 0, result: 0 },
   maxOpen: null,
+  isPlumbing: false,
 } as const satisfies Omit<Method, "help">;
 
 type Row = Partial<Method> & Pick<Method, "help">;
@@ -105,6 +109,8 @@ const key = ["key", values.settingKey] as const;
 const area = ["area", oneOf("synced", "local")] as const;
 const storageKey = ["key", anyText] as const;
 const invocation = ["invocationId", anyText] as const;
+/** What went wrong, in the plug-in's own words: nobody but its author reads them. */
+const problem = ["problem", optional(text(4000))] as const;
 
 /**
  * Every method that a plug-in can call. What isn't here doesn't exist: the native interface, the gate, the client in
@@ -118,12 +124,14 @@ export const PLUGIN_METHODS = Object.freeze({
     help: "Tells the plug-in's own name, role, permissions and features.",
   }),
   "lifecycle.getState": method({
+    isPlumbing: true,
     callers: GUESTS,
     result: values.lifecycleState,
     preview: true,
     help: "Tells whether the plug-in is being stopped.",
   }),
   "lifecycle.subscribe": method({
+    isPlumbing: true,
     kind: "subscription",
     callers: GUESTS,
     result: values.lifecycleEvent,
@@ -142,8 +150,9 @@ export const PLUGIN_METHODS = Object.freeze({
     help: "Offers a command of the manifest.",
   }),
   "commands.complete": method({
+    isPlumbing: true,
     callers: ["page-controller", "live-controller"],
-    params: [invocation, ["ok", flag]],
+    params: [invocation, ["ok", flag], problem],
     help: "Tells that a command has ended, and whether it worked.",
   }),
 
@@ -471,12 +480,14 @@ export const PLUGIN_METHODS = Object.freeze({
     help: "Gives a job of the manifest its work.",
   }),
   "jobs.complete": method({
+    isPlumbing: true,
     permission: "jobs.schedule",
     callers: ["page-controller", "live-controller"],
-    params: [invocation, ["ok", flag]],
+    params: [invocation, ["ok", flag], problem],
     help: "Tells that a job has ended, and whether it worked.",
   }),
   "jobs.checkpointGet": method({
+    isPlumbing: true,
     permission: "jobs.schedule",
     callers: ["page-controller", "live-controller"],
     params: [invocation],
@@ -484,12 +495,14 @@ export const PLUGIN_METHODS = Object.freeze({
     help: "Reads what a job kept when it ran last, on whatever device.",
   }),
   "jobs.checkpointSet": method({
+    isPlumbing: true,
     permission: "jobs.schedule",
     callers: ["page-controller", "live-controller"],
     params: [invocation, ["value", json]],
     help: "Keeps a value for the next run of a job.",
   }),
   "jobs.checkpointDelete": method({
+    isPlumbing: true,
     permission: "jobs.schedule",
     callers: ["page-controller", "live-controller"],
     params: [invocation],

@@ -1,5 +1,8 @@
+import type * as Language from "@codemirror/language";
+import type * as State from "@codemirror/state";
+import type * as View from "@codemirror/view";
 import type { BlockConfig } from "./block-config";
-import type { PluginPermission, PluginRuntime } from "./constants";
+import type { NoteActionSurface, PluginPermission, PluginRuntime } from "./constants";
 import type { ContributionDeclaration, NavigationItemDeclaration } from "./contributions";
 import type { EditorExtensionDeclaration } from "./editor-extensions";
 import type { FileViewerDeclaration } from "./file-viewers";
@@ -125,6 +128,51 @@ export interface FileViewerInstance {
   destroy?(): unknown;
 }
 
+/**
+ * What extensions are built with. The editor knows only what comes from its own copy of these modules, so that a plug-in
+ * can't bring them along.
+ */
+export interface EditorExtensionModules {
+  readonly version: string;
+  readonly state: Pick<typeof State, "StateEffect" | "StateField" | "Facet" | "RangeSetBuilder">;
+  readonly view: Pick<typeof View, "Decoration" | "ViewPlugin" | "WidgetType" | "keymap"> & {
+    readonly EditorView: Pick<typeof View.EditorView, "theme" | "baseTheme" | "domEventHandlers" | "updateListener">;
+  };
+  readonly language: Pick<typeof Language, "syntaxTree">;
+}
+
+/** The editor that an extension is made for. Another note, or another mode, gets an extension of its own. */
+export interface EditorExtensionContext {
+  readonly noteId: string;
+  readonly noteType: string;
+  readonly readOnly: boolean;
+  readonly mode: "read" | "edit";
+  /** The defaults that the manifest declares. */
+  readonly configuration: BlockConfig;
+}
+
+/** The note that somebody chose an action for. */
+export interface NoteActionTarget {
+  readonly note: {
+    readonly id: string;
+    readonly title: string;
+    readonly path: string;
+    readonly type: string;
+    readonly tags: readonly string[];
+    readonly properties: Readonly<Record<string, JsonValue>>;
+    readonly updatedAt: string;
+  };
+  /** Where they chose it. */
+  readonly surface: NoteActionSurface;
+  readonly userGesture: true;
+}
+
+export interface NoteActionOptions {
+  /** Ends with the plug-in. */
+  readonly signal: AbortSignal;
+  readonly api: PluginActivationApiV1;
+}
+
 /** What a plug-in registers of each kind: its declaration, word for word, and the code that goes with it. */
 export interface ContributionRegistrations {
   readonly views: ContributionDeclaration & {
@@ -144,8 +192,12 @@ export interface ContributionRegistrations {
     /** May give back a `MarkdownBlockInstance`. */
     render(container: HTMLElement, block: MarkdownBlockInput): unknown;
   };
-  readonly editorExtensions: EditorExtensionDeclaration & { create(modules: unknown, context: unknown): unknown };
-  readonly noteActions: NoteActionDeclaration & { run(target: unknown, options: unknown): unknown };
+  readonly editorExtensions: EditorExtensionDeclaration & {
+    create(modules: EditorExtensionModules, context: EditorExtensionContext): State.Extension;
+  };
+  readonly noteActions: NoteActionDeclaration & {
+    run(target: NoteActionTarget, options: NoteActionOptions): unknown;
+  };
   readonly fileViewers: FileViewerDeclaration & {
     /** May give back a `FileViewerInstance`. */
     mount(container: HTMLElement, file: FileViewerInput, host: FileViewerHost): unknown;

@@ -118,6 +118,9 @@ function subscriptionOf(client: Client, name: PluginMethodName) {
   };
 }
 
+/** As much as the application shows of it to the author. */
+const MAX_PROBLEM_CHARACTERS = 4000;
+
 interface Invocation {
   readonly type: "invoke" | "cancel";
   readonly invocationId: string;
@@ -139,15 +142,16 @@ function registrationOf(
       const { signal } = ending;
       const [first, ...others] = valuesOf(event);
       const values = kind === "jobs" ? [{ ...(first as object), signal }] : [first, ...others, { signal }];
-      let ok = true;
+      let problem: string | null = null;
       try {
         await handler(...values);
       } catch (error) {
-        ok = false;
         console.error(error);
+        problem = String((error instanceof Error && error.stack) || error).slice(0, MAX_PROBLEM_CHARACTERS);
       }
       running.delete(invocationId);
-      if (!signal.aborted) await client.request(`${kind}.complete`, { invocationId, ok });
+      const outcome = problem === null ? { ok: true } : { ok: false, problem };
+      if (!signal.aborted) await client.request(`${kind}.complete`, { invocationId, ...outcome });
     };
     const { streamId } = await client.subscribe(`${kind}.register`, { declaration }, (snapshot) => {
       const event = snapshot as unknown as Invocation;

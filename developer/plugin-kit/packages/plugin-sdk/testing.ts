@@ -23,6 +23,11 @@ export interface FixtureHost {
 type Handler = Parameters<NativePluginApiV1["commands"]["register"]>[1];
 type CommandContext = Parameters<Handler>[1];
 
+type Registration = Extract<
+  keyof ContributionRegistry,
+  `register${"View" | "EditorExtension" | "NoteAction" | "FileViewer" | "MarkdownBlock" | "SearchPresentation"}`
+>;
+
 const OWNER = { assertGlobalIdAvailable() {}, get: () => null, removeOwnedRecord() {}, removeGeneration: () => true };
 
 /**
@@ -40,7 +45,7 @@ export function createFixtureHost({ runtime, notes = [], settings = {}, manifest
   };
   const declared =
     manifest && new ContributionRegistry({ owner: OWNER, token: Symbol("fixture"), generationId: "fixture", manifest });
-  const registry = (register: "registerView" | "registerEditorExtension") => {
+  const registry = (register: Registration) => {
     const registrations = new Map<string, unknown>();
     return {
       register: (each: { readonly id: string }) =>
@@ -71,6 +76,10 @@ export function createFixtureHost({ runtime, notes = [], settings = {}, manifest
     },
     views: registry("registerView"),
     editorExtensions: registry("registerEditorExtension"),
+    noteActions: registry("registerNoteAction"),
+    fileViewers: registry("registerFileViewer"),
+    markdownBlocks: registry("registerMarkdownBlock"),
+    searchPresentations: registry("registerSearchPresentation"),
     settings: {
       get: async (key: string) => settings[key] ?? null,
       subscribe: () => ({ dispose: () => undefined }),

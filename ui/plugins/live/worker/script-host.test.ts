@@ -23,7 +23,8 @@ function connect(methods: Partial<PluginMethods>, caller: PluginCaller = "live-v
   const plugin = { ...manifest, digest: "" };
   const { port1, port2 } = new MessageChannel();
   const gate = new PluginGate({ plugin, manifest, scope, caller, preview: false }, methods);
-  const session = new SandboxBrokerSession({ port: port1, gate, onViolation: () => port1.close() });
+  const onViolation = () => port1.close();
+  const session = new SandboxBrokerSession({ port: port1, gate, onViolation, onMistake: () => undefined });
   port1.start();
   endings.push(() => {
     session.dispose();

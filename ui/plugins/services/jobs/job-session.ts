@@ -11,7 +11,7 @@ import type {
   PluginJobStatus,
 } from "../../../records/plugin-api/method-values";
 import { CHECKPOINT_PREFIX } from "../../../records/plugin-services/storage-document";
-import { PluginHostError } from "../../contracts/errors";
+import { PluginHostError, type ReportPluginError } from "../../contracts/errors";
 import type { PluginScope } from "../../contracts/scope";
 import type { JobSession, PluginIdentity, StorageSession } from "../../contracts/sessions";
 import { Job, type JobOwner, type JobQueue, type JobRun } from "./job-queue";
@@ -42,6 +42,7 @@ export interface JobSessionPorts {
   readonly runnerStore: PluginJobRunnerStore;
   readonly timers: TriggerTimers;
   readonly now: () => number;
+  readonly reportError: ReportPluginError;
   /** It takes the place of whatever ran of its plug-in before. */
   activated(session: PluginJobSession): void;
   changed(session: PluginJobSession): void;
@@ -107,7 +108,14 @@ export class PluginJobSession implements JobSession, JobOwner {
       throw refusal("plugin-jobs.invalid-runner", "A plugin job registration requires a run callback.");
     }
     if (this.jobs.has(id)) throw refusal("plugin-jobs.duplicate", `Job "${id}" is already registered.`);
-    const job: Job = new Job(this, declared, (context) => run(this.contextOf(job, context)));
+    const job: Job = new Job(this, declared, async (context) => {
+      try {
+        return await run(this.contextOf(job, context));
+      } catch (error) {
+        if (!context.signal.aborted) this.ports.reportError(error, { pluginId: this.pluginId, phase: `job ${id}` });
+        throw error;
+      }
+    });
     this.jobs.set(id, job);
     this.changed();
     void this.refreshTriggers();

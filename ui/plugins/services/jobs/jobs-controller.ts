@@ -1,7 +1,7 @@
 import type { DeviceIdentity } from "../../../platform/device-identity";
 import type { Disposable } from "../../../records/plugin-api/method-types";
 import type { PluginJobRunRecord } from "../../../records/plugin-api/method-values";
-import { PluginHostError } from "../../contracts/errors";
+import { PluginHostError, type ReportPluginError } from "../../contracts/errors";
 import { JobQueue, type JobQueuePorts } from "./job-queue";
 import type { PluginJobInspection, PluginJobRunnerStatus } from "./job-records";
 import { type JobSessionPorts, type JobSessionRequest, PluginJobSession, unavailable } from "./job-session";
@@ -10,6 +10,8 @@ import type { PluginJobRunnerStore } from "./runner-record";
 export interface PluginJobsPorts extends JobQueuePorts {
   readonly runnerStore: PluginJobRunnerStore;
   readonly device: DeviceIdentity;
+  /** Hears what jobs throw. */
+  readonly reportError: ReportPluginError;
   readonly timers: JobQueuePorts["timers"] & JobSessionPorts["timers"];
 }
 
@@ -33,6 +35,7 @@ export class PluginJobsController {
     const { queue, ports } = this;
     const session = new PluginJobSession(request, {
       ...{ queue, device: ports.device, runnerStore: ports.runnerStore, timers: ports.timers, now: ports.now },
+      reportError: ports.reportError,
       activated: (next) => {
         for (const each of this.sessionsOf(next.pluginId)) if (each !== next) each.dispose();
       },

@@ -46,6 +46,7 @@ function openDevice(synced = new SharedValues(), more: Partial<PluginJobsPorts> 
     timers: PLATFORM_TIMERS,
     getReadiness: () => READY,
     confirmManual: async () => true,
+    reportError: () => undefined,
     ...more,
   });
   const settings = new SharedValues();

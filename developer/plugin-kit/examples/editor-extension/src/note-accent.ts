@@ -1,14 +1,9 @@
+import type { EditorExtension } from "@quimbel/plugin-api";
+
 const DEFAULT_ACCENT = "#7c5cff";
 
-/** What the application hands to every extension. Its editor understands nothing that comes from another copy. */
-interface EditorModules {
-  readonly view: {
-    readonly EditorView: { theme(spec: Readonly<Record<string, Readonly<Record<string, string>>>>): unknown };
-  };
-}
-
 /** Draws the caret of notes in a colour of its own. The manifest declares the same members. */
-export const noteAccent = {
+export const noteAccent: EditorExtension = {
   id: "note-accent",
   title: "Quimbel Example Editor Extension note accent",
   hostApiVersion: "1.0.0",
@@ -20,9 +15,9 @@ export const noteAccent = {
     properties: { accent: { type: "string", title: "Accent colour", default: DEFAULT_ACCENT, maxLength: 32 } },
     additionalProperties: false,
   },
-  create(modules: unknown, context: unknown): unknown {
-    const { EditorView } = (modules as EditorModules).view;
-    const { accent } = (context as { readonly configuration: { readonly accent?: unknown } }).configuration;
+  // The editor understands nothing that comes from another copy of its modules than this one.
+  create({ view: { EditorView } }, { configuration }) {
+    const { accent } = configuration;
     const colour = typeof accent === "string" ? accent : DEFAULT_ACCENT;
     // The first is the system's own caret, the other one that an editor draws itself.
     return EditorView.theme({
@@ -30,4 +25,4 @@ export const noteAccent = {
       "&.cm-editor .cm-cursor": { borderLeftColor: colour },
     });
   },
-} as const;
+};
