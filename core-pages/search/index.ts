@@ -28,7 +28,7 @@ import { createSearchQueryControl, type SearchQueryControl } from "../../ui/sear
 import { toggleSearchSyntaxHelp } from "../../ui/search/inputs/syntax-help";
 import { hasQueryError, parseSearchQuery } from "../../ui/search/language/parse";
 import type { ParsedSearchQuery, QueryDiagnostic } from "../../ui/search/language/query";
-import type { SearchFailure, SearchResultRow } from "../../ui/search/result";
+import { pathOfAssetId, type SearchFailure, type SearchResultRow } from "../../ui/search/result";
 import { importRoutineActions, openFromPage, pageViewOptions } from "../../ui/shell/page-host";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
@@ -143,7 +143,9 @@ class SearchPage {
     container.replaceChildren(buildElement("div", { class: "search-page" }, header, this.results));
     // Links and tags of the results lead away from here, too.
     for (const press of ["wikilinkClick", "tagClick"]) this.results.addEventListener(press, () => this.record(), true);
-    this.control = createSearchQueryControl(input, { anchor: field });
+    // Suggestions lie over the results, and not over what one chooses a layout with.
+    this.control = createSearchQueryControl(input, { anchor: header });
+    this.results.addEventListener("contextmenu", openFileMenu);
     this.control.el.addEventListener("keydown", this.keyed, { capture: true });
     this.control.el.addEventListener("focusin", expectSearch);
     this.control.onValueChange(() => {
@@ -528,6 +530,18 @@ class SearchPage {
         return false;
     }
   }
+}
+
+/** A result has the menu that its file has in the list of files. */
+function openFileMenu(event: MouseEvent): void {
+  const id =
+    event.target instanceof Element ? event.target.closest<HTMLElement>("[data-id]")?.dataset["id"] : undefined;
+  if (!id || event.defaultPrevented || event.shiftKey) return;
+  const path = pathOfAssetId(id);
+  const target = path === null ? { kind: "meta", id } : { kind: "file", path };
+  const detail = { ...target, x: event.clientX, y: event.clientY };
+  const request = new CustomEvent("quimbel:file-contextmenu", { cancelable: true, detail });
+  if (!window.dispatchEvent(request)) event.preventDefault();
 }
 
 const loadView = () => import("../../ui/results/mount");

@@ -3,6 +3,7 @@ import { createButton } from "../../ui/kit/controls";
 import { daysAgo } from "../../ui/kit/days-ago";
 import { markedText } from "../../ui/kit/marked-text";
 import { createFileIcon } from "../../ui/results/columns/cell-content";
+import { readMarkedLine } from "../../ui/search/index/snippet";
 import type { SearchResultRow } from "../../ui/search/result";
 
 const DAY_MS = 86_400_000;
@@ -85,13 +86,11 @@ export class ResultList {
             this.ports.open(row, { newPane: event.ctrlKey || event.metaKey, lineNumber });
           },
         },
-        markedText(text),
+        markedText(readMarkedLine(text)),
       ),
     );
     const excerpt =
-      lines.length === 0 &&
-      snippet &&
-      buildElement("p", { class: "search-result-excerpt" }, markedText(withoutInlineSigns(snippet)));
+      lines.length === 0 && snippet && buildElement("p", { class: "search-result-excerpt" }, markedText(snippet));
     return buildElement(
       "div",
       {
@@ -119,12 +118,4 @@ export class ResultList {
       buildElement("span", { class: "search-result-age", text: ageLabel(updated) }),
     );
   }
-}
-
-/** An excerpt as it reads: links by their names, and no signs of bold or highlights. It may begin within any of them. */
-function withoutInlineSigns(excerpt: string): string {
-  return excerpt
-    .replace(/\[\[[^[\]|<]*\|/g, "")
-    .replace(/\|[^\]|<]*\]\]/g, "")
-    .replace(/!?\[\[|\]\]|\*\*|==|~~/g, "");
 }

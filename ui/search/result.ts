@@ -20,6 +20,17 @@ export interface AssetRef extends BareRef {
   readonly path: string;
 }
 
+const ASSET = "asset:";
+
+export function assetIdOf(path: string): string {
+  return ASSET + path;
+}
+
+/** The path in the id of a file that is no note; null for notes. */
+export function pathOfAssetId(id: string): string | null {
+  return id.startsWith(ASSET) ? id.slice(ASSET.length) : null;
+}
+
 /** What a search looks at: the index record of a note, or one made of a file's. Matching reads these fields alone. */
 export interface SearchRecord
   extends TaskAndEventFields,

@@ -4,6 +4,7 @@ import type { SearchDateRange } from "../dates/operand";
 import { resolveOccursRange } from "../dates/resolve";
 import type { DateOverlapNode, LinkNode, ParsedSearchQuery, SearchQueryNode } from "../language/query";
 import { walkQueryNodes } from "../language/walk";
+import { assetIdOf } from "../result";
 import type { SearchData } from "./state";
 
 const REVERSED = "The occurs: range is reversed. Its end must be on or after its start.";
@@ -42,7 +43,7 @@ export async function buildLinkPlan(
     return new Map();
   }
   const { noteIds, paths } = await data.getOutgoingLinkTargets(contextNoteId);
-  const targets = new Set([...noteIds, ...paths.flatMap((path) => [fileKeyOf(path), `asset:${path}`])]);
+  const targets = new Set([...noteIds, ...paths.flatMap((path) => [fileKeyOf(path), assetIdOf(path)])]);
   return new Map(leaves.map((leaf) => [leaf, targets]));
 }
 

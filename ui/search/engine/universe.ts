@@ -3,7 +3,7 @@ import { Slices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { fileKeyOf, isNoteId, notePath } from "../../vault/index/path-rules";
 import type { AssetMeta, NoteMeta } from "../../vault/index/records";
-import type { SearchRecord } from "../result";
+import { assetIdOf, type SearchRecord } from "../result";
 
 /** Which things there are, and in which order. Most changes of a vault leave that as it is. */
 interface Members {
@@ -149,7 +149,7 @@ export function toBareSearchRecord(file: NoteMeta): SearchRecord {
 export function toAssetSearchRecord({ path, subdir, filename, extension, lastModified }: AssetMeta): SearchRecord {
   const type = extension || "file";
   return {
-    id: `asset:${path}`,
+    id: assetIdOf(path),
     _asset: true,
     assetRef: { path, subdir, filename },
     type,

@@ -31,6 +31,12 @@ export function cutSnippetAt(text: string, position: number, length: number): st
   return `${first > 0 || from > 0 ? "…" : ""}${line}${last < words.length || to < text.length ? "…" : ""}`;
 }
 
+/** A line with `<mark>` tags in it as one reads it. */
+export function readMarkedLine(line: string): string {
+  const words = withoutMarkup(line.replaceAll("<mark>", OPEN).replaceAll("</mark>", CLOSE));
+  return words.replaceAll(OPEN, "<mark>").replaceAll(CLOSE, "</mark>").trim();
+}
+
 /** The words of a text as one reads them, in one line. Of what nobody reads, only that which was found stays. */
 function withoutMarkup(text: string): string {
   return text
