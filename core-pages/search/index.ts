@@ -28,6 +28,7 @@ import { createSearchQueryControl, type SearchQueryControl } from "../../ui/sear
 import { toggleSearchSyntaxHelp } from "../../ui/search/inputs/syntax-help";
 import { hasQueryError, parseSearchQuery } from "../../ui/search/language/parse";
 import type { ParsedSearchQuery, QueryDiagnostic } from "../../ui/search/language/query";
+import { withSearchQuery } from "../../ui/search/query-columns";
 import { pathOfAssetId, type SearchFailure, type SearchResultRow } from "../../ui/search/result";
 import { importRoutineActions, openFromPage, pageViewOptions } from "../../ui/shell/page-host";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
@@ -355,7 +356,7 @@ class SearchPage {
 
   private async showView(): Promise<void> {
     const { mode, text } = this;
-    const config = { ...(this.configs.get(mode) ?? newConfig(mode)), query: text };
+    const config = withSearchQuery(this.configs.get(mode) ?? newConfig(mode), text);
     this.configs.set(mode, config);
     this.say("");
     if (this.view && this.results.dataset["mode"] === mode) {
@@ -471,7 +472,7 @@ class SearchPage {
 
   private async saveView(): Promise<void> {
     const { text, mode } = this;
-    const config = { ...(this.configs.get(mode) ?? newConfig("table")), query: text };
+    const config = withSearchQuery(this.configs.get(mode) ?? newConfig("table"), text);
     try {
       const dialog = import("../../ui/results/create-saved-view");
       const record = await openWhenLoaded(dialog, ({ showCreateSavedViewDialog }) =>

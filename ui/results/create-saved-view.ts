@@ -5,6 +5,7 @@ import { DEFAULT_SEARCH_QUERY } from "../records/search/constants";
 import type { SavedViewRecord } from "../records/search/saved-views";
 import { DEFAULT_CONFIG, normalizeSearchConfig } from "../records/search/search-config";
 import { showSearchQueryDialog } from "../search/inputs/search-query-dialog";
+import { withSearchQuery } from "../search/query-columns";
 import { requireVaultData } from "../vault/data-layer/workspace-scope";
 import type { FolderTreeNode } from "../vault/index/listings";
 
@@ -61,7 +62,7 @@ export async function showCreateSavedViewDialog(options: CreateSavedViewOptions 
   return data.createSavedView({
     name: name.trim(),
     parent,
-    config: { ...config, query },
+    config: withSearchQuery(config, query),
     defaultPresentationId: config.activeView,
   });
 }

@@ -3,6 +3,7 @@ import { cloneJson } from "../../shared/json/values";
 import { openWhenLoaded } from "../kit/keep-typing";
 import { type MenuEntry, openMenu } from "../kit/menu";
 import type { SearchViewDefinition } from "../records/search/search-config";
+import { withSearchQuery } from "../search/query-columns";
 import type { ManagementPart } from "./contract/parts";
 import type { SearchView } from "./contract/view";
 import { cardPropertiesOf, fieldKeyOf, isCardForm } from "./fields/available-fields";
@@ -114,7 +115,8 @@ export function createManagementPart(view: SearchView): ManagementPart {
         cancelText: "Cancel",
       });
       const query = answer?.trim();
-      if (query !== undefined && query !== view.config.query) view.applyConfigPatch({ query });
+      if (query === undefined || query === view.config.query) return;
+      view.applyConfigPatch({ query, views: withSearchQuery(view.config, query).views });
     },
     async editSource() {
       if (!view.isEditing || view.options.queryReadOnly) return;

@@ -140,7 +140,12 @@ export function createPropertiesSection({
       onChange: () => patch(key, { create: input.checked || undefined }),
     });
     input.checked = create === true;
-    return buildElement("label", { class: "kit-check" }, input, buildElement("span", { text: "Ask for new notes" }));
+    return buildElement(
+      "label",
+      { class: "kit-check" },
+      input,
+      buildElement("span", { text: "Ask when creating a note" }),
+    );
   }
 
   function createVisibility({ key, header }: TypePropertyEntry, label: string): HTMLElement {

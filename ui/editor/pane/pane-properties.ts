@@ -466,6 +466,7 @@ export class PaneProperties {
       readOnly: this.ports.isReadOnly(),
       mode: "panel",
       savedOrder: this.savedOrder,
+      withEmptyTypeProperties: !this.ports.isReadOnly(),
       noteId: this.ports.noteId,
     });
     // The title stands above the text.

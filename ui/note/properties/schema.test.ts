@@ -76,6 +76,17 @@ async function openVault(services: Partial<PropertyServices> = {}) {
 const keys = (schema: { rows: readonly { key: string }[] }) => schema.rows.map((row) => row.key);
 
 describe("the properties of a note", () => {
+  it("can be filled in when somebody gave them to its type, and can't be removed before", async () => {
+    const noteTypeRegistry = await openVault();
+    const book = { frontmatter: { type: "book", isbn: "1" }, noteTypeRegistry };
+    const { byKey } = buildNotePropertySchema({ ...book, withEmptyTypeProperties: true });
+    expect([byKey.get("pages"), byKey.get("isbn")]).toMatchObject([
+      { type: "number", removable: false },
+      { removable: true },
+    ]);
+    expect(buildNotePropertySchema(book).byKey.has("pages")).toBe(false);
+  });
+
   it("stand in the order of title, type, the person's choice, the type's, the note's", async () => {
     const noteTypeRegistry = await openVault();
     const schema = buildNotePropertySchema({

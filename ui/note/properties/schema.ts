@@ -1,5 +1,6 @@
 import { BUILTIN_PROPERTY_FIELDS } from "../types/builtins";
 import type { ResolvedNoteType } from "../types/note-type";
+import { ownTypeProperties } from "../types/own-properties";
 import type { NoteTypeRegistry } from "../types/registry-contract";
 import { getNoteTypeRegistry } from "../types/shared-registry";
 import { noteTypeFieldOptions } from "../types/type-field-options";
@@ -44,6 +45,8 @@ export interface NotePropertySchemaOptions {
   /** "panel" for the rows of a note's panel, "field" to find any property by its key. */
   readonly mode?: "panel" | "field";
   readonly savedOrder?: readonly string[] | null;
+  /** Also what somebody gave the note's type and the note has no value for, so that it can be filled in. */
+  readonly withEmptyTypeProperties?: boolean;
   readonly noteTypeRegistry?: SchemaRegistry;
   readonly noteId?: string | null;
   /** Evaluates lookups and rollups in place of the open vault. */
@@ -62,6 +65,7 @@ export function buildNotePropertySchema(options: NotePropertySchemaOptions = {})
     ...extraBuiltinFieldSpecs(noteType, values),
     ...customPropertyFieldSpecs(values, context, { includeCalculated: true }),
     ...derivedFields(note),
+    ...(options.withEmptyTypeProperties ? emptyTypeFields(note) : []),
   ]) {
     if (!found.has(field.key)) found.set(field.key, field);
   }
@@ -143,6 +147,17 @@ function readNote(options: NotePropertySchemaOptions): SchemaNote {
 
 function derivedFields({ id, declaredType, registry, context, data }: SchemaNote): PropertyFieldSpec[] {
   return derivedPropertyFields(id, declaredType, { registry, defs: context.definitions, data });
+}
+
+/** Nothing of them can be removed: they are in no note yet. */
+function emptyTypeFields({ noteType, declaredType, values, registry, context }: SchemaNote): PropertyFieldSpec[] {
+  return ownTypeProperties(registry.resolve(declaredType)).flatMap((key) => {
+    if (Object.hasOwn(values, key)) return [];
+    const field =
+      builtinFieldFor(noteType, values, key) ??
+      propertyFieldSpecFromDefinition(key, ownValue(context.definitions, key), values, context);
+    return { ...field, removable: false };
+  });
 }
 
 /** The row of a custom property that the note holds or that a formula gives it. */

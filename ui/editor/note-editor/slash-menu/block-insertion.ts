@@ -8,6 +8,7 @@ import { freshBlockId } from "../../../records/editor/ids";
 import { createPluginBlock, type NoteBlock } from "../../../records/editor/note-blocks";
 import { createRegionBlock } from "../../../records/editor/regions";
 import { createSearchWidgetConfig } from "../../../records/search/widget-config";
+import { withSearchQuery } from "../../../search/query-columns";
 import { insertAtCaret } from "../../kit/commands/insertions";
 import type { RegionLayoutChoice } from "../../kit/contracts/slash-services";
 import { editorServices } from "../../kit/services";
@@ -15,7 +16,8 @@ import { editorSourceNoteId } from "../../kit/state-values";
 import { changeStoredBlock } from "../stored-blocks/stored-block";
 
 export function insertSearchBlock(view: EditorView, query?: string): Promise<void> {
-  const props = { ...createSearchWidgetConfig(query) };
+  const config = createSearchWidgetConfig();
+  const props = { ...(query === undefined ? config : withSearchQuery(config, query)) };
   return insertBlock(view, "quimbel-search", { id: freshBlockId("block"), type: SEARCH_BLOCK, props });
 }
 
