@@ -9,14 +9,18 @@ const PATH_REDACTED = "[path redacted]";
 const PATH = /(["'`])(?:file:\/\/|\/(?:Users|home|var|etc)\/|[A-Za-z]:(?:\\\\|\/(?!\/)))[^"'`\n]*\1/g;
 const HTML = /\b(?:innerHTML|outerHTML|insertAdjacentHTML|document\.write)\b|<\/?(?:script|iframe|object|embed)\b/i;
 const LABEL = "(?:api[-_ ]?key|password|passwd|secret|token|credential|authorization)";
-const CREDENTIAL = new RegExp(`(${LABEL}["']?\\s*[:=]\\s*)(["'\`])[^"'\`\\s]{8,}\\2`, "gi");
+const CREDENTIAL = new RegExp(`(${LABEL}["']?\\s*[:=]\\s*)(["'\`])([^"'\`\\s]{8,})\\2`, "gi");
 const BEARER = /\b(bearer\s+)[\w.~+/=-]{16,}/gi;
 const CREDENTIAL_KEY = new RegExp(LABEL, "i");
 
 const SECRET_MEMBERS = new Set(["key", "title", "description", "type", "storage", "required", "sensitiveName"]);
 
-/** What no code that the assistant writes may hold. */
-export function checkLiveCustomizationSource(javascript: unknown, css: unknown): void {
+/** What no code that the assistant writes may hold. The names of secrets that the manifest declares are none. */
+export function checkLiveCustomizationSource(
+  javascript: unknown,
+  css: unknown,
+  declared: readonly string[] = [],
+): void {
   if (typeof javascript !== "string" || typeof css !== "string") {
     throw new Error("Live customization JavaScript and CSS must be strings.");
   }
@@ -36,7 +40,8 @@ export function checkLiveCustomizationSource(javascript: unknown, css: unknown):
   if (either((text) => HTML.test(text))) {
     throw new Error("Live customization source cannot publish arbitrary HTML.");
   }
-  if (either((text) => text.search(CREDENTIAL) >= 0 || text.search(BEARER) >= 0)) {
+  const isCredential = ([, , , value = ""]: readonly string[]) => !declared.includes(value);
+  if (either((text) => [...text.matchAll(CREDENTIAL)].some(isCredential) || text.search(BEARER) >= 0)) {
     throw new Error("Live customization source cannot contain plaintext credentials.");
   }
 }
@@ -44,6 +49,12 @@ export function checkLiveCustomizationSource(javascript: unknown, css: unknown):
 /** A text has at least as many bytes as units, so that most long ones need no count. */
 function isLonger(text: string, maxBytes: number): boolean {
   return text.length > maxBytes || utf8Length(text) > maxBytes;
+}
+
+/** The names by which a plug-in's code speaks of the secrets that it never sees. */
+export function secretNamesOf({ contributes }: Pick<LiveManifest, "contributes">): readonly string[] {
+  const fields = (contributes.settings?.sections ?? []).flatMap((section) => section.fields);
+  return fields.flatMap(({ type, key }) => (type === "secret" ? [key] : []));
 }
 
 /** Secrets are named here, and given by the person alone. */
@@ -60,10 +71,12 @@ export function checkSecretDeclarations({ contributes }: Pick<LiveManifest, "con
 }
 
 /** Code as the model may read it. All but quoted secrets and paths stays as it is, so that it can be worked on. */
-export function redactLiveSource(source: string): string {
+export function redactLiveSource(source: string, declared: readonly string[] = []): string {
   return source
     .replace(PATH, `$1${PATH_REDACTED}$1`)
-    .replace(CREDENTIAL, `$1$2${REDACTED}$2`)
+    .replace(CREDENTIAL, (found: string, label: string, quote: string, value: string) =>
+      declared.includes(value) ? found : label + quote + REDACTED + quote,
+    )
     .replace(BEARER, `$1${REDACTED}`);
 }
 

@@ -6,7 +6,7 @@ import type { LivePluginBundle } from "../../../ui/records/plugin-api/live-bundl
 import type { LivePluginContent } from "../../../ui/records/plugin-api/live-content";
 import { listPluginContributionIds } from "../../../ui/records/plugin-api/live-records";
 import type { LiveManifest } from "../../../ui/records/plugin-api/manifest";
-import { redactAssistantContext, redactLiveSource } from "./checks";
+import { redactAssistantContext, redactLiveSource, secretNamesOf } from "./checks";
 
 export interface LiveSourceSummary {
   readonly javascriptChanged: boolean;
@@ -153,7 +153,7 @@ export function describeLiveRevision(
   { includeSource }: { readonly includeSource: boolean },
 ): Readonly<Record<string, unknown>> {
   const { formatVersion, pluginId, revision, parentRevision, manifest, provenance, javascript, css } = bundle;
-  const shown = (text: string) => redactLiveSource(text.slice(0, SOURCE_CHARACTERS));
+  const shown = (text: string) => redactLiveSource(text.slice(0, SOURCE_CHARACTERS), secretNamesOf(manifest));
   return Object.freeze({
     ...{ formatVersion, pluginId, revision, parentRevision, manifest, provenance },
     source: summarizeLiveSource(null, bundle),

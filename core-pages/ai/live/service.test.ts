@@ -2,7 +2,7 @@ import { expect, it, vi } from "vitest";
 import type { PreparedLiveChange } from "../../../ui/ai/assistant/plugin-development";
 import { liveManifest } from "../../../ui/records/plugin-api/test-manifest";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
-import { redactLiveSource } from "./checks";
+import { checkLiveCustomizationSource, redactLiveSource } from "./checks";
 import { LiveCustomizationService } from "./service";
 
 async function open() {
@@ -87,6 +87,13 @@ it.each([
   const { create, host } = await open();
   await expect(create(javascript)).rejects.toThrow(message);
   expect(host.preview).not.toHaveBeenCalled();
+});
+
+it("knows the name of a declared secret from a secret, when it reads code and when it writes it", () => {
+  const source = 'request({ credential: { type: "bearer", secret: "api-token" } })';
+  expect(redactLiveSource(source, ["api-token"])).toBe(source);
+  expect(() => checkLiveCustomizationSource(source, "", ["api-token"])).not.toThrow();
+  expect(() => checkLiveCustomizationSource(source, "", ["other"])).toThrow("plaintext credentials");
 });
 
 it("shows the model code as it stands, but for quoted secrets and paths", () => {

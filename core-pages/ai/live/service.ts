@@ -16,7 +16,7 @@ import {
 } from "../../../ui/records/plugin-api/live-content";
 import { isCanonicalPluginId, isSha256Revision } from "../../../ui/records/plugin-api/text-rules";
 import type { LivePluginAuthor, LivePluginChange } from "../../../ui/vault/data-layer/operations/live-plugins";
-import { checkLiveCustomizationSource, checkSecretDeclarations } from "./checks";
+import { checkLiveCustomizationSource, checkSecretDeclarations, secretNamesOf } from "./checks";
 import { assertMembers, LiveCustomizationError, refusal } from "./input";
 import { planLiveCustomization } from "./plan";
 import {
@@ -198,7 +198,7 @@ export class LiveCustomizationService implements PluginDevelopment {
     content: LivePluginContent,
     signal: AbortSignal | undefined,
   ): Promise<{ readonly review: LiveCustomizationReview; readonly preview: DisposablePreview }> {
-    checkLiveCustomizationSource(content.javascript, content.css);
+    checkLiveCustomizationSource(content.javascript, content.css, secretNamesOf(content.manifest));
     checkSecretDeclarations(content.manifest);
     const findings = await this.ports.host.check(content, current === null);
     if (findings.length > 0) {
