@@ -9,6 +9,7 @@ import { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import { createTestSaf } from "../../ui/vault/android/test-saf";
 import { pickVault, repository } from "../driven-application";
 import { PATIENCE_MS } from "../patience";
+import { counterPackage } from "./plugin-packages";
 
 /** A browser with a profile of its own, started as often as one likes. */
 async function prepareBrowser(
@@ -65,12 +66,18 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
   expect(await read("Plan.md")).toBeNull();
 
   // As another program does.
-  await page.evaluate(async () => {
-    const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle("My notes");
-    const stream = await (await folder.getFileHandle("Other.md", { create: true })).createWritable();
-    await stream.write("From elsewhere\n");
-    await stream.close();
-  });
+  const files = { "Other.md": "From elsewhere\n", ...counterPackage("Pressed", { platforms: ["web"] }) };
+  await page.evaluate(async (contents) => {
+    for (const [place, text] of Object.entries(contents)) {
+      let folder = await (await navigator.storage.getDirectory()).getDirectoryHandle("My notes");
+      const steps = place.split("/");
+      const name = steps.pop()!;
+      for (const step of steps) folder = await folder.getDirectoryHandle(step, { create: true });
+      const stream = await (await folder.getFileHandle(name, { create: true })).createWritable();
+      await stream.write(text);
+      await stream.close();
+    }
+  }, files);
   await page.getByRole("treeitem", { name: "Other" }).click();
   await page.getByText("From elsewhere").first().waitFor();
   await page.keyboard.press("Control+k");
@@ -83,6 +90,14 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
 
   const { page: again } = await start();
   await again.getByRole("textbox", { name: "Note text" }).getByText("A xylophone for Ann").waitFor();
+  await again.locator('[data-nav="settings"]').click();
+  await again.getByRole("tab", { name: "Plugins" }).click();
+  await again.getByRole("switch", { name: "Turn on counter" }).click();
+  await again.getByRole("button", { name: "Approve and enable" }).click();
+  await again.getByText("counter is on.").waitFor();
+  await again.getByRole("button", { name: "Counter", exact: true }).click();
+  await again.getByRole("button", { name: "Pressed 0" }).click();
+  await again.getByRole("button", { name: "Pressed 1" }).waitFor();
   await again.getByRole("button", { name: "Switch vault" }).click();
   await again.getByRole("dialog").getByText("My notes").first().waitFor();
 });

@@ -6,6 +6,7 @@ import { followVisibility } from "../kit/page-hide";
 import { showToast } from "../kit/toast";
 import { providePluginNoteActions } from "../note-actions/plugin-note-actions";
 import { getDeviceIdentity } from "../platform/device-identity";
+import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { DeviceStateStore } from "../platform/state-store";
 import { type CorePageEntry, isPluginPage } from "../records/workspace/core-pages";
 import type { PageParams } from "../records/workspace/layout";
@@ -13,6 +14,7 @@ import { shellActions } from "../records/workspace/shell-actions";
 import { workspaceState } from "../records/workspace/workspace-state";
 import { builtAssetPageRoute } from "../shell/asset-page-route";
 import { shellCommands } from "../shell/commands";
+import { isDesktop } from "../shell/desktop";
 import { ShellNavigationModel } from "../shell/navigation-model";
 import type { PluginShell, ShownPlugins } from "../shell/plugins-port";
 import { resolveOpenTarget } from "../shell/workspace-renderer/open-targets";
@@ -165,6 +167,7 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
     ...{ chooseTransport, confirmManual: confirmManualJob, timers: PLATFORM_TIMERS, now: Date.now, reportError },
   });
   const manager = new PluginManager({
+    platform: isDesktop() ? "desktop" : getMobileShell() ? "mobile" : "web",
     checkLiveContent,
     cache: new PluginSnapshotCache({ persistence: new PluginSnapshotDatabase() }),
     onInventory(inventory) {

@@ -5,7 +5,12 @@ import { asPlainObject, compareText } from "../../../shared/json/values";
 import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { isPluginRuntime } from "../../records/plugin-api/code-declaration";
 import { checkPluginPlatformCompatibility } from "../../records/plugin-api/compatibility";
-import { LIVE_BUNDLE_FILE, type PluginPlatform, type PluginRuntime } from "../../records/plugin-api/constants";
+import {
+  LIVE_BUNDLE_FILE,
+  PLUGIN_PLATFORMS,
+  type PluginPlatform,
+  type PluginRuntime,
+} from "../../records/plugin-api/constants";
 import type { ContractIssue } from "../../records/plugin-api/issues";
 import { PLUGIN_LIMITS } from "../../records/plugin-api/limits";
 import {
@@ -133,7 +138,10 @@ class Evaluation {
 
   private findIncompatibility(manifest: PluginManifestV2): PluginInventoryDiagnostic | null {
     const { platform } = this.ports;
-    const compatibility = checkPluginPlatformCompatibility(manifest, platform);
+    // Small tools run wherever the application does. They were all said to be for the desktop.
+    const isSmallTool = manifest.runtime === "live-sandboxed" && manifest.platforms.includes("desktop");
+    const platforms = isSmallTool ? PLUGIN_PLATFORMS : manifest.platforms;
+    const compatibility = checkPluginPlatformCompatibility({ ...manifest, platforms }, platform);
     if (compatibility.ok) return null;
     const { code, requestedRange, supportedVersions } = compatibility;
     const message =

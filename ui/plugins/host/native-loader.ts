@@ -1,7 +1,7 @@
 import type { NativePluginModule } from "../../records/plugin-api/native-api";
 import type { LoadedNativePlugin, PreparedPlugin } from "./loaded-plugin";
 import type { StyleDiagnostic } from "./plugin-styles";
-import { createHostResourceAdapter, type PluginResourceAdapter, serveResource } from "./resource-adapter";
+import { createResourceAdapter, type PluginResourceAdapter, serveResource } from "./resource-adapter";
 import { createRuntimeResources, type RuntimeResourcePorts } from "./runtime-resources";
 import type { VerifiedPluginSnapshot } from "./snapshot-check";
 
@@ -23,7 +23,7 @@ export class NativePluginSnapshotLoader {
   private readonly modules = new Map<string, Promise<NativePluginModule>>();
 
   constructor(options: NativeLoaderOptions = {}) {
-    this.adapter = options.adapter ?? createHostResourceAdapter();
+    this.adapter = options.adapter ?? createResourceAdapter();
     this.importModule = options.importModule ?? ((url) => import(/* @vite-ignore */ url));
     this.document = options.document ?? document;
     this.reportDiagnostic = options.reportDiagnostic ?? (() => undefined);
