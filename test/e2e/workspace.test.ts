@@ -190,7 +190,7 @@ it("opens what was asked for while the vault was still being opened", async () =
   await expect.poll(() => page.title()).toBe("Meals — Quimbel");
 });
 
-it("says that it was updated when a page is no longer where this window looks for it", async () => {
+it("says that it was updated when a page is no longer where this window looks for it, and finds one that is back", async () => {
   const application = await startInVault();
   const { page } = application;
   await page.route(/page-trash/, (route) => route.abort());
@@ -201,6 +201,13 @@ it("says that it was updated when a page is no longer where this window looks fo
   await page.getByRole("status").getByRole("button", { name: "Reload" }).click();
   await page.getByText("Nothing in trash.").waitFor();
   await expect.poll(() => tabs(application)).toEqual(["Trash"]);
+
+  await page.route(/page-habits/, (route) => route.abort());
+  await page.getByRole("button", { name: "Habits" }).click();
+  await page.getByText("This page failed to load").waitFor();
+  await page.unroute(/page-habits/);
+  await page.getByRole("button", { name: "Reload Page" }).click();
+  await page.getByRole("heading", { name: "No habits yet" }).waitFor();
 });
 
 it("says when the vault's drive is missing, and goes on where one was once it is back", async () => {

@@ -84,6 +84,7 @@ import { trackVisualViewportHeight } from "./viewport-height";
 import { activeVaultKey, windowVault } from "./window-vault";
 import {
   builtPages,
+  isThereAgain,
   loadBuildManifest,
   loadCorePageModule,
   preloadCorePageModule,
@@ -278,6 +279,11 @@ function showWorkspace(): Workspace {
             void tellOfUpdate();
             throw error;
           }),
+    async reloadFor(page) {
+      if (isPluginPage(page) || !(await isThereAgain(page))) return false;
+      await (await import("./reload-window")).reloadWindow();
+      return true;
+    },
     disablePlugin: async (page) => (await windowPlugins().openPlugins()).disable(page),
     pageServices: () => ({ ...pluginNoteActions, ...voiceCapture }),
     vault: workspaceVault,

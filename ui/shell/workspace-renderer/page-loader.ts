@@ -63,13 +63,38 @@ export async function loadCorePageModule(page: CorePageEntry): Promise<PageModul
   // A single request for all of them would also run them in a single task, and the window stand still meanwhile.
   const large = largeImports(built, page.entry).filter(({ file }) => !imported.has(file));
   const running = large.map(importBuilt);
-  const [module] = await Promise.all([importBuilt(entry), ...running, ...sheets.map(waitForStylesheet)]);
+  const loading = Promise.all([importBuilt(entry), ...running, ...sheets.map(waitForStylesheet)]);
+  loading.catch(() => unreadable.add(page.entry));
+  const [module] = await loading;
   // To run the last of them and to draw the page are two things for the window.
   await nextTurn();
   return module as PageModule;
 }
 
 const imported = new Set<string>();
+/** Pages whose code couldn't be read. The browser remembers that for as long as the window lasts. */
+const unreadable = new Set<string>();
+
+/** Whether a page that couldn't be read is there by now, so that a new window finds it. */
+export async function isThereAgain(page: CorePageEntry): Promise<boolean> {
+  if (!unreadable.has(page.entry)) return false;
+  const built = await loadBuildManifest();
+  const found = await Promise.all(
+    filesAtOnce(built, page.entry).map(async (file) => {
+      const { ok, headers } = await fetch(BASE_PATH + file, { method: "HEAD" });
+      // In the place of a missing file stands the application's first page.
+      return ok && headers.get("Content-Type")?.includes("javascript") === true;
+    }),
+  ).catch(() => [false]);
+  return found.every(Boolean);
+}
+
+/** The files without which an entry doesn't start. */
+function filesAtOnce(built: BuildManifest, entryKey: string): readonly string[] {
+  const visited = new Set([entryKey]);
+  for (const key of visited) for (const next of built[key]?.imports ?? []) visited.add(next);
+  return [...visited].flatMap((key) => built[key]?.file ?? []);
+}
 
 async function importBuilt({ file }: ManifestEntry): Promise<unknown> {
   const module: unknown = await import(/* @vite-ignore */ new URL(BASE_PATH + file, document.baseURI).href);

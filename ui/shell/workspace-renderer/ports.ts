@@ -58,6 +58,8 @@ export interface WorkspacePorts {
   /** Tells the vaults of this device apart; the same after every start. */
   vaultKey(): string;
   loadPage(page: PageEntry): Promise<PageModule>;
+  /** Whether nothing but a new window brings back a page that failed, which this then asks for. */
+  reloadFor?(page: PageEntry): Promise<boolean>;
   readonly vault?: WorkspaceVault;
   /** The page that shows a file of the vault; none for files that the application can't show. */
   assetRoute?(path: string): PageRequest | null;

@@ -341,8 +341,9 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
 
   private showFailure(paneId: string, record: LeafMountRecord, page: PageEntry, error: unknown): void {
     const { disablePlugin } = this.ports;
-    const reload = () => {
+    const reload = async () => {
       workspaceState.errorDismissed = false;
+      if (await this.ports.reloadFor?.(page)) return;
       this.mounter.unmountLeaf(record);
       record.pendingNav = currentEntry(record)?.params ?? null;
       void this.mounter.mount(paneId, record, this.pages.find(({ id }) => id === page.id) ?? page);
