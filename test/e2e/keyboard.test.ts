@@ -142,15 +142,38 @@ it("comes back to where one was, also on a page and in a list beside it", async 
   await page.getByRole("link", { name: "share a folder" }).waitFor();
 });
 
+/** What stands in a note is changed by nobody who only passes by, and leads on. */
+async function passThroughText(page: Page): Promise<void> {
+  await goTo(page, "Plan");
+  const text = page.locator('[aria-label="Note text"]');
+  const focused = page.locator('[aria-label="Note text"]:focus');
+  await focused.waitFor();
+  for (const key of ["Tab", "Shift+Tab", "Tab"]) {
+    await page.keyboard.press(key);
+    if (key === "Tab") await focused.waitFor({ state: "detached" });
+  }
+  expect(await text.locator(".cm-bullet").count()).toBe(0);
+
+  await page.keyboard.press("Shift+Tab");
+  await focused.waitFor();
+  await page.keyboard.press("ControlOrMeta+End");
+  await page.keyboard.press("Tab");
+  await text.locator(".cm-bullet").waitFor();
+  for (let step = 0; step < 4; step += 1) await page.keyboard.press("ArrowLeft");
+  await page.keyboard.press("Alt+Enter");
+  await page.getByRole("tab", { name: "Idea" }).waitFor();
+}
+
 it("leads to every page and through it by keys alone", async () => {
   const { page } = await openVault({
-    "Plan.md": note("id: plan", "# Plan\n\nBeans by the wall."),
+    "Plan.md": note("id: plan", "# Plan\n\nBeans by the wall. See [[Idea]]."),
     "tasks/Ring Ana.md": task("ring"),
     "tasks/Pay rent.md": task("rent"),
     "habits/Read.md": note("id: read\ntype: habit\nstatus: active"),
     "inbox/Idea.md": note("id: idea"),
   });
   const pages = { Inbox: "inbox", Tasks: "tasks", Calendar: "calendar", Habits: "habits", Meals: "meals" };
+  await passThroughText(page);
   const faults: Record<string, readonly string[]> = {};
   for (const [name, id] of Object.entries(pages)) {
     await goTo(page, name);

@@ -1,5 +1,6 @@
 import { canTakeFocus } from "./focus";
 import { arrowDirection, neighbourOf } from "./neighbour";
+import { followTabKey } from "./tab-key";
 
 const GROUP = ".kit-segmented";
 const CHOSEN = '[aria-checked="true"], [aria-selected="true"], [aria-pressed="true"]';
@@ -11,18 +12,13 @@ const CHOSEN = '[aria-checked="true"], [aria-selected="true"], [aria-pressed="tr
 export function joinSegments(): () => void {
   const listening = new AbortController();
   const { signal } = listening;
-  let isTabbing = false;
-  const hear = ({ type, key }: KeyboardEvent) => {
-    isTabbing = type === "keydown" && key === "Tab";
-  };
-  document.addEventListener("keydown", hear, { capture: true, signal });
-  document.addEventListener("keyup", hear, { capture: true, signal });
+  const isTabbing = followTabKey(signal);
   document.addEventListener(
     "focusin",
     ({ target, relatedTarget }) => {
       const group = target instanceof HTMLElement && target.matches("button") && target.closest(GROUP);
       if (!group) return;
-      const comesIn = isTabbing && !(relatedTarget instanceof Node && group.contains(relatedTarget));
+      const comesIn = isTabbing() && !(relatedTarget instanceof Node && group.contains(relatedTarget));
       const chosen = group.querySelector<HTMLElement>(CHOSEN);
       if (comesIn && chosen && chosen !== target && canTakeFocus(chosen)) return chosen.focus();
       for (const button of group.querySelectorAll("button")) button.tabIndex = button === target ? 0 : -1;

@@ -49,7 +49,8 @@ const caretField = StateField.define<CaretState>({
   },
 });
 
-function placesCaret(transaction: Transaction): boolean {
+/** Whether somebody typed or moved the caret. */
+export function placesCaret(transaction: Transaction): boolean {
   const isTyped = transaction.docChanged && transaction.annotation(Transaction.userEvent) !== undefined;
   // Who comes back to a note finds the caret where it was, also one that was never moved.
   const { selection, startState } = transaction;
@@ -116,6 +117,11 @@ export function caretPosition(state: EditorState): number {
   if (state.readOnly) return -1;
   if (caret?.held != null) return caret.held;
   return caret && !(caret.focused && caret.placed) ? -1 : state.selection.main.head;
+}
+
+/** Whether the caret stands where somebody put it, and not where it is in a note that was only opened. */
+export function isCaretPlaced(state: EditorState): boolean {
+  return state.field(caretField, false)?.placed ?? true;
 }
 
 /** Whether the caret is no further than the first words, where it stands in a note that was only opened. */

@@ -28,6 +28,7 @@ export const EDITOR_KEYS = {
   unfold: { label: "Unfold the section", key: "Mod-Shift-]" },
   focusNode: { label: "Show only this section", key: "Mod-Shift-." },
   widenFocus: { label: "Show what is around it", key: "Mod-Shift-," },
+  openLink: { label: "Open the link, tag or footnote at the caret", key: "Alt-Enter" },
   selectionMenu: { label: "Go to the menu of the selection", key: "Alt-F10" },
   undo: { label: "Undo", key: "Mod-z" },
   redo: { label: "Redo", key: "Mod-Shift-z" },

@@ -2,6 +2,7 @@ import { syntaxTree } from "@codemirror/language";
 import type { EditorState, Range } from "@codemirror/state";
 import { Decoration, type DecorationSet, type EditorView, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import type { SyntaxNode, SyntaxNodeRef } from "@lezer/common";
+import { buildElement } from "../../kit/build-element";
 import { whenShown } from "../../kit/when-shown";
 import { normalizeLinkAddress } from "../../note/links/link-addresses";
 import { extractWikilinks } from "../../note/links/wikilinks";
@@ -112,8 +113,46 @@ function buildInlineDecorations({ state, visibleRanges }: TextInView): Decoratio
   return Decoration.set(ranges, true);
 }
 
+/**
+ * What a press would reach where a range of the text is: a link, a tag or the mark of a footnote. It is drawn as it is
+ * where nobody edits it, also when the caret shows its source. Null where there is none.
+ */
+export function pressableAt(state: EditorState, { from, to }: TextRange): HTMLElement | null {
+  const line = state.doc.lineAt(from);
+  const start = Math.max(line.from, from - MARGIN);
+  const drawing = new InlineDrawing(state, start, Math.min(line.to, to + MARGIN), [], -1);
+  drawing.draw();
+  const found = drawing.pressables.find((pressable) => pressable.from <= from && pressable.to >= to);
+  if (!found) return null;
+  const { spec } = found.drawn.value;
+  if (spec.widget instanceof WikilinkLabelWidget) return spec.widget.toDOM();
+  const text = state.sliceDoc(found.drawn.from, found.drawn.to);
+  return buildElement("span", { class: spec.class, ...spec.attributes, text });
+}
+
+/** With all the signs that belong to it. */
+interface Pressable extends TextRange {
+  readonly drawn: Range<Decoration>;
+}
+
+/** The marks that are told as links, by what they looked like before. */
+const writtenLinks = new WeakMap<Decoration, Decoration>();
+const readLinks = new WeakMap<Decoration, Decoration>();
+
+/** Where nobody writes there is no caret to go to a link with, so Tab does. */
+function toldAsLink(mark: Decoration, isRead: boolean): Decoration {
+  const links = isRead ? readLinks : writtenLinks;
+  let link = links.get(mark);
+  if (!link) {
+    const attributes = { ...mark.spec.attributes, role: "link", ...(isRead && { tabindex: "0" }) };
+    link = Decoration.mark({ ...mark.spec, attributes });
+    links.set(mark, link);
+  }
+  return link;
+}
+
 class InlineDrawing {
-  private readonly caret: number;
+  readonly pressables: Pressable[] = [];
   private readonly text: string;
   /** Code, formulas and markup. */
   private readonly verbatim: TextRange[] = [];
@@ -125,8 +164,8 @@ class InlineDrawing {
     private readonly from: number,
     private readonly to: number,
     private readonly ranges: Range<Decoration>[],
+    private readonly caret = caretPosition(state),
   ) {
-    this.caret = caretPosition(state);
     this.text = state.sliceDoc(from, to);
   }
 
@@ -165,6 +204,13 @@ class InlineDrawing {
   /** Whether the caret stands at a range, so that its source shows. */
   private isEdited(from: number, to: number): boolean {
     return this.caret >= from && this.caret <= to;
+  }
+
+  private drawPressable(range: TextRange, from: number, to: number, decoration: Decoration): void {
+    const told = decoration.spec.widget ? decoration : toldAsLink(decoration, this.state.readOnly);
+    const drawn = told.range(from, to);
+    this.pressables.push({ from: range.from, to: range.to, drawn });
+    this.ranges.push(drawn);
   }
 
   /** Line breaks stay: a link's address may stand on a line of its own. */
@@ -232,7 +278,8 @@ class InlineDrawing {
     }
     const { className, attributes } = wikilinkStateAttributes(behavior);
     if (isEdited) {
-      this.ranges.push(Decoration.mark({ class: `cm-wikilink-source${className}` }).range(from, to));
+      const source = Decoration.mark({ class: `cm-wikilink-source${className}`, attributes: { role: "link" } });
+      this.ranges.push(source.range(from, to));
       return;
     }
     const bar = raw.indexOf("|");
@@ -247,8 +294,9 @@ class InlineDrawing {
       const { block, heading } = parts;
       const unresolved = behavior?.state === "unresolved";
       const label = kind === "block" && !parts.alias ? noteName : name;
-      const widget = new WikilinkLabelWidget({ target, label, kind, block, heading, noteId, unresolved, task });
-      this.ranges.push(Decoration.replace({ widget }).range(from, to));
+      const isRead = this.state.readOnly;
+      const widget = new WikilinkLabelWidget({ target, label, kind, block, heading, noteId, unresolved, task, isRead });
+      this.drawPressable({ from, to }, from, to, Decoration.replace({ widget }));
       return;
     }
     // The label stands in the text itself, so the text stays and the rest goes.
@@ -266,7 +314,7 @@ class InlineDrawing {
       },
     });
     this.hide(from, labelFrom);
-    this.ranges.push(mark.range(labelFrom, labelTo));
+    this.drawPressable({ from, to }, labelFrom, labelTo, mark);
     this.hide(labelTo, to);
   }
 
@@ -285,7 +333,7 @@ class InlineDrawing {
     const attributes = linkAttributes(this.state, destination);
     if (!attributes || from >= to) return;
     this.taken.push({ from: node.from, to: node.to });
-    this.ranges.push(Decoration.mark(attributes).range(from, to));
+    this.drawPressable(node, from, to, Decoration.mark(attributes));
     if (this.isEdited(node.from, node.to)) return;
     this.hide(node.from, from);
     this.hide(to, node.to);
@@ -338,11 +386,11 @@ class InlineDrawing {
     const mark = Decoration.mark({ class: className, attributes: { "data-footnote-label": label } });
     if (this.isEdited(from, to)) {
       // Whoever came here by a press stands right before the mark, and the next press leads back.
-      if (this.caret === from) this.ranges.push(mark.range(from, to));
+      if (this.caret === from) this.drawPressable({ from, to }, from, to, mark);
       return;
     }
     this.hide(from, from + 2);
-    this.ranges.push(mark.range(from + 2, to - 1));
+    this.drawPressable({ from, to }, from + 2, to - 1, mark);
     this.hide(to - 1, to);
   }
 
@@ -353,7 +401,7 @@ class InlineDrawing {
       const to = this.from + address.to;
       if (this.isTaken(from, to) || this.isVerbatim(from, to)) continue;
       this.taken.push({ from, to });
-      this.ranges.push(webAddress.range(from, to));
+      this.drawPressable({ from, to }, from, to, webAddress);
     }
   }
 
@@ -363,7 +411,7 @@ class InlineDrawing {
       const to = from + match[0].length;
       // While it is typed it is text like any other.
       if (this.caret === to) continue;
-      this.ranges.push(tagColorMark(sign + match[1]!, fallback, className).range(from, to));
+      this.drawPressable({ from, to }, from, to, tagColorMark(sign + match[1]!, fallback, className));
     }
   }
 

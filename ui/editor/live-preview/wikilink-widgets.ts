@@ -11,6 +11,8 @@ export interface WikilinkLabel {
   readonly noteId?: string;
   readonly unresolved?: boolean;
   readonly task?: LinkedTask | null;
+  /** Nobody writes there, so Tab goes to the link. */
+  readonly isRead?: boolean;
 }
 
 /** A link shown by its label. The editor's click routing reads its data attributes. */
@@ -23,6 +25,7 @@ export class WikilinkLabelWidget extends WidgetType {
   readonly noteId: string;
   readonly unresolved: boolean;
   readonly task: LinkedTask | null;
+  readonly isRead: boolean;
 
   constructor(link: WikilinkLabel) {
     super();
@@ -34,6 +37,7 @@ export class WikilinkLabelWidget extends WidgetType {
     this.noteId = link.noteId ?? "";
     this.unresolved = link.unresolved ?? false;
     this.task = link.task ?? null;
+    this.isRead = link.isRead ?? false;
   }
 
   override eq(other: WikilinkLabelWidget): boolean {
@@ -45,6 +49,7 @@ export class WikilinkLabelWidget extends WidgetType {
       this.heading === other.heading &&
       this.noteId === other.noteId &&
       this.unresolved === other.unresolved &&
+      this.isRead === other.isRead &&
       this.task?.complete === other.task?.complete &&
       this.task?.priority === other.task?.priority
     );
@@ -61,6 +66,8 @@ export class WikilinkLabelWidget extends WidgetType {
       ]
         .filter(Boolean)
         .join(" "),
+      role: "link",
+      tabindex: this.isRead ? "0" : undefined,
       "data-wikilink-target": this.target,
       "data-wikilink-kind": this.kind,
       "data-wikilink-heading": this.heading,

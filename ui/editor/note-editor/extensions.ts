@@ -14,6 +14,7 @@ import {
   setInlineEditorExtensionsFactory,
   setNestedEditorExtensionsFactory,
 } from "../kit/nested-editors";
+import { passingByTab } from "../kit/passing-by-tab";
 import { KIT_POSITIONS } from "../kit/positions";
 import {
   editorAncestorNotes,
@@ -147,6 +148,7 @@ const noteText: Extension = [
   EditorView.scrollMargins.of(() => ({ bottom: ROOM_BELOW_CARET })),
   EditorView.editorAttributes.of({ class: "note-text" }),
   EditorView.contentAttributes.of({ "aria-label": "Note text", spellcheck: "true", autocapitalize: "sentences" }),
+  passingByTab,
   dropCursor(),
   foldedText,
 ];

@@ -1,21 +1,16 @@
-import { Text } from "@codemirror/state";
-import { EditorView } from "@codemirror/view";
-import { normalizeLinkAddress } from "../../../note/links/link-addresses";
+import type { EditorView } from "@codemirror/view";
 import type { AskAi } from "../contracts/kit-options";
 import { urlRangeAt, wordRangeAt } from "../formatting/text-ranges";
 import { removeHighlight, setHighlightColor } from "../highlights/highlight-commands";
 import { installHighlightActions } from "../hover-actions/highlight-actions";
 import { installTagPillActions } from "../hover-actions/tag-pill-actions";
-import { findFootnoteReferenceLine, footnoteDefinitionIndex } from "../markdown/footnotes";
 import { focusSelectionMenu, openSelectionMenuAt } from "../selection-menu/selection-menu";
-import { editorNotePart, editorSourceNoteId, noteAround } from "../state-values";
-import { openAddress, pressWikilink, stopPress, tell } from "./link-presses";
+import { stopPress } from "./link-presses";
+import { openPressable, PILLS, PRESSABLE } from "./open-pressable";
 import { canDeletePill, deletePillText } from "./pill-deletion";
 
-const PILLS = ".cm-tag-pill, .cm-mention-pill";
 /** A long press on a touch screen selects text, and the browser's own menu belongs to that. */
 const TOUCH_MENU_MS = 700;
-const FOOTNOTE_MARGIN = 50;
 
 /**
  * Answers presses on what an editor draws: links, tags, footnotes, highlights. Where a press leads to a note, the
@@ -36,42 +31,20 @@ export function installEditorInteractions(
     const editor = element?.closest(".cm-editor");
     return element && (!editor || editor === getView()?.dom) ? element : null;
   };
-  const sourceNoteId = () => getView()?.state.facet(editorSourceNoteId) ?? "";
 
   const press = (event: MouseEvent): boolean => {
-    const link = findOwn(event, ".cm-wikilink");
-    if (link) return !findOwn(event, ".task-link-toggle") && pressWikilink(root, link, sourceNoteId());
-    // What else stands in the text has a menu.
-    if (event.button === 2) return false;
-
-    const outside = findOwn(event, ".cm-md-link");
-    if (outside) {
-      const { htmlPath, href } = outside.dataset;
-      const source = sourceNoteId();
-      if (htmlPath) {
-        const detail = source ? { target: htmlPath, raw: htmlPath, sourceNoteId: source } : htmlPath;
-        tell(root, "wikilinkClick", detail);
-      } else if (href) openAddress(href);
-      return Boolean(htmlPath || href);
-    }
-    const address = findOwn(event, ".cm-url-link");
-    if (address) {
-      const normalized = normalizeLinkAddress(address.textContent);
-      if (normalized) openAddress(normalized);
-      return normalized !== null;
-    }
-
-    const footnote = findOwn(event, ".cm-footnote-ref, .cm-footnote-backref");
-    const view = getView();
-    if (footnote && view) {
-      followFootnote(root, view, footnote);
-      return true;
-    }
-    const pill = findOwn(event, PILLS);
-    if (!pill) return false;
-    if (event.altKey) deletePillText(root, getView, pill, true);
-    else tell(root, "tagClick", (pill.textContent ?? "").trim());
+    const pressed = findOwn(event, PRESSABLE);
+    if (!pressed || (event.target instanceof Element && event.target.closest(".task-link-toggle"))) return false;
+    // What is no link to a note has a menu.
+    if (event.button === 2 && !pressed.matches(".cm-wikilink")) return false;
+    if (!event.altKey || !pressed.matches(PILLS)) return openPressable(root, getView(), pressed);
+    deletePillText(root, getView, pressed, true);
     return true;
+  };
+  /** In a text that somebody writes the caret has the focus, and a key of its own. */
+  const pressByKey = (event: KeyboardEvent): void => {
+    const link = event.key === "Enter" && findOwn(event, PRESSABLE);
+    if (link && link === event.target && openPressable(root, getView(), link)) stopPress(event);
   };
 
   const openContextMenu = (event: MouseEvent): void => {
@@ -110,6 +83,7 @@ export function installEditorInteractions(
   };
 
   root.addEventListener("mousedown", (event) => press(event) && stopPress(event), { capture: true, signal });
+  root.addEventListener("keydown", pressByKey, { capture: true, signal });
   root.addEventListener("contextmenu", openContextMenu, { capture: true, signal });
   root.addEventListener(
     "touchstart",
@@ -135,27 +109,6 @@ export function installEditorInteractions(
     removePillActions();
     removeHighlightActions();
   };
-}
-
-/** From a mark to its note, and from the note back to its first mark. */
-function followFootnote(root: Element, view: EditorView, mark: HTMLElement): void {
-  const isPart = view.state.facet(editorNotePart) !== null;
-  const doc = isPart ? Text.of(noteAround(view.state).text.split("\n")) : view.state.doc;
-  const label = mark.dataset.footnoteLabel ?? "";
-  const isReference = mark.classList.contains("cm-footnote-ref");
-  const line = isReference ? footnoteDefinitionIndex(doc).get(label) : findFootnoteReferenceLine(doc, label);
-  if (line == null) return;
-  const noteId = view.state.facet(editorSourceNoteId);
-  if (noteId) {
-    const place = { noteId, sourceNoteId: noteId, lineNumber: line, highlightLine: true };
-    tell(root, "wikilinkClick", { target: "", raw: "", kind: "note", ...place });
-    return;
-  }
-  const { from } = doc.line(line + 1);
-  view.dispatch({
-    selection: { anchor: from },
-    effects: EditorView.scrollIntoView(from, { y: "start", yMargin: FOOTNOTE_MARGIN }),
-  });
 }
 
 /** Selects what is under the pointer, unless that is selected already, and offers what can be done with it. */

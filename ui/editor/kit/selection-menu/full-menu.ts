@@ -20,6 +20,7 @@ import {
   extractSelection,
   selectionLinesToTasks,
 } from "../formatting/selection-actions";
+import { openEntryAtCaret } from "../interactions/open-pressable";
 import { pasteFromClipboard } from "../paste/paste-drop";
 import { editorServices } from "../services";
 import { editorSourceNoteId } from "../state-values";
@@ -104,8 +105,15 @@ export function buildFullSelectionMenu(
     if (options.pasteAt != null) view.dispatch({ selection: { anchor: options.pasteAt } });
     void pasteFromClipboard(view);
   });
+  // Read now: whoever opens the menu by a key goes on into it.
+  const link = openEntryAtCaret(view);
+  const openLink = () => {
+    close();
+    link?.open();
+  };
   const ask = onAskAi && (() => askAi(view, onAskAi, options, close));
   const buttons = () => [
+    link && [createMenuLeaf(link.label, "arrow-right", openLink), createMenuSeparator()],
     ask && [createMenuLeaf("Ask AI", "ai", ask), createMenuSeparator()],
     canChangeRange && [createFormattingButtons(view), createMenuSeparator()],
     lineItems.length > 0 && createMenuGroup("Headings and lists", Pilcrow, lineItems),
@@ -138,6 +146,7 @@ export function buildFullSelectionMenu(
     : buildElement(
         "div",
         { class: "kit-raised cm-selection-menu cm-selection-menu-list", role: "menu", "aria-label": "Text" },
+        link && createMenuItem(link.label, openLink),
         ask && readQuestion(view.state, options).question !== "" && createMenuItem("Ask AI", ask),
         canEdit && createMenuItem("Paste", paste),
         lineItems.length > 0 && createSubmenuItem("Headings and lists", lineItems),
