@@ -96,6 +96,15 @@ describe("drawing an arrow", () => {
       end: bound("b", "left"),
     });
   });
+
+  it("joins whole cards on the sides that face each other", () => {
+    const { editor } = createTestBoard(CARDS);
+    const { chooseArrowEnd } = arrowOperations(editor);
+    chooseArrowEnd("c");
+    chooseArrowEnd("b");
+    const arrow = editor.nodes().at(-1)!;
+    expect(bindingsOf(arrow.data.props)).toMatchObject({ start: bound("c", "top"), end: bound("b", "bottom") });
+  });
 });
 
 describe("the end of an arrow", () => {

@@ -1,7 +1,9 @@
 import { jsonEqual } from "../../../shared/json/values";
 import {
   anchorPoint,
+  anchorTowardPoint,
   arrowPointsAbsolute,
+  centreOf,
   detachArrowEnds,
   moveArrowEndpoint,
   nearestSideAnchor,
@@ -26,6 +28,7 @@ type OwnOperations = Pick<
   | "onArrowEndpointDrag"
   | "onArrowEndpointNudge"
   | "onArrowStyleChange"
+  | "chooseArrowEnd"
   | "startArrowFromCanvas"
   | "moveArrowInProgress"
   | "endArrowInProgress"
@@ -36,6 +39,7 @@ export function arrowOperations(editor: CanvasEditorInternals): OwnOperations {
   const drawing = new ArrowDrawing(editor);
   const ends = new ArrowEnds(editor);
   return {
+    chooseArrowEnd: (nodeId) => drawing.chooseByKeyboard(nodeId),
     startArrowFromCanvas: (event) => drawing.startOnBoard(event),
     onArrowConnectionStart: (nodeId, side, event, { keyboard = false } = {}) => {
       const anchor: ArrowAnchor = { nodeId, side, ratio: 0.5 };
@@ -87,6 +91,8 @@ class ArrowDrawing {
   private arrow: DrawnArrow | null = null;
   /** Where an arrow begins whose other end is still to be chosen with the keyboard or the next press. */
   private pendingStart: ArrowAnchor | null = null;
+  /** The last start of which nobody has chosen the side. */
+  private sideless: ArrowAnchor | null = null;
 
   constructor(private readonly editor: CanvasEditorInternals) {
     // Who takes another tool has given it up.
@@ -120,6 +126,18 @@ class ArrowDrawing {
     this.pendingStart = null;
     const start = anchorPoint(anchor, arrowTargetMap(this.editor.nodes())) ?? this.pointOf(event);
     this.begin(event, { start, startBinding: anchor, sourceNodeId: anchor.nodeId, hoverTargetId: null });
+  }
+
+  /** The same for whole cards: the arrow leaves and meets them on the sides that face each other. */
+  chooseByKeyboard(nodeId: string): void {
+    const targets = arrowTargetMap(this.editor.nodes());
+    const from = this.pendingStart && targets.get(this.pendingStart.nodeId);
+    const to = targets.get(nodeId);
+    if (!to) return;
+    if (from && this.pendingStart === this.sideless) this.pendingStart = anchorTowardPoint(from, centreOf(to));
+    const anchor = anchorTowardPoint(to, from && centreOf(from), { nodeId, side: "right", ratio: 0.5 });
+    if (!from) this.sideless = anchor;
+    this.startByKeyboard(anchor);
   }
 
   /** The first card begins an arrow, the second ends it. */

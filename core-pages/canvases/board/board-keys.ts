@@ -2,11 +2,13 @@ import type { KeyboardEvent } from "react";
 import { clamp } from "../../../shared/clamp";
 import { commandKey } from "../../../ui/kit/command-key";
 import { keepTyping } from "../../../ui/kit/keep-typing";
+import { ARROW_NODE } from "../../../ui/records/canvas/constants";
 import { shellActions } from "../../../ui/records/workspace/shell-actions";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { beginEditing } from "../editor/begin-editing";
-import { actionOfKey, chooseAction, commandOfTool } from "../menus/choose-action";
+import { commandOfTool } from "../menus/choose-action";
 import { goToViewport } from "../menus/viewport-history";
+import { letterKeys } from "./letter-keys";
 
 export const MIN_ZOOM = 0.1;
 export const MAX_ZOOM = 4;
@@ -18,6 +20,13 @@ export const TYPING = "input, textarea, select, [contenteditable]:not([contented
 export function handleBoardKey(editor: CanvasEditorInternals, event: KeyboardEvent): void {
   const { target, key } = event;
   if (event.defaultPrevented || (target instanceof Element && target.closest(TYPING))) return;
+  if (letterKeys.press(editor, event)) {
+    // Held down, it moves the view; on a button it is a press.
+    if (key === " ") return;
+    event.preventDefault();
+    event.stopPropagation();
+    return;
+  }
   const command = key === "Enter" ? commandOfEnter(editor, target) : commandOf(event);
   if (!command) return;
   if (key === "Escape" && !leaveOne(editor)) return;
@@ -41,20 +50,18 @@ type Command = (editor: CanvasEditorInternals) => void;
 function commandOfEnter(editor: CanvasEditorInternals, target: EventTarget): Command | null {
   const card = target instanceof Element && target.matches(".react-flow__node") ? target : null;
   if (!card && target !== editor.element()) return null;
-  return commandOfTool(editor) ?? (card && (() => beginEditing(editor, card.getAttribute("data-id") ?? "")));
+  const id = card?.getAttribute("data-id") ?? "";
+  const isEndOfArrow = card && editor.view.get().tool === "arrow" && editor.node(id)?.type !== ARROW_NODE;
+  if (isEndOfArrow) return () => editor.chooseArrowEnd(id);
+  return commandOfTool(editor) ?? (card && (() => beginEditing(editor, id)));
 }
 
 function commandOf(event: KeyboardEvent): Command | null {
   const hasModifier = event.ctrlKey || event.metaKey;
   const key = commandKey(event);
-  if (!hasModifier) return event.altKey || event.shiftKey ? null : (PLAIN[key] ?? commandOfLetter(key));
+  if (!hasModifier) return event.altKey || event.shiftKey ? null : (PLAIN[key] ?? null);
   if (key === "z") return event.shiftKey ? redo : undo;
   return event.shiftKey || event.altKey ? null : (WITH_MODIFIER[key] ?? null);
-}
-
-function commandOfLetter(key: string): Command | null {
-  const action = actionOfKey(key);
-  return action ? (editor) => chooseAction(editor, action) : null;
 }
 
 const remove: Command = (editor) => editor.removeCanvasNodes(editor.selectedIds());

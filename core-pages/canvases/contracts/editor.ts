@@ -116,6 +116,8 @@ export interface ArrowOperations
     | "onAnnotationResizeStart"
     | "onAnnotationResize"
   > {
+  /** Begins an arrow at a node, or ends there the one that was begun with the keyboard. */
+  chooseArrowEnd(nodeId: string): void;
   /** Answers whether the press began an arrow. */
   startArrowFromCanvas(event: CanvasPointerEvent): boolean;
   moveArrowInProgress(event: CanvasPointerEvent): boolean;

@@ -249,7 +249,7 @@ function anchorNodeId(node: CanvasNode): string {
   return typeof node.id === "string" ? node.id : "";
 }
 
-function centreOf(node: CanvasNode): CanvasPoint {
+export function centreOf(node: CanvasNode): CanvasPoint {
   const rect = arrowNodeRect(node);
   return { x: rect.x + rect.width / 2, y: rect.y + rect.height / 2 };
 }
