@@ -240,7 +240,7 @@ it("finds what lies on a canvas, from the canvas and in the file tree, and puts 
   await page.keyboard.press("/");
   await page.getByRole("textbox", { name: "Search query" }).fill("road");
   const found = page.locator(".canvas-picker-result");
-  const loose = found.filter({ hasText: "A <img src=x> road" }).getByTitle("Add Loose to canvas");
+  const loose = found.filter({ hasText: "A road of another program" }).getByTitle("Add Loose to canvas");
   await loose.waitFor();
   await page.keyboard.press("Enter");
   await found.first().locator(".canvas-picker-result-main:focus").waitFor();
