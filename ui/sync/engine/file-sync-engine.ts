@@ -60,6 +60,8 @@ import { VaultRemote, type VaultRemoteOptions } from "./vault-remote";
 import { Worklist } from "./worklist";
 
 const START_RETRY_MS = 5000;
+/** Timers may ring a moment before the clock has come so far. Whatever waits for its time would wait on for ever then. */
+const EARLY_MS = 20;
 /** Another program may have a file to itself for a moment. */
 const UNREADABLE_TRIES = 3;
 const ROOT = "";
@@ -686,7 +688,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
           if (isDue) this.loop.do(() => this.fetchAgain(path)).catch(options.onError);
         }, ms);
       },
-      lookLater: (paths, ms) => void setTimer(() => this.loop.look(paths), ms),
+      lookLater: (paths, ms) => void setTimer(() => this.loop.look(paths), ms + EARLY_MS),
       couldNotRead: (path, error) => {
         options.onError(error);
         const { unreadable, lookLater } = this.engine;
@@ -702,7 +704,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
           refusalOfPath({ vault, ignoreRules, remote }, path) === reason,
         () => options.onProgress?.(),
       ),
-      resting: new Resting(now, (ms) => void setTimer(() => this.loop.wake(), ms)),
+      resting: new Resting(now, (ms) => void setTimer(() => this.loop.wake(), ms + EARLY_MS)),
       sendNow: () => void outbox.drain().catch(options.onError),
       guard: async (file, work) => {
         try {
