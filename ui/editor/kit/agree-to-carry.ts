@@ -70,6 +70,13 @@ export async function whatHidingDoes(
   return { message: `“${note.title}” becomes private, too.${loss}`, isShared: others !== null };
 }
 
+/** Says what it means that a note is private where others have its folder, too. Null where nobody has. */
+export async function whatPrivateMeans(data: GuardedData, noteId: FileKey): Promise<string | null> {
+  const note = data.getFile(noteId);
+  const others = note ? await othersIn(data, note.subdir) : null;
+  return others && `A private note isn’t shared: ${others} will keep what they have of it, and nobody gets more.`;
+}
+
 /** Who else has the notes of a folder. */
 async function othersIn({ workspacePolicy }: GuardedData, folder: string): Promise<string | null> {
   const shared = await sharedFolderOf(workspacePolicy.roots, folder);

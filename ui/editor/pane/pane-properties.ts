@@ -175,11 +175,21 @@ export class PaneProperties {
           }),
       }),
     });
+    if (Object.hasOwn(this.values, "private")) void this.explainPrivate(this.panel);
     // Whoever is past a row's value must not write in it again.
     returnToButton();
     if (focused !== null && this.panel.getFocusedRow() === null) this.panel.focusRow(focused);
     this.ports.onRendered(fields.length);
     return this.panel;
+  }
+
+  private async explainPrivate(panel: PropertyPanel): Promise<void> {
+    try {
+      const text = await this.ports.data.whatPrivateMeans?.(this.ports.noteId);
+      if (text) panel.explain("private", text);
+    } catch (error) {
+      console.warn("nobody can tell who else has the note", error);
+    }
   }
 
   renderInto(container: HTMLElement | null): void {

@@ -30,6 +30,8 @@ export interface PropertyPanel {
   setValues(values: Readonly<Record<string, unknown>>): void;
   /** Shows a value in place of what was chosen here. */
   resetValue(key: string, value: unknown): void;
+  /** Says something about a property below its value. */
+  explain(key: string, text: string): void;
   setFieldState(key: string, state: { readonly pending?: boolean; readonly error?: string | null }): void;
   getSearchMatches(query: string): readonly PropertyMatch[];
   clearSearchHighlight(): void;
@@ -190,6 +192,7 @@ export function createPropertyPanel(options: PropertyPanelOptions): PropertyPane
       row?.rowEl.setAttribute("aria-busy", String(pending));
       row?.control.setError(error ? new Error(error) : null);
     },
+    explain: (key, text) => rows.get(key)?.explain(text),
     getSearchMatches: (query) =>
       options.schema.flatMap(({ key }) =>
         findTextMatches(searchableText(values[key]), query).map(

@@ -18,6 +18,8 @@ export interface PropertyRow {
   readonly rowEl: HTMLElement;
   readonly control: PropertyControlAdapter;
   update(value: unknown): void;
+  /** Says something about the property below its value. */
+  explain(text: string): void;
   /** Null while its menu isn't open. */
   whenMenuCloses(): Promise<void> | null;
   cleanup(): void;
@@ -89,6 +91,11 @@ export function createPropertyRow(field: PropertyFieldSpec, value: unknown, opti
     update(next) {
       control.update(next);
       style(next);
+    },
+    explain(text) {
+      const id = `prop-note-${crypto.randomUUID()}`;
+      controlEl.append(buildElement("p", { class: "prop-note", id, text }));
+      rowEl.setAttribute("aria-describedby", id);
     },
     whenMenuCloses: () => (menu?.isClosed() ? null : menuClosing),
     cleanup() {

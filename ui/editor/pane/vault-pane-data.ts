@@ -5,6 +5,7 @@ import { isFromHere } from "../../vault/index/changed-by";
 import { fileChangesOf, newKeysOf } from "../../vault/index/file-changes";
 import { fileKeyOf, notePath } from "../../vault/index/path-rules";
 import { refreshBacklinkOccurrences } from "../../vault/references/backlink-occurrences";
+import { whatPrivateMeans } from "../kit/agree-to-carry";
 import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
 import { editorServices } from "../kit/services";
 import type { PaneData } from "./contracts";
@@ -35,6 +36,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
       const meta = data.getFile(noteId);
       if (meta) await data.allowWriting(notePath(meta));
     },
+    whatPrivateMeans: (noteId) => whatPrivateMeans(data, noteId),
     getPropertyOrder: (noteId) => data.getPropertyOrder(noteId),
     putPropertyOrder: (noteId, keys) => data.putPropertyOrder(noteId, keys),
     async countBacklinks(noteId) {
