@@ -15,8 +15,9 @@ it.each([
   ["nothing, after a floating pane", "body", true, "float"],
   ["nothing, after a tab", "body", false, "tab"],
   ["another part of the page", "#page", true, "tab"],
+  ["a folder", "#folder", true, null],
 ])("means the note that belongs to what has the focus: %s", (_, selector, isFloating, expected) => {
-  document.body.innerHTML = `<p id="row" data-note-id="row"></p><p id="float"></p><p id="page"></p>`;
+  document.body.innerHTML = `<p id="row" data-note-id="row"></p><p id="float"></p><p id="page"></p><p id="folder" data-row-key="a"></p>`;
   const pane = document.querySelector("#float");
   holder.__quimbelActiveNoteTarget = {
     noteId: "float",

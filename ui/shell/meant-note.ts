@@ -4,11 +4,11 @@ import { itemIdOf } from "./page-navigation";
 
 /**
  * The one answer to which note a key or a command means: that of the focused row or pane, and without a focus that of the
- * pane which had it last.
+ * pane which had it last. Null where the focus is on something else, such as a folder.
  */
 export function meantNote(target: EventTarget | null, activeParams: PageParams): string | null {
-  const row = target instanceof Element ? target.closest<HTMLElement>("[data-note-id]") : null;
-  if (row?.dataset.noteId) return row.dataset.noteId;
+  const row = target instanceof Element ? target.closest<HTMLElement>("[data-note-id], [data-row-key]") : null;
+  if (row) return row.dataset.noteId || null;
   if (isInMeantEditor(target)) return getActiveNoteTarget()!.noteId;
   return itemIdOf(activeParams) ?? getActiveNoteTarget()?.noteId ?? null;
 }

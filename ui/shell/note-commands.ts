@@ -35,6 +35,7 @@ export function createNoteCommands(ports: NoteCommandPorts) {
   return {
     async editNoteTags(target: EventTarget | null): Promise<void> {
       const noteId = noteOf(target);
+      if (!noteId) ports.showToast({ message: "Choose a note first. Nothing else has tags." });
       if (!noteId || ports.isRefused(noteId)) return;
       const meta = ports.getMeta(noteId);
       const tags = (meta?.tags ?? []).map(String);

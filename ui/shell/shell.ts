@@ -156,7 +156,12 @@ async function openShell(): Promise<Workspace> {
   installWeekStartSource(weekStartSource);
   fillShellActions();
   provideBuiltInCommands(shellCommands, { state: workspaceState, actions: shellActions, workspace: () => workspace });
-  provideNoteCommands(shellCommands, () => workspace?.getActiveParams() ?? {}, openNoteOfVault);
+  provideNoteCommands(
+    shellCommands,
+    () => workspace?.getActiveParams() ?? {},
+    openNoteOfVault,
+    (target) => filePanel?.moveFocused(target) ?? false,
+  );
   provideLockedNoteCommands(shellCommands);
   provideQuickOpenCommands(() => closedTabs.commands());
   listenToTheWindow();

@@ -18,6 +18,8 @@ export function provideNoteCommands(
   table: CommandTable,
   activeParams: () => PageParams,
   openNote: (noteId: string) => void,
+  /** True for what isn't moved as a note. */
+  moveOther: (target: EventTarget | null) => boolean,
 ): void {
   const commands = createNoteCommands({
     activeParams,
@@ -60,7 +62,12 @@ export function provideNoteCommands(
     },
   });
   table.provide("edit-tags", { run: ({ target }) => void commands.editNoteTags(target), isAvailable });
-  table.provide("move-note", { run: ({ target }) => void commands.moveNoteToFolder(target), isAvailable });
+  table.provide("move-note", {
+    isAvailable,
+    run({ target }) {
+      if (!moveOther(target)) void commands.moveNoteToFolder(target);
+    },
+  });
   table.provide("unresolved-links", {
     isAvailable,
     async run() {

@@ -24,6 +24,7 @@ import { PanelMenus } from "./panel-menus";
 import { PanelSearch } from "./panel-search";
 import type { PanelVault } from "./panel-vault";
 import { addResizeHandle } from "./panel-width";
+import { isPlaced } from "./placed-items";
 import { PlacementActions } from "./placement-actions";
 import { placementsOf } from "./placement-vault";
 import { listenForBands } from "./rubber-band";
@@ -308,6 +309,18 @@ export class FilePanel {
     if (!this.tree.tree?.folder(path)) throw new Error("The folder is not available in the file browser.");
     this.tree.zoomTo(path);
     this.tree.focus();
+  }
+
+  /** Asks where what is focused in the tree shall go, with all that is selected. False when the focus isn't there. */
+  moveFocused(target: EventTarget | null): boolean {
+    const { tree } = this;
+    const row = target instanceof Node && tree.element.contains(target) ? tree.activeRow : null;
+    if (!row) return false;
+    const items = tree.itemsFor(row);
+    const placed = items.filter(isPlaced);
+    if (isPlaced(row.item)) this.placements.move(placed);
+    else void this.actions.moveTo(items.filter((item) => !isPlaced(item)));
+    return true;
   }
 
   captureSessionState(): FileBrowserSessionState {

@@ -13,7 +13,14 @@ import type { FileTree } from "./file-tree";
 import { newSurfaceEntries } from "./new-surfaces";
 import type { PanelActions } from "./panel-actions";
 import type { FileItem } from "./panel-items";
-import { type CollectionItem, type LinkItem, type PlacedItem, type SavedViewItem, targetOf } from "./placed-items";
+import {
+  type CollectionItem,
+  isLink,
+  type LinkItem,
+  type PlacedItem,
+  type SavedViewItem,
+  targetOf,
+} from "./placed-items";
 import type { PlacementVault } from "./placement-vault";
 
 export interface PlacementActionPorts {
@@ -142,6 +149,19 @@ export class PlacementActions {
     return [...new Map(targets.map((target) => [JSON.stringify(target), target])).values()];
   }
 
+  /** Asks for another place: for several shortcuts, else for the first of the items. */
+  move(items: readonly PlacedItem[]): void {
+    const [item] = items;
+    if (item?.kind === "link") void this.moveShortcuts(items.filter(isLink));
+    else if (item?.kind === "saved-view") {
+      const { id, revision } = item.view;
+      void this.place("Move Saved View", (vault, parent) => vault.moveSavedView(id, revision, parent));
+    } else if (item?.collection) {
+      const { id } = item.collection;
+      void this.place("Move Collection", (vault, parent) => vault.moveFileCollection(id, parent));
+    }
+  }
+
   async moveShortcuts(items: readonly LinkItem[]): Promise<void> {
     const ids = items.map(({ link }) => link.id);
     const heading = ids.length === 1 ? "Move shortcut" : `Move ${ids.length} shortcuts`;
@@ -253,7 +273,7 @@ export class PlacementActions {
       {
         label: "Move Collection to…",
         icon: "folder",
-        onSelect: () => void this.place("Move Collection", (vault, parent) => vault.moveFileCollection(id, parent)),
+        onSelect: () => this.move([item]),
       },
       {
         label: "Delete Collection",
@@ -285,7 +305,7 @@ export class PlacementActions {
       "separator",
       {
         label: "Move shortcut to…",
-        onSelect: () => void this.moveShortcuts([item]),
+        onSelect: () => this.move([item]),
       },
       { label: "Add shortcut to folder…", icon: "link", onSelect: () => void this.addShortcuts([link.target]) },
       {
@@ -307,8 +327,7 @@ export class PlacementActions {
       { label: "Rename", icon: "edit", onSelect: () => this.rename(item) },
       {
         label: "Move to…",
-        onSelect: () =>
-          void this.place("Move Saved View", (vault, parent) => vault.moveSavedView(id, revision, parent)),
+        onSelect: () => this.move([item]),
       },
       {
         label: "Duplicate",

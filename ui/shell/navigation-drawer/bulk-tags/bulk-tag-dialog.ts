@@ -160,11 +160,12 @@ class BulkTagDialog {
   private selectionRows(): HTMLElement[] {
     const { size } = this.tags;
     const sorted = [...this.counts].filter(([tag]) => this.passes(tag)).sort(([a], [b]) => compareNames(a, b));
+    const { match } = this;
     return sorted.map(([tag, count]) => {
       const files = countFiles(count);
       return buildElement(
         "div",
-        { class: `${CLASS}__row`, "data-bulk-tag": tag },
+        { class: rowClass(tag === match && count < size), "data-bulk-tag": tag },
         buildElement("span", { class: `${CLASS}__name` }, createChip(tag)),
         buildElement("span", {
           class: `${CLASS}__status`,
@@ -194,17 +195,26 @@ class BulkTagDialog {
   }
 
   private addRows(): HTMLElement[] {
-    const { newTag, addable, pending } = this;
+    const { newTag, addable, pending, match } = this;
     const known = new Set(addable.map(({ tag }) => tag));
     const own = [...pending].filter((tag) => tag !== newTag && !known.has(tag));
     return [
-      ...(newTag ? [this.createChoice(newTag, null, true)] : []),
+      ...(newTag ? [this.createChoice(newTag, null, "new")] : []),
       ...own.map((tag) => this.createChoice(tag, null)),
-      ...addable.filter(({ tag }) => this.passes(tag)).map(({ tag, count }) => this.createChoice(tag, count)),
+      ...addable
+        .filter(({ tag }) => this.passes(tag))
+        .map(({ tag, count }) => this.createChoice(tag, count, tag === match ? "match" : "known")),
     ];
   }
 
-  private createChoice(tag: string, count: number | null, isNew = false): HTMLElement {
+  /** What Enter takes. */
+  private get match(): string | null {
+    const [typed, ...others] = parseTagListText(this.input.value);
+    return typed && others.length === 0 ? this.matchOf(typed) : null;
+  }
+
+  private createChoice(tag: string, count: number | null, kind: "new" | "known" | "match" = "known"): HTMLElement {
+    const isNew = kind === "new";
     const checkbox = buildElement("input", {
       type: "checkbox",
       [isNew ? "data-bulk-tag-create" : "data-bulk-tag-choice"]: tag,
@@ -213,7 +223,7 @@ class BulkTagDialog {
     checkbox.checked = this.pending.has(tag);
     return buildElement(
       "label",
-      { class: `${CLASS}__row${isNew ? ` ${CLASS}__row--create` : ""}` },
+      { class: `${rowClass(kind === "match")}${isNew ? ` ${CLASS}__row--create` : ""}` },
       checkbox,
       buildElement("span", { class: `${CLASS}__name` }, isNew && "Create ", createChip(tag)),
       count !== null && buildElement("span", { class: `${CLASS}__status`, text: count }),
@@ -232,10 +242,26 @@ class BulkTagDialog {
   private inputKeyPressed(event: KeyboardEvent): void {
     if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();
-    // Half a word finds a tag that the notes have. It is no new one.
-    const isMeant = (tag: string) => this.tab === "add" || this.counts.has(tag);
-    for (const tag of parseTagListText(this.input.value)) if (isMeant(tag)) this.pending.add(tag);
-    if (this.pending.size > 0) this.addPending();
+    const tags = parseTagListText(this.input.value).map((typed) => this.matchOf(typed) ?? typed);
+    const isKnown = (tag: string) => this.matchOf(tag) === tag || this.pending.has(tag);
+    // A new tag is ticked first, and made by the next Enter: no slip of the finger makes one.
+    const isSure = tags.every(isKnown);
+    for (const tag of tags) this.pending.add(tag);
+    if (!isSure) this.draw();
+    else if (this.pending.size > 0) this.addPending();
+  }
+
+  /** The listed tag that a typed one means: itself, else one that begins with it, else one that has it in it. */
+  private matchOf(typed: string): string | null {
+    const listed =
+      this.tab === "selection" ? [...this.counts.keys()].sort(compareNames) : this.addable.map(({ tag }) => tag);
+    const word = typed.toLowerCase();
+    const tests = [
+      (tag: string) => tag === typed,
+      (tag: string) => tag.toLowerCase().startsWith(word),
+      (tag: string) => tag.toLowerCase().includes(word),
+    ];
+    return tests.map((test) => listed.find(test)).find((tag) => tag !== undefined) ?? null;
   }
 
   private toggle(tag: string): void {
@@ -295,6 +321,10 @@ function tellFailure(failed: readonly string[], error: unknown): void {
     message: `The tags of ${countFiles(failed.length)} could not be changed.`,
     detail: { label: "Show details", text: messageOf(error) },
   });
+}
+
+function rowClass(isMatch: boolean): string {
+  return `${CLASS}__row${isMatch ? ` ${CLASS}__row--match` : ""}`;
 }
 
 function createChip(tag: string): HTMLElement {
