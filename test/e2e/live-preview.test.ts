@@ -38,7 +38,7 @@ it("draws a note as a finished page that can be edited and ticked", async () => 
   expect(await isWithinPane(), "A wide formula leaves the lines beside it in sight").toBe(true);
   expect(await application.read("Trip.md"), "Drawing a note writes nothing").toBe(note);
 
-  await text.getByRole("checkbox", { name: "Incomplete task" }).click();
+  await text.getByRole("checkbox", { name: "pack" }).click();
   await expect.poll(() => application.read("Trip.md")).toContain("- [x] pack");
   await text.getByRole("checkbox", { name: "Mark task complete" }).click();
   await expect.poll(() => application.read("Call Ana.md")).toContain("status: done");

@@ -23,7 +23,10 @@ class CalloutFoldToggle extends WidgetType {
     const { folded } = this;
     const toggle = buildElement("span", {
       class: `kit-glyph cm-callout-fold-toggle${folded ? " cm-callout-fold-toggle-folded" : ""}`,
+      role: "button",
       title: folded ? "Expand callout" : "Collapse callout",
+      "aria-label": folded ? "Expand callout" : "Collapse callout",
+      "aria-expanded": String(!folded),
       text: folded ? "▶" : "▼",
       onMousedown: (event) => {
         if (event.button !== 0) return;
@@ -58,6 +61,8 @@ class CalloutIcon extends WidgetType {
     const icon = buildElement("span", {
       class: "cm-callout-icon",
       title: "Change callout type",
+      role: this.isUntitled ? undefined : "img",
+      "aria-label": this.isUntitled ? undefined : calloutLabel(this.type),
       "data-label": this.isUntitled && calloutLabel(this.type),
       onMousedown: (event) => {
         if (event.button !== 0) return;

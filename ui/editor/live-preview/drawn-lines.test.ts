@@ -14,6 +14,7 @@ import { inlineDecorations } from "./inline-decorations";
 import { lineDecorations } from "./line-decorations";
 import { listGuides } from "./list-guides";
 import { mathPreview } from "./math";
+import { toldLines } from "./told-lines";
 
 const TEXT = `# Aims and **more**
 Some words with a [[Plan]] and #tag
@@ -46,6 +47,7 @@ function open(doc: string, anchor: number): EditorView {
     inlineDecorations,
     mathPreview,
     lineDecorations,
+    toldLines,
     listGuides,
     foldedText,
     foldToggles,
@@ -53,9 +55,19 @@ function open(doc: string, anchor: number): EditorView {
   return new EditorView({ state: EditorState.create({ doc, selection: { anchor }, extensions }) });
 }
 
-/** Several things give a line its classes, in any order. */
+/** Several things give a line its classes and attributes, in any order. */
 function markupOf({ contentDOM }: EditorView): string {
-  return contentDOM.innerHTML.replace(/class="([^"]*)"/g, (_, classes: string) => classes.split(" ").sort().join(" "));
+  return contentDOM.innerHTML
+    .replace(/class="([^"]*)"/g, (_, classes: string) => `class="${classes.split(" ").sort().join(" ")}"`)
+    .replace(
+      /( [\w-]+="[^"]*")+/g,
+      (all) =>
+        ` ${all
+          .trim()
+          .split(/(?<=") /)
+          .sort()
+          .join(" ")}`,
+    );
 }
 
 const edit = fc.record({

@@ -13,6 +13,7 @@ import { mermaidBlocks } from "./mermaid-blocks";
 import { playerEmbeds } from "./player-embeds";
 import { readOnlySelection } from "./read-only-selection";
 import { textDirection } from "./text-direction";
+import { toldLines } from "./told-lines";
 import "./live-preview.css";
 
 // What draws Markdown as a finished page while it is edited.
@@ -25,6 +26,6 @@ export const kitEntries: KitEntries = {
 };
 
 export const noteEntries: NoteEditorEntries = {
-  livePreview: lineDecorations,
+  livePreview: [lineDecorations, toldLines],
   diagrams: [mermaidBlocks, habitLogs, htmlEmbeds, mediaEmbeds, playerEmbeds, readOnlySelection],
 };

@@ -2,6 +2,7 @@ import type { EditorState } from "@codemirror/state";
 import { Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
 import { buildElement } from "../../kit/build-element";
 import { caretPosition } from "../kit/caret";
+import { stripInlineMarkup } from "../kit/formatting/strip-markup";
 import type { LineRecord } from "../kit/structure/fenced-lines";
 import { foldedRangeStartsAt, hasDeeperLines } from "../kit/structure/list-lines";
 import { type TextInView, visibleLines } from "../kit/visible-lines";
@@ -62,12 +63,26 @@ function isMarkerEdited(state: EditorState, line: LineRecord, marker: number, te
 }
 
 export class TaskCheckboxWidget extends WidgetType {
-  constructor(readonly checked: boolean) {
+  constructor(
+    readonly checked: boolean,
+    /** What is to be done, as it is written. */
+    readonly words: string,
+  ) {
     super();
   }
 
   override eq(other: TaskCheckboxWidget): boolean {
-    return this.checked === other.checked;
+    return this.checked === other.checked && this.words === other.words;
+  }
+
+  override updateDOM(box: HTMLElement, _view: EditorView, from: this): boolean {
+    if (from.checked !== this.checked) return false;
+    box.setAttribute("aria-label", this.name());
+    return true;
+  }
+
+  private name(): string {
+    return stripInlineMarkup(this.words).trim() || "Task";
   }
 
   override toDOM(view: EditorView): HTMLElement {
@@ -76,7 +91,7 @@ export class TaskCheckboxWidget extends WidgetType {
       class: `cm-task-checkbox${checked ? " cm-task-checkbox-checked" : ""}`,
       role: "checkbox",
       "aria-checked": String(checked),
-      "aria-label": checked ? "Completed task" : "Incomplete task",
+      "aria-label": this.name(),
       onMousedown: (event) => {
         // The other buttons have a menu, and what is selected.
         if (event.button !== 0) return;
@@ -119,7 +134,8 @@ function drawTask(state: EditorState, list: DecorationList, { line, start, match
   if (checked && textFrom < line.to) list.add(textFrom, line.to, completedText);
   if (isMarkerEdited(state, line, start + indent, end)) return;
   listLineIndent(list, line, indent, TASK_MARKER_WIDTH, start);
-  list.add(start + indent, end, Decoration.replace({ widget: new TaskCheckboxWidget(checked) }));
+  const widget = new TaskCheckboxWidget(checked, line.text.slice(textFrom - line.from));
+  list.add(start + indent, end, Decoration.replace({ widget }));
 }
 
 export class BulletWidget extends WidgetType {

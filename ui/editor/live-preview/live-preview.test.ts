@@ -20,6 +20,7 @@ import { lineDecorations } from "./line-decorations";
 import { childListFoldRanges, listAncestors } from "./list-guides";
 import { collectBlockMath, collectInlineMath, MathWidget, mathEditPosition } from "./math";
 import { textDirection } from "./text-direction";
+import { toldLines } from "./told-lines";
 
 const views: EditorView[] = [];
 
@@ -244,4 +245,25 @@ it("sets a formula anew in a vault without the macros of the last one", async ()
   stop();
   installActiveDataLayer(null);
   expect(texts.map((text) => text.includes("42"))).toEqual([true, false]);
+});
+
+it("tells what its lines are: headings, quotes, items of lists, and tasks by their words", () => {
+  const text = "Words\n# A\n- one\n    - [ ] **two**\n* ## B\n\n> said\n\n---\n```\n# no\n- no\n```";
+  const { contentDOM } = open(text, toldLines);
+  const told = [
+    ...contentDOM.querySelectorAll('[role="heading"], [role="blockquote"], [role="checkbox"], .cm-list-item'),
+  ];
+  const describe = (element: Element) => {
+    const [role, level, label] = ["role", "aria-level", "aria-label"].map((name) => element.getAttribute(name) ?? "");
+    return [role || "item", level, label || element.textContent?.trim()].filter(Boolean).join(" ");
+  };
+  expect(told.map(describe)).toEqual([
+    "heading 1 A",
+    "item one",
+    "item two",
+    "checkbox two",
+    "item * B",
+    "heading 2 B",
+    "blockquote said",
+  ]);
 });
