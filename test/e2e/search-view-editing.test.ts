@@ -67,6 +67,9 @@ it("writes cells into their files, also while another program writes there", asy
   await page.locator("select:open").waitFor();
   await page.keyboard.press("Enter");
   await page.locator("td:focus").waitFor();
+  await page.keyboard.press("Tab");
+  await page.locator('[data-col-key="Stage"]:focus').waitFor();
+  await page.keyboard.press("Shift+Tab");
   await page.keyboard.press("ArrowLeft");
   await page.locator('[data-col-key="Hours"]:focus').waitFor();
   await file("Plan.md").toContain("status: todo");

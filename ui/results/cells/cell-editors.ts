@@ -216,11 +216,13 @@ function editChoice(request: CellEditRequest): CellEditor {
     event.preventDefault();
     showPicker(select);
   });
-  select.addEventListener("keyup", ({ key }) => {
+  select.addEventListener("keyup", (event) => {
+    const { key } = event;
     // The open list takes the keys itself. Choosing what was chosen before closes it without a change.
     if (select.matches(":open")) return;
     if (key === "Enter") editor.finish();
     else if (key === "Escape") editor.cancel();
+    else if (key === "Tab") request.handlers.onTab(event);
   });
   select.focus({ preventScroll: true });
   showPicker(select);

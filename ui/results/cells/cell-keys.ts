@@ -7,7 +7,7 @@ const CELL = ".quimbel-search-data-row [data-col-key]";
 /**
  * Lets the keyboard go through the cells of a table: arrows move, and with Shift select rows, Ctrl+A selects them
  * all, Enter edits, Ctrl+Enter follows the cell's link or opens the row. One cell at a time can be reached with Tab: the last one that had the focus,
- * or else the first.
+ * or else the first. Tab leads out again, and for whoever has edited a cell on to the next one.
  */
 export function installCellKeys(view: SearchView, root: HTMLElement): () => void {
   const listening = new AbortController();
@@ -24,13 +24,26 @@ export function installCellKeys(view: SearchView, root: HTMLElement): () => void
     { signal },
   );
   root.addEventListener(
+    "focusout",
+    ({ relatedTarget }) => {
+      // An editor outside the table, such as a list of choices, belongs to its cell.
+      if (relatedTarget instanceof Node && !root.contains(relatedTarget) && !view.parts.editing.activeEdit) {
+        filledTables.delete(root);
+      }
+    },
+    { signal },
+  );
+  root.addEventListener(
     "keydown",
     (event) => {
       const { target } = event;
       // Keys that are pressed in something inside the cell belong to that.
       if (!(target instanceof HTMLElement) || !target.matches(CELL) || event.isComposing || event.altKey) return;
       const place = placeOf(target);
-      if (place && takeKey(view, target, place, event)) {
+      if (event.key === "Escape") filledTables.delete(root);
+      const isNext =
+        event.key === "Tab" && filledTables.has(root) && focusBeside(view, target, event.shiftKey ? -1 : 1);
+      if (isNext || (place && takeKey(view, target, place, event))) {
         event.preventDefault();
         event.stopPropagation();
       }
@@ -95,11 +108,22 @@ function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, ev
   }
 }
 
-/** Goes so many columns further in the row of a cell. At its ends the cell itself keeps the focus. */
-export function focusBeside(view: SearchView, cell: HTMLElement, step: number): void {
+/** The tables in which somebody fills in one cell after the other. */
+const filledTables = new WeakSet<HTMLElement>();
+
+/** To be called when a cell begins to be edited. */
+export function beginFilling(root: HTMLElement): void {
+  filledTables.add(root);
+}
+
+/** Goes to the next cell or the one before, also in another row. False at the ends of the table. */
+export function focusBeside(view: SearchView, cell: HTMLElement, step: 1 | -1): boolean {
   const { columns, table } = view.parts;
   const keys = columns.tableColumns().map(({ key }) => key);
-  focusCell(view, table.positionOf(cell), keys[keys.indexOf(cell.dataset["colKey"] ?? "") + step]);
+  const row = table.positionOf(cell);
+  const next = keys.indexOf(cell.dataset["colKey"] ?? "") + step;
+  if (keys[next] !== undefined) return focusCell(view, row, keys[next]);
+  return focusCell(view, row + step, keys.at(step > 0 ? 0 : -1));
 }
 
 function focusCell(view: SearchView, position: number, key: string | undefined): boolean {

@@ -23,7 +23,7 @@ import type { SearchView } from "../contract/view";
 import { propertyNameOf } from "../group-values";
 import { type CellEditor, createCellEditor } from "./cell-editors";
 import { cellFieldOf, cellPropertyName, mayEdit } from "./cell-field";
-import { focusBeside, installCellKeys } from "./cell-keys";
+import { beginFilling, focusBeside, installCellKeys } from "./cell-keys";
 import { renderMarkdownCell } from "./markdown-cell";
 import { patchRowValue, withRowValue } from "./patch-row";
 import { installPillRemoval } from "./pills";
@@ -51,6 +51,7 @@ class Editing implements EditingPart {
   /** What has to read the note first, such as a status that is "done", must not be overtaken by the next one. */
   private readonly statusWrites = new WriteQueues();
   private stopAttachments: (() => void)[] = [];
+  private root: HTMLElement | null = null;
 
   constructor(private readonly view: SearchView) {}
 
@@ -75,6 +76,7 @@ class Editing implements EditingPart {
     const row = view.rowOf(given.id) ?? given;
     const field = cellFieldOf(view, row, column);
     if (!field) return;
+    if (this.root) beginFilling(this.root);
     const { id } = row;
     const { key } = column;
     const name = cellPropertyName(column);
@@ -126,9 +128,18 @@ class Editing implements EditingPart {
       this.patchLocalRow(id, key, value);
       save(value, before);
     };
+    /** The last key, if that was Tab. Lists and dates end by it in their own ways. */
+    let tab: 0 | 1 | -1 = 0;
+    const listening = new AbortController();
+    const watchTab = (event: Event) => {
+      tab = !(event instanceof KeyboardEvent) || event.key !== "Tab" ? 0 : event.shiftKey ? -1 : 1;
+    };
+    document.addEventListener("keydown", watchTab, { capture: true, signal: listening.signal });
+    document.addEventListener("pointerdown", watchTab, { capture: true, signal: listening.signal });
     const end = () => {
       if (this.active !== edit) return;
       this.active = null;
+      listening.abort();
       const hadFocus = cell.contains(document.activeElement) || document.activeElement === document.body;
       cell.classList.remove("quimbel-search-cell-editing");
       openButton?.classList.remove("quimbel-search-open-float--editor-adjacent");
@@ -136,6 +147,8 @@ class Editing implements EditingPart {
       if (openButton && !cell.contains(openButton)) cell.append(openButton);
       this.drawCell(id, key);
       if (hadFocus && cell.isConnected && cell.tabIndex >= -1) cell.focus({ preventScroll: true });
+      // By then the browser has done what it does at a Tab.
+      if (tab !== 0) setTimeout(() => cell.isConnected && focusBeside(view, cell, tab || 1));
     };
     edit.editor = createCellEditor({
       cell,
@@ -159,6 +172,7 @@ class Editing implements EditingPart {
           void writing.then((changed) => changed && this.askWhoseCounts(id, key, latest, changed.current));
         },
         onTab: ({ shiftKey }) => {
+          tab = 0;
           if (this.endEdit()) focusBeside(view, cell, shiftKey ? -1 : 1);
         },
         onCancel: () => {
@@ -229,6 +243,7 @@ class Editing implements EditingPart {
   attach(root: HTMLElement): void {
     for (const stop of this.stopAttachments) stop();
     this.stopAttachments = [installPillRemoval(this.view, root), installCellKeys(this.view, root)];
+    this.root = root;
   }
 
   renderTaskText(element: HTMLElement, row: ViewRow, column: SearchColumnDef, text: string): void {
