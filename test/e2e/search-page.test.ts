@@ -37,6 +37,9 @@ it("finds notes from the keyboard, opens them, and comes back to the same search
   await page.getByRole("tab", { name: "Task 1" }).waitFor();
   await page.getByRole("button", { name: "Back", exact: true }).click();
   await expect.poll(() => found.count()).toBe(2);
+  await found.filter({ hasText: "Task 1" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Open in new tab" }).waitFor();
+  await page.keyboard.press("Escape");
   // A fault in the query is told, and nothing is lost of it.
   await page.getByRole("textbox", { name: "Search query" }).fill("(island");
   await page.getByText("Invalid query").waitFor();

@@ -105,6 +105,11 @@ it("writes cells into their files, also while another program writes there", asy
   await page.getByRole("dialog").getByRole("button", { name: "Apply" }).click();
   await file("Plan.md").toMatch(/theirs[\s\S]*spring/);
   await file("Foreign.md").toMatch(/x[\s\S]*y[\s\S]*spring/);
+
+  await page.getByRole("button", { name: "New row" }).click();
+  await page.keyboard.type("Water the beds");
+  await page.keyboard.press("Enter");
+  await cell("Water the beds", "status").waitFor();
 });
 
 it("edits a note in each of the groups that list it, and passes them with the keyboard", async () => {

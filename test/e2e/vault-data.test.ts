@@ -17,10 +17,16 @@ function favourites(...items: readonly object[]): Uint8Array {
 it("shows what the vault holds beside its notes, and keeps it", async () => {
   const application = await Application.start({
     files: {
-      "Trip.md": "---\nid: trip\ntitle: Trip\ntype: journey\n---\n![[square.svg]]\n\n$\\place$\n",
+      "Trip.md": "---\nid: trip\ntitle: Trip\ntype: journey\nWeather: mild\n---\n![[square.svg]]\n\n$\\place$\n",
       "assets/square.svg": SQUARE,
       ".quimbel/math-macros.tex": "\\newcommand{\\place}{Oslo}",
       ".quimbel/note-types.json": '{"journey":{"label":"Journey","properties":[]}}',
+      ".quimbel/property-defs.json": JSON.stringify({
+        Weather: {
+          type: "text",
+          conditionalFormatting: { rules: [{ operator: "contains", value: "mild", style: { color: "#ff0000" } }] },
+        },
+      }),
       ".quimbel/style-settings.json": '{"lineHeight":"1.9"}',
       ".quimbel/vault-name.json": '{"version":1,"name":"Family"}',
       ".quimbel/favourites.json": favourites({ id: "trip", displayName: "Summer plans" }),
@@ -39,6 +45,8 @@ it("shows what the vault holds beside its notes, and keeps it", async () => {
   await page.locator(".katex", { hasText: "Rome" }).waitFor();
 
   await page.getByText("Journey").first().waitFor();
+  const weather = page.locator(".prop-field-display", { hasText: "mild" });
+  await expect.poll(() => weather.evaluate((value) => getComputedStyle(value).color)).toBe("rgb(255, 0, 0)");
 
   const lineHeight = () =>
     page.evaluate(() => getComputedStyle(document.documentElement).getPropertyValue("--settings-line-height"));
@@ -63,4 +71,5 @@ it("shows what the vault holds beside its notes, and keeps it", async () => {
   await application.restart();
   // The Collection is still open.
   await expect.poll(() => row("Trip").count()).toBe(2);
+  await application.page.getByRole("treeitem", { name: "Open Journey: Trip", exact: true }).waitFor();
 });

@@ -2,8 +2,9 @@ import { type ReactNode, useEffect, useMemo, useReducer, useRef } from "react";
 import { fileNameOf } from "../../shared/fs/paths";
 import type { HoverCallback } from "../editor/kit/contracts/link-hover";
 import type { PreviewContentSource } from "../editor/surfaces/preview/markdown-preview-surface";
-import { getPropertyDefinitionStore, propertyFieldContext } from "../note/properties/services";
+import { propertyFieldContext } from "../note/properties/services";
 import { itemTypePresentation } from "../note/types/presentation";
+import { onNoteTypesChange } from "../note/types/shared-registry";
 import { cardPropertyRows } from "../records/item-card/card-properties";
 import type { ItemCardLook } from "../records/item-card/item-card";
 import type { ItemTarget } from "../records/item-card/targets";
@@ -82,9 +83,14 @@ export function itemCardTitle(target: ItemTarget | null, { meta, loading }: Item
   return meta ? meta.title || "Untitled" : loading ? "" : "Missing note";
 }
 
-function NoteProperties({ card, data }: { readonly card: ItemCardLook; readonly data: ItemCardData }) {
+/** Draws again when types or properties change. */
+function useNoteTypes(): void {
   const [, redraw] = useReducer((count: number) => count + 1, 0);
-  useEffect(() => getPropertyDefinitionStore().onChange(redraw), []);
+  useEffect(() => onNoteTypesChange(redraw), []);
+}
+
+function NoteProperties({ card, data }: { readonly card: ItemCardLook; readonly data: ItemCardData }) {
+  useNoteTypes();
   const { definitions, getBuiltinPropertyConfig, theme } = propertyFieldContext();
   const { note, meta } = data;
   const rows = cardPropertyRows({
@@ -101,12 +107,13 @@ function NoteProperties({ card, data }: { readonly card: ItemCardLook; readonly 
 
 function ItemIcon({ item }: { readonly item: ItemCardData["meta"] | string }) {
   const host = useRef<HTMLSpanElement>(null);
+  useNoteTypes();
+  const { icon, color } = itemTypePresentation(typeof item === "string" ? { path: item } : (item ?? "note"), 14);
   useEffect(() => {
     if (!host.current) return;
-    const look = itemTypePresentation(typeof item === "string" ? { path: item } : (item ?? "note"), 14);
     // Our own drawing of a known icon.
-    host.current.innerHTML = look.icon;
-    host.current.style.color = look.color ?? "";
-  }, [item]);
+    host.current.innerHTML = icon;
+    host.current.style.color = color ?? "";
+  }, [icon, color]);
   return <span ref={host} className="quimbel-item-card-icon" aria-hidden="true" />;
 }

@@ -4,6 +4,7 @@ import { requestOpenNewTab } from "../kit/note-open-button";
 import { openPopover, type PopoverHandle } from "../kit/popover";
 import { scrollerOf } from "../kit/scroller";
 import { CALENDAR_MANAGED_KEYS } from "../note/types/builtins";
+import { onNoteTypesChange } from "../note/types/shared-registry";
 import { DEFAULT_SEARCH_QUERY } from "../records/search/constants";
 import type { SearchDateContext } from "../records/search/date-groups";
 import {
@@ -92,6 +93,8 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   } | null = null;
   /** A full render that waits for the end of an edit. */
   private isRenderDue = false;
+  /** The same rows look different now, as their types or properties do. */
+  private looksOld = false;
   /** A row stands among the others only because somebody wrote in it. */
   private holdsFormerRow = false;
   private grouped: readonly ViewGroup[] | null = null;
@@ -129,6 +132,12 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     this.own(
       onLayoutsChange(() => {
         if (this.drawn && this.drawn.layout !== loadedLayout(layoutEntry(this.active.type))) this.render();
+      }),
+    );
+    this.own(
+      // The search runs again then, and brings the drawing with it.
+      onNoteTypesChange(() => {
+        this.looksOld = true;
       }),
     );
     const listsFiles = () => this.active.type === "list" && this.render();
@@ -527,6 +536,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       return;
     }
     this.isRenderDue = false;
+    this.looksOld = false;
     const { parts, active, root } = this;
     const entry = layoutEntry(active.type);
     const layout = loadedLayout(entry);
@@ -576,8 +586,8 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       return;
     }
     const { active, drawn } = this;
-    const isSame =
-      !this.isRenderDue && drawn?.viewId === active.id && drawn.layout === loadedLayout(layoutEntry(active.type));
+    const isDue = this.isRenderDue || (this.looksOld && !this.parts.editing.activeEdit);
+    const isSame = !isDue && drawn?.viewId === active.id && drawn.layout === loadedLayout(layoutEntry(active.type));
     const context = isSame ? (layoutContextOf(this, layoutEntry(active.type).context) as never) : undefined;
     if (!isSame || !context || !drawn.layout.update(this.results, this.displayedRows(), active, context)) {
       this.render();

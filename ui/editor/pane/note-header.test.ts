@@ -76,6 +76,24 @@ it.each<[string, PropertyWriteResult]>([
   host.destroy();
 });
 
+it("shows a value anew once its property has another format", () => {
+  const field = { key: "due", label: "Due", type: "formatted-date", dateFormat: "long" };
+  const port = {
+    snapshot: () => ({ revision: 1, values: { type: "task" } }),
+    resolve: () => ({ ...field }),
+    get: () => "2026-01-31",
+    pending: () => false,
+  } as unknown as PropertyPort;
+  const header = showHeader(port, { key: "due", from: "task" });
+  const chip = header.el.querySelector(".note-header-chip")!;
+  header.refresh();
+  expect(header.el.querySelector(".note-header-chip")).toBe(chip);
+  field.dateFormat = "iso";
+  header.refresh();
+  expect(header.el.textContent).toContain("2026-01-31");
+  header.destroy();
+});
+
 it("leaves whoever fills in a list in the item that is being written", () => {
   let attendees = ["Ann"];
   const port = {

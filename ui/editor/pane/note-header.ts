@@ -128,23 +128,7 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
         null;
       const label = property.headerLabel || field.label || property.key;
       const isBlock = isText === true && property.headerDisplay === "block";
-      const { headerDisplay, headerMaxLines, headerLabel, headerShowLabel } = property;
-      const signature = JSON.stringify(
-        [
-          field.type,
-          field.label,
-          field.readOnly === true,
-          field.options,
-          field.optionIcons,
-          field.optionColors,
-          colors,
-          value,
-          headerDisplay,
-          headerMaxLines,
-          headerLabel,
-          headerShowLabel,
-        ].map((part) => part ?? null),
-      );
+      const signature = JSON.stringify([property, field, colors, value]);
       return [{ property, field, label, value, colors, isBlock, signature }];
     });
   }

@@ -45,7 +45,6 @@ export class PropertyDefinitionStore {
   private epoch = 0;
   /** Moves on when another vault opens, whose copy a late change must not touch. */
   private vault = 0;
-  private readonly listeners = new Set<() => void>();
   /** Changes of this store, each with what the copy takes over of it. */
   private readonly changes = new WriteQueues();
 
@@ -99,12 +98,6 @@ export class PropertyDefinitionStore {
   /** A number that moves with every change of the definitions. */
   markPropertyDefinitionsChanged(): number {
     return this.revision;
-  }
-
-  /** Hears of every change, whoever made it. The answer removes the listener. */
-  onChange(listener: () => void): () => void {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
   }
 
   /** The display settings of a built-in property; null when the key has none to set. */
@@ -250,18 +243,7 @@ export class PropertyDefinitionStore {
     if (jsonEqual(definitions, this.definitions) && jsonEqual(configs, this.configs)) return;
     this.definitions = definitions;
     this.configs = configs;
-    this.notifyPropertyDefinitionsChanged();
-  }
-
-  private notifyPropertyDefinitionsChanged(): void {
     this.revision += 1;
-    for (const listener of [...this.listeners]) {
-      try {
-        listener();
-      } catch (error) {
-        console.error("A listener of property definitions failed", error);
-      }
-    }
   }
 }
 

@@ -18,9 +18,27 @@ export function getNoteTypeRegistry(): NoteTypeRegistry {
   return ofNoVault;
 }
 
+const followers = new Set<() => void>();
+
+/**
+ * Hears when types or properties are read, and of each change to them, in whichever vault is open. Whatever shows notes by
+ * their types draws them again then: it may have been there before the types were. The answer ends that.
+ */
+export function onNoteTypesChange(listener: () => void): () => void {
+  followers.add(listener);
+  return () => followers.delete(listener);
+}
+
 /** Makes a registry the application's own. Call it before anything subscribes. The answer takes it back. */
 export function installNoteTypeRegistry(registry: NoteTypeRegistry): () => void {
-  return installed.put(registry);
+  const take = installed.put(registry);
+  const leave = registry.subscribe(() => {
+    for (const tell of followers) tell();
+  });
+  return () => {
+    leave();
+    take();
+  };
 }
 
 const CONTEXT_KEYS = [

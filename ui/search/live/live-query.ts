@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { referenceNames } from "../../note/properties/references";
 import { currentPropertyDefinitions } from "../../note/properties/services";
+import { onNoteTypesChange } from "../../note/types/shared-registry";
 import type { SearchDateContext } from "../../records/search/date-groups";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { VaultChange, VaultIndexChangeEvent } from "../../vault/index/changes";
@@ -204,6 +205,8 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
     this.subscriptions = [
       subscribe ? subscribe(this.hearChanges) : getWorkspaceScope().dataLayer?.onVaultChange(this.hearChanges),
       subscribeWeekStart(this.hearWeekStart),
+      // Filters and orders go by the kinds of properties.
+      onNoteTypesChange(() => this.schedule()),
     ];
     this.restartInterval();
     void this.start();

@@ -2,7 +2,7 @@ import { asPlainObject } from "../../../shared/json/values";
 import { buildElement } from "../../kit/build-element";
 import { createButton, createIconButton } from "../../kit/controls";
 import { joinTabStops } from "../../kit/joined-stops";
-import { getPropertyDefinitionStore } from "../../note/properties/services";
+import { onNoteTypesChange } from "../../note/types/shared-registry";
 import { showFilePlacementPickerDialog, showFolderPickerDialog } from "../../note-actions/places/placement-picker";
 import { isTouchPlatform } from "../../platform/touch-platform";
 import type { PageId } from "../../records/workspace/core-pages";
@@ -101,7 +101,6 @@ export class FilePanel {
   private opensAs: PanelMode = "pinned";
   private vault: PanelVault | null = null;
   private vaultKey = "";
-  private stopFollowingProperties = () => {};
   private savedFocus = "";
 
   constructor(private readonly ports: FilePanelPorts) {
@@ -180,6 +179,10 @@ export class FilePanel {
       this.isOver = false;
       this.applyMode();
     });
+    onNoteTypesChange(() => {
+      tree.outlines.vaultChanged();
+      tree.render();
+    });
   }
 
   private createElement(): HTMLElement {
@@ -238,8 +241,6 @@ export class FilePanel {
     this.tree.open(vault, vaultKey);
     this.tree.view = view;
     this.notesList.openVault(vault, vaultKey);
-    this.stopFollowingProperties();
-    this.stopFollowingProperties = getPropertyDefinitionStore().onChange(() => this.tree.render());
     void this.header.open(vault);
     this.applyMode();
     this.update();

@@ -5,6 +5,7 @@ import { createButton } from "../../kit/controls";
 import { whenDayChanges } from "../../kit/day-change";
 import { type MenuEntry, openMenu } from "../../kit/menu";
 import { itemTypePresentation } from "../../note/types/presentation";
+import { onNoteTypesChange } from "../../note/types/shared-registry";
 import { corePageOf } from "../../records/workspace/core-pages";
 import type { RecentItem } from "../../records/workspace/recent-items";
 import { shellActions } from "../../records/workspace/shell-actions";
@@ -40,6 +41,7 @@ export class RecentPanel {
     recent.subscribeRecentItems(renderIfOpen);
     whenVaultOpens(renderIfOpen);
     whenDayChanges(renderIfOpen);
+    onNoteTypesChange(renderIfOpen);
   }
 
   private render(): void {

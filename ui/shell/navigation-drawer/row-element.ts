@@ -93,6 +93,8 @@ export function updateRowElement(
     if (isContainer(item)) element.setAttribute("aria-label", item.name);
     else updateLeaf(element, item, ports);
   }
+  // A type can get another look while its notes stay the same.
+  if (!isContainer(item)) showLook(element, item, ports);
   const option = isContainer(item) ? "" : showOption(element, item);
   const others = isContainer(item) ? showShared(element, item, ports) : showEditors(element, ports);
   const mark = isContainer(item) ? "" : showMark(element, item, ports);
@@ -220,9 +222,8 @@ function updateContainer(element: HTMLElement, { item, expanded, filled }: TreeR
 function updateLeaf(element: HTMLElement, item: LeafItem, ports: RowElementPorts): void {
   const { classList, dataset } = element;
   const file = fileOf(item);
-  const openable = item.kind === "saved-view" || (file !== null && ports.canOpen(file));
   showUnreadable(element, file);
-  classList.toggle("fp-file--openable", openable);
+  classList.toggle("fp-file--openable", isOpenable(item, ports));
   classList.toggle("fp-asset", file?.kind === "asset");
   classList.toggle("fp-saved-view", item.kind === "saved-view");
   classList.toggle("fp-linked-file", item.kind === "link");
@@ -235,17 +236,29 @@ function updateLeaf(element: HTMLElement, item: LeafItem, ports: RowElementPorts
   const mark = element.querySelector<HTMLElement>(".fp-file-mark")!;
   mark.hidden = file === null || !hasOtherFileName(file);
   if (file && !mark.hidden) mark.dataset.tooltip = `Its file is called “${fileNameOf(file.path)}”`;
+}
+
+function isOpenable(item: LeafItem, { canOpen }: RowElementPorts): boolean {
+  const file = fileOf(item);
+  return item.kind === "saved-view" || (file !== null && canOpen(file));
+}
+
+/** What kind of file it is, as an icon and in words. */
+function showLook(element: HTMLElement, item: LeafItem, ports: RowElementPorts): void {
+  const file = fileOf(item);
   if (!file) {
     element.setAttribute("aria-label", item.kind === "saved-view" ? `Open Saved View: ${item.name}` : item.name);
     showIcon(element, item.kind === "saved-view" ? "filter" : "warning");
     return;
   }
   const look = itemTypePresentation(presentable(file), ICON_SIZE);
-  dataset.fileType = look.type;
+  element.dataset.fileType = look.type;
   const action = item.kind === "link" ? "Open linked" : "Open";
   element.setAttribute(
     "aria-label",
-    openable ? `${action} ${look.label}: ${item.name}` : `${look.label} asset: ${item.name}. Preview unavailable.`,
+    isOpenable(item, ports)
+      ? `${action} ${look.label}: ${item.name}`
+      : `${look.label} asset: ${item.name}. Preview unavailable.`,
   );
   if (item.kind === "link") showIcon(element, `link:${look.icon}`, () => shortcutIcon(look.icon));
   else showIcon(element, look.icon, () => iconFromMarkup(look.icon));

@@ -1,4 +1,5 @@
 import { buildElement, shownText } from "../../kit/build-element";
+import { onNoteTypesChange } from "../../note/types/shared-registry";
 import { isPluginPage, type PageEntry, type PageId, storedPageId } from "../../records/workspace/core-pages";
 import { tabItemOf, workspaceItemIdentity } from "../../records/workspace/item-identity";
 import type {
@@ -125,6 +126,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
       () => window.removeEventListener("resize", resized),
       listenForOpenRequests(this, ports),
       subscribeWorkspaceToVault(this, () => this.scheduleRender()),
+      onNoteTypesChange(() => this.scheduleRender()),
     );
     workspaceActions.openItemToRight = (item) => this.openItemToRight(item);
     workspaceActions.openPageToRight = (pageId, params) => this.openPageToRight(pageId, params);

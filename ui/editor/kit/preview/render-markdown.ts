@@ -226,7 +226,7 @@ export function renderInlineMarkdown(
   options: InlineMarkdownOptions = {},
 ): HTMLElement {
   element.replaceChildren();
-  element.classList.add("md");
+  element.classList.add("md", "md--inline");
   const shown = String(text ?? "");
   const context = inlineContext(options);
   renderInlineText(element, shown, {

@@ -9,6 +9,7 @@ import { openModalFrame } from "../../../kit/modal-shell";
 import type { PopoverAnchor } from "../../../kit/popover";
 import { showToast } from "../../../kit/toast";
 import { itemTypePresentation } from "../../../note/types/presentation";
+import { onNoteTypesChange } from "../../../note/types/shared-registry";
 import { shellActions } from "../../../records/workspace/shell-actions";
 import type { FavouriteGroup, FavouriteItem } from "../../../vault/favourites/favourites";
 import { DEFAULT_GROUP } from "../../../vault/favourites/favourites";
@@ -58,6 +59,7 @@ export class FavouritesPanel {
     this.panel.list.id = "favourites-list";
     this.panel.element.append(this.createFooter(), createPanelSplitHandle());
     favouritesStore.onFavouritesChange(() => this.renderIfOpen());
+    onNoteTypesChange(() => this.renderIfOpen());
     let stopFollowing = () => {};
     whenVaultOpens((data) => {
       stopFollowing();
