@@ -383,7 +383,10 @@ class InlineDrawing {
   private drawFootnote(className: string, from: number, label: string): void {
     const to = from + label.length + 3;
     this.taken.push({ from, to });
-    const mark = Decoration.mark({ class: className, attributes: { "data-footnote-label": label } });
+    const mark = Decoration.mark({
+      class: className,
+      attributes: { "data-footnote-label": label, "aria-label": `Footnote ${label}` },
+    });
     if (this.isEdited(from, to)) {
       // Whoever came here by a press stands right before the mark, and the next press leads back.
       if (this.caret === from) this.drawPressable({ from, to }, from, to, mark);

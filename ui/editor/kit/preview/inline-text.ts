@@ -15,7 +15,7 @@ import { lostLinkPath, openLinkData, readPictureEmbed, relativeAssetLinkPath } f
 import { type InlineMarkup, scanInlineMarkup } from "./inline-markup";
 import { findPropertyTokens, readPropertyFieldContext, renderPropertyField } from "./property-fields";
 import { previewServices } from "./services";
-import { type LinkContext, renderFileLink, renderLostLink, renderWikilink } from "./wikilinks";
+import { type LinkContext, renderFileLink, renderLostLink, renderWikilink, tellAsLink } from "./wikilinks";
 
 /** What a line of Markdown is rendered with. */
 export interface InlineContext extends LinkContext {
@@ -114,25 +114,36 @@ function createMarkupElement(
     case "link":
       return createLink(markup.label, markup.destination, context);
     case "tag":
-      return createPill("md-tag-pill", `#${markup.name}`);
+      return createPill("md-tag-pill", `#${markup.name}`, context);
     case "mention":
-      return createPill("md-mention-pill", `@${markup.name}`);
+      return createPill("md-mention-pill", `@${markup.name}`, context);
     case "footnote":
     case "footnoteStart":
-      return createFootnoteMark(markup.type, markup.label);
+      return createFootnoteMark(markup.type, markup.label, context);
   }
 }
 
 /** A press leads from one to the other. */
-export function createFootnoteMark(type: "footnote" | "footnoteStart", label: string): HTMLElement {
+export function createFootnoteMark(
+  type: "footnote" | "footnoteStart",
+  label: string,
+  context: Pick<LinkContext, "interactive">,
+): HTMLElement {
   const className = type === "footnote" ? "md-footnote-ref" : "md-footnote-backref";
-  return buildElement("span", { class: className, "data-footnote-label": label, text: label });
+  const name = type === "footnote" ? `Footnote ${label}` : `Footnote ${label}, back to the text`;
+  const mark = buildElement("span", {
+    class: className,
+    "data-footnote-label": label,
+    "aria-label": name,
+    text: label,
+  });
+  return tellAsLink(mark, context);
 }
 
-function createPill(className: string, text: string): HTMLElement {
+function createPill(className: string, text: string, context: InlineContext): HTMLElement {
   const pill = buildElement("span", { class: className, text });
   colourPill(pill, previewServices().tagRegistry?.() ?? {});
-  return pill;
+  return tellAsLink(pill, context);
 }
 
 /** Gives the tags and mentions inside an element the colours of the registry. */

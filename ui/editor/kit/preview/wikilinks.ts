@@ -102,44 +102,47 @@ export function renderWikilink(inner: string, context: LinkContext): HTMLElement
   else if (kind === "heading") link.append(headingPlainText(parts.heading!));
   else link.append(name || "Untitled");
   showTask(link, noteId ? taskStateOfMeta(findNoteMeta(data, noteId)) : null, data);
-  if (context.interactive) makeLinkReachable(link);
+  tellAsLink(link, context);
   return link;
 }
 
 /** A Markdown link to a file that is no note. Its path counts from the folder of its own note. */
-export function renderFileLink(path: string, label: string, { sourceNoteId, interactive }: LinkContext): HTMLElement {
+export function renderFileLink(path: string, label: string, context: LinkContext): HTMLElement {
   const link = buildElement("span", {
     class: "md-wikilink md-wikilink--asset",
     "data-wikilink-target": path,
-    "data-wikilink-source-note-id": sourceNoteId || undefined,
+    "data-wikilink-source-note-id": context.sourceNoteId || undefined,
     text: label,
   });
-  if (interactive) makeLinkReachable(link);
-  return link;
+  return tellAsLink(link, context);
 }
 
 /** A Markdown link to something that isn't there. */
-export function renderLostLink(path: string, label: string, { sourceNoteId, interactive }: LinkContext): HTMLElement {
+export function renderLostLink(path: string, label: string, context: LinkContext): HTMLElement {
   const link = buildElement("span", {
     class: "md-wikilink md-wikilink--unresolved",
     "data-lost-path": path,
-    "data-wikilink-source-note-id": sourceNoteId || undefined,
+    "data-wikilink-source-note-id": context.sourceNoteId || undefined,
     title: linkStateTitle("asset", "missing"),
     text: label,
   });
-  if (interactive) makeLinkReachable(link);
-  return link;
+  return tellAsLink(link, context);
 }
 
-/** Whoever shows the note listens for presses of the mouse, so the keyboard makes one. */
-function makeLinkReachable(link: HTMLElement): void {
-  link.tabIndex = 0;
+/**
+ * Lets something that leads elsewhere be told as a link, and be reached where the text is there to be used. Whoever
+ * shows the note listens for presses of the mouse, so the keyboard makes one.
+ */
+export function tellAsLink(link: HTMLElement, { interactive }: Pick<LinkContext, "interactive">): HTMLElement {
   link.setAttribute("role", "link");
+  if (!interactive) return link;
+  link.tabIndex = 0;
   link.addEventListener("keydown", (event) => {
     if (event.key !== "Enter" || event.target !== link) return;
     event.preventDefault();
     link.dispatchEvent(new MouseEvent("mousedown", { bubbles: true, cancelable: true }));
   });
+  return link;
 }
 
 function describeLinkState(link: HTMLElement, asset: AssetLink | null, unresolved: boolean): void {

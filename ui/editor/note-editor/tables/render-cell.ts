@@ -14,7 +14,7 @@ import {
 } from "../../kit/preview/inline-text";
 import { findHtmlRanges } from "../../kit/preview/property-fields";
 import { previewServices } from "../../kit/preview/services";
-import { renderWikilink } from "../../kit/preview/wikilinks";
+import { renderWikilink, tellAsLink } from "../../kit/preview/wikilinks";
 import { editorLinkPolicy, editorSourceNoteId } from "../../kit/state-values";
 import { linkDefinitionsOf } from "../../kit/structure/link-definitions";
 import { scanPropertyTokens } from "../../properties/property-tokens";
@@ -34,6 +34,8 @@ export function cellContext(view: EditorView): CellContext {
     linkPolicy: state.facet(editorLinkPolicy),
     linkDefinitions: linkDefinitionsOf(state),
     tagRegistry: previewServices().tagRegistry?.() ?? {},
+    // Where the table is written, the caret goes to its links.
+    interactive: state.readOnly,
     createPropertyField: (key) => createCellPropertyField(view, key),
   };
 }
@@ -108,7 +110,7 @@ function createMarkup(markup: Exclude<InlineMarkup, { type: "escape" }>, context
       return createPill("cm-mention-pill", `@${markup.name}`, context);
     case "footnote":
     case "footnoteStart":
-      return asEditorMark(createFootnoteMark(markup.type, markup.label));
+      return asEditorMark(createFootnoteMark(markup.type, markup.label, context));
     case "image":
     case "embed":
       return createCellImage(markup, context.sourceNoteId);
@@ -126,10 +128,10 @@ function asEditorMark(element: HTMLElement): HTMLElement {
   return element;
 }
 
-function createPill(className: string, text: string, { tagRegistry }: CellContext): HTMLElement {
+function createPill(className: string, text: string, context: CellContext): HTMLElement {
   const pill = buildElement("span", { class: className, text });
-  colourPill(pill, tagRegistry);
-  return pill;
+  colourPill(pill, context.tagRegistry);
+  return tellAsLink(pill, context);
 }
 
 /** Text without markup: line breaks, the properties that it names, and web addresses. */

@@ -103,7 +103,7 @@ export class TableGrid {
     grids.set(this.element, this);
     this.drawAll();
     // What links lead to may not be known yet when a note opens, and changes with other notes.
-    this.stopWatching = whenVaultChanges(() => this.redrawCellsWith("[["));
+    this.stopWatching = whenVaultChanges(() => this.redrawCellsWith(/\[\[/));
     this.fieldsVersion = propertyFieldsVersion(view);
   }
 
@@ -121,7 +121,7 @@ export class TableGrid {
     const version = propertyFieldsVersion(this.view);
     if (version === this.fieldsVersion) return;
     this.fieldsVersion = version;
-    this.redrawCellsWith("{=");
+    this.redrawCellsWith(/\{=|[[#@]/);
   }
 
   private updateCells(source: string): void {
@@ -309,11 +309,11 @@ export class TableGrid {
     this.body.replaceChildren(...this.model.rows.map((texts) => this.createRow(texts, "td")));
   }
 
-  private redrawCellsWith(sign: string): void {
+  private redrawCellsWith(sign: RegExp): void {
     const context = cellContext(this.view);
     [this.model.headers, ...this.model.rows].forEach((texts, index) => {
       texts.forEach((text, column) => {
-        const cell = text.includes(sign) ? this.cellAt({ row: index - 1, column }) : null;
+        const cell = sign.test(text) ? this.cellAt({ row: index - 1, column }) : null;
         // Somebody may be changing the cell, or a property in it.
         const isInUse = cell === this.session?.cell || cell?.contains(document.activeElement);
         if (cell && !isInUse) renderTableCell(cell, text, context);

@@ -78,6 +78,8 @@ export function mountMarkdownPreviewSurface(
       dataModule: data,
       tickTask: readOnly ? null : tickTasksOf(data, sourceNoteId, content),
       hideBlockAnchors: options.hideBlockAnchors === true,
+      // The beginning of a text stands in a list, which has a way of its own for keys.
+      interactive: embeddedIn !== null,
       customCodeBlockRenderers: createWidgetPreviewRenderers({
         sourceNoteId,
         signal,
