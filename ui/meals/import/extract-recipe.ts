@@ -67,14 +67,7 @@ export async function extractRecipe(input: RecipeExtractInput, ports: RecipeExtr
   if (image && Math.ceil(image.data.length * 0.75) > MAX_PHOTO_BYTES) {
     throw new RecipeExtractError("too-large", "That photo is too large even after resizing.");
   }
-  const { provider, model, apiKey } = resolveModel({ needsVision: image !== null });
-  if (!apiKey) {
-    const name = getAiProvider(provider)?.label ?? (provider || "the AI provider");
-    throw new RecipeExtractError("no-provider", `No API key configured for ${name}. Open Settings → AI to add one.`);
-  }
-  if (model === "") {
-    throw new RecipeExtractError("no-vision-model", "None of your configured AI models can read photos.");
-  }
+  const { provider, model, apiKey } = requireModel(resolveModel({ needsVision: image !== null }));
   const reply = await send({
     provider,
     model,
@@ -106,6 +99,19 @@ export function chooseRecipeExtractModel(options: {
   if (!provider) return { provider: "", model: "", apiKey: null };
   const model = needsVision ? (pickVisionModel(provider.id)?.id ?? "") : pickCheapModel(provider);
   return { provider: provider.id, model, apiKey };
+}
+
+/** The model itself, when it can be asked. */
+export function requireModel(chosen: RecipeExtractModel): RecipeExtractModel & { readonly apiKey: string } {
+  const { provider, model, apiKey } = chosen;
+  if (!apiKey) {
+    const name = getAiProvider(provider)?.label ?? (provider || "the AI provider");
+    throw new RecipeExtractError("no-provider", `No API key configured for ${name}. Open Settings → AI to add one.`);
+  }
+  if (model === "") {
+    throw new RecipeExtractError("no-vision-model", "None of your configured AI models can read photos.");
+  }
+  return { provider, model, apiKey };
 }
 
 function checkedPayload(recipe: PlainObject): PlainObject {

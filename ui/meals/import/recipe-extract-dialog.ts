@@ -5,7 +5,7 @@ import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import type { RecipeSource } from "../../vault/meals/contracts/recipe-draft";
 import { segmentedButtons } from "../dialogs/meal-controls";
 import { type MealDialogHandle, mealField, openMealDialog } from "../dialogs/meal-dialog";
-import { type ExtractedRecipe, extractRecipe } from "./extract-recipe";
+import { chooseRecipeExtractModel, type ExtractedRecipe, extractRecipe, requireModel } from "./extract-recipe";
 import { type DownscaledImage, downscaleImageFile } from "./recipe-images";
 import { type RecipeImportData, showRecipeImportDialog } from "./recipe-import-dialog";
 import "./recipe-import.css";
@@ -89,6 +89,12 @@ class ExtractDialog {
     this.textField.hidden = mode !== "text";
     this.photoArea.hidden = mode !== "photo";
     this.dialog.setError("");
+    try {
+      // Nobody looks for a text or a photo that no model can read.
+      requireModel(chooseRecipeExtractModel({ needsVision: mode === "photo" }));
+    } catch (error) {
+      this.dialog.setError(messageOf(error));
+    }
   }
 
   private async takePhoto(): Promise<void> {
