@@ -111,6 +111,13 @@ it.each([
   ["What is the latest news?", "freshness-or-sources"],
   ["How's the weather in Bern?", "freshness-or-sources"],
   ["My latest note about the weather", "none"],
+  ["What's in my Google interview notes?", "none"],
+  ["Search my notes on the internet's history", "none"],
+  ["Summarise our web search project", "none"],
+  ["How did Google begin?", "none"],
+  ["Google the recipe for leek soup", "explicit-web"],
+  ["Compare my notes with what you find on the web", "explicit-web"],
+  ["Can you look online for it?", "explicit-web"],
   ["Write a poem about the news", "none"],
   ["When does my apple tree bloom?", "none"],
 ])("knows whether a question wants the web: %s", (question, reason) => {

@@ -68,6 +68,14 @@ export function createSharedFolderDataProxy(data: AssistantData, scope: ContextS
     },
     createFolder: async () => refuse(),
     moveFiles: async () => refuse(),
+    assertMayCreate(folder) {
+      if (!isFolderInside(folder, root)) refuse();
+      data.assertMayCreate(folder);
+    },
+    assertMayChange(ids, operation) {
+      if (operation === "move" || !ids.every(isInside)) refuse();
+      data.assertMayChange(ids, operation);
+    },
     saveAiAction: (action) => data.saveAiAction(action),
     // Meals and recipes have folders of their own.
     meals: {

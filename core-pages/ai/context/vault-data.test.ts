@@ -1,9 +1,11 @@
 import { expect, it } from "vitest";
-import type { AssistantToolContext } from "../../../ui/ai/assistant/contracts";
+import type { AssistantTool, AssistantToolContext } from "../../../ui/ai/assistant/contracts";
 import { joinToolAnswer } from "../../../ui/ai/assistant/withhold-notes";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
-import { updateNote } from "../tools/note-tools";
+import { moveNotes } from "../tools/move-tool";
+import { createNote, updateNote } from "../tools/note-tools";
 import { READ_TOOLS } from "../tools/read-tools";
+import { createSharedFolderDataProxy } from "./shared-folder";
 import { createHiddenNoteLookup, createVaultAssistantData } from "./vault-data";
 
 it("offers recipes of notes and files, but none that are private or locked", async () => {
@@ -60,6 +62,23 @@ it("changes one line of a file with other line ends, and shows no other", async 
   expect(preparation.plan).toMatchObject({ body: "one\ntwo\n", newBody: "one\nTWO\n" });
   await updateNote.execute(input, context, preparation);
   expect(new TextDecoder().decode(await fs.read("Plan.md"))).toMatch(/---\r\none\r\nTWO\r\n$/);
+  await data.shutdown();
+});
+
+it("refuses what can't be done before anybody is asked about it", async () => {
+  const { data } = await openTestVault({ "Team/Plan.md": "---\nid: plan\ntitle: Plan\n---\nText\n" });
+  const own = createVaultAssistantData(data, () => ["Team"]);
+  const shared = createSharedFolderDataProxy(own, { type: "file", fileId: "plan" });
+  const prepare = (tool: AssistantTool, input: object, vault = own) =>
+    tool.prepare!(input as never, { data: vault } as AssistantToolContext);
+  await expect(prepare(createNote, { title: "A", subdir: ".hidden" })).rejects.toThrow('".hidden" can\'t be used.');
+  await expect(prepare(moveNotes, { ids: ["plan"], target_folder: ".hidden" })).rejects.toThrow("can't be used.");
+  await expect(prepare(moveNotes, { ids: ["gone"], target_folder: "" })).rejects.toThrow("Note not found: gone");
+  await expect(prepare(createNote, { title: "A", subdir: "Home" }, shared)).rejects.toThrow(
+    "outside the shared folder",
+  );
+  await expect(prepare(moveNotes, { ids: ["plan"], target_folder: "Team/A" }, shared)).rejects.toThrow("outside");
+  await prepare(createNote, { title: "A", subdir: "Team/A" }, shared);
   await data.shutdown();
 });
 

@@ -4,6 +4,7 @@ import { canonicalNoteType } from "../../../ui/note/types/type-names";
 import { aiResultSource } from "../../../ui/records/ai/actions";
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
+import { refusalOfChange } from "../../../ui/vault/data-layer/workspace/workspace-policies";
 import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
 import { notePath } from "../../../ui/vault/index/path-rules";
 import { carryChange } from "./carry-change";
@@ -128,6 +129,14 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
       noteIds.forEach(assertReadable);
       return vault.moveFiles(noteIds, folder);
     },
+    assertMayCreate: (folder) => vault.assertFolderForNew(folder),
+    assertMayChange(noteIds, operation) {
+      for (const noteId of noteIds) {
+        const file = vault.getFile(noteId);
+        const refusal = file && refusalOfChange(vault.workspacePolicy, notePath(file), operation);
+        if (refusal) throw new Error(refusal);
+      }
+    },
     saveAiAction: (action) => vault.saveAiAction(action),
     meals: {
       getRecipes() {
@@ -196,6 +205,8 @@ export function webOnlyData(data: AssistantData): AssistantData {
     completeTaskOccurrence: async () => refuse(),
     createFolder: async () => refuse(),
     moveFiles: async () => refuse(),
+    assertMayCreate: (folder) => data.assertMayCreate(folder),
+    assertMayChange: refuse,
     ownerShareRootForNote: () => null,
     foldersLinkingTo: async () => refuse(),
     isShared: (folder) => data.isShared(folder),

@@ -112,6 +112,7 @@ export async function planCanvasUpdate(input: ToolInput, context: AssistantToolC
   const { data, lastRead } = context;
   const noteId = textInput(input, "id");
   const { title = "", type, subdir } = await requireNote(context, noteId);
+  data.assertMayChange([noteId], "update");
   assertRead(context, "canvases", noteId);
   const before = readStored(await data.getCanvas(noteId));
   const base = lastRead?.canvases.has(noteId) ? readStored(lastRead.canvases.get(noteId)) : before;

@@ -63,6 +63,7 @@ function canvasVault(stored: unknown) {
     get: async (id: string) => ({ id, title: "Board", type: "canvas" }),
     getMetaById: (id: string) => (id === "diary" ? null : { id }),
     getCanvas: async () => vault.stored,
+    assertMayChange() {},
     async putCanvas(_: string, revise: (stored: unknown) => unknown) {
       vault.stored = JSON.parse(JSON.stringify(revise(vault.stored)));
     },

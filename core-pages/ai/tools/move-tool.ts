@@ -1,7 +1,7 @@
 import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { isPlainObject } from "../../../shared/json/values";
-import type { AssistantTool } from "../../../ui/ai/assistant/contracts";
+import type { AssistantTool, AssistantToolContext, ToolInput } from "../../../ui/ai/assistant/contracts";
 import { requireNote, trimFolderPath } from "./input";
 
 export const moveNotes: AssistantTool = {
@@ -24,13 +24,13 @@ export const moveNotes: AssistantTool = {
     },
     required: ["ids", "target_folder"],
   },
+  async prepare(input, context) {
+    await readMove(input, context);
+    return {};
+  },
   async execute(input, context) {
     const { data } = context;
-    const ids = readIds(input["ids"]);
-    if (ids.length === 0) throw new Error("ids must be a non-empty array of note ids.");
-    const folder = trimFolderPath(input["target_folder"]);
-    const titles = new Map<string, string>();
-    for (const id of ids) titles.set(id, (await requireNote(context, id)).title || id);
+    const { ids, folder, titles } = await readMove(input, context);
     if (folder !== "") await data.createFolder(folder);
     const failures = await data.moveFiles(ids, folder);
     const moved = ids.filter((id) => !failures.some(({ item }) => item === id)).length;
@@ -43,6 +43,18 @@ export const moveNotes: AssistantTool = {
     ];
   },
 };
+
+/** Fails for a move that the vault refuses, before anybody is asked about it. */
+async function readMove(input: ToolInput, context: AssistantToolContext) {
+  const ids = readIds(input["ids"]);
+  if (ids.length === 0) throw new Error("ids must be a non-empty array of note ids.");
+  const folder = trimFolderPath(input["target_folder"]);
+  const titles = new Map<string, string>();
+  for (const id of ids) titles.set(id, (await requireNote(context, id)).title || id);
+  context.data.assertMayChange(ids, "move");
+  context.data.assertMayCreate(folder);
+  return { ids, folder, titles };
+}
 
 export function readIds(value: unknown): readonly string[] {
   return Array.isArray(value) ? value.filter((id): id is string => typeof id === "string" && id.trim() !== "") : [];

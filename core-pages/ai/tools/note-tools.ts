@@ -37,6 +37,7 @@ export const createNote: AssistantTool = {
   },
   async prepare(input, { data }) {
     const { title, type, body, folder = data.defaultFolder(type) } = readNewNote(input);
+    data.assertMayCreate(folder);
     return { bringsPictures: bringsPictures({ body }), ...reachOfNewNote(title, folder, data) };
   },
   async execute(input, context) {
@@ -115,6 +116,7 @@ export async function planNoteUpdate(input: ToolInput, context: AssistantToolCon
   if (newTitle === "") throw new Error("A note can't be without a title. Leave the title out to keep it.");
   if (newTitle === undefined && given === undefined) throw new Error("Give a new title, a new body, or both.");
   const { type, title = "", subdir, content } = await requireNote(context, noteId);
+  context.data.assertMayChange([noteId], "update");
   if (given !== undefined) assertRead(context, "bodies", noteId);
   // The model's text was made from what it read. What was typed since then stays.
   const newBody =

@@ -23,11 +23,20 @@ const DECLINES_WEB = [
   /\b(?:only|just)\s+(?:use\s+|from\s+|in\s+|search\s+)?my\s+(?:notes|vault)\b/i,
   /\boffline\b/i,
 ];
+/** What belongs to the vault, also where it is about the web. */
+const OWN = "(?:my|our|notes?|vault|journal)";
 const ASKS_FOR_WEB = [
-  /\b(?:search|browse|check|look\s+(?:it\s+)?up\s+(?:on|in)|research)\s+(?:\w+\s+){0,3}(?:the\s+)?(?:web|internet|online)\b/i,
-  /\b(?:on|from|using)\s+the\s+(?:web|internet)\b/i,
-  /\b(?:google|web\s+search|search\s+online|look\s+online|find\s+online)\b/i,
+  new RegExp(
+    `\\b(?:search|browse|check|look\\s+(?:it\\s+)?up\\s+(?:on|in)|research)\\s+(?:(?!${OWN}\\b)\\w+\\s+){0,3}(?:the\\s+)?(?:web|internet|online)\\b`,
+    "i",
+  ),
+  new RegExp(`(?<!\\b${OWN}\\s+(?:\\w+\\s+)?)\\b(?:on|from|using)\\s+the\\s+(?:web|internet)\\b`, "i"),
+  /\b(?:do|run|make|try|use|with|by|via)\s+(?:an?\s+)?(?:quick\s+)?web\s+search\b/i,
+  /\b(?:search|look|find\s+\w+)\s+online\b/i,
+  /\b(?:search|ask|check|use|using|via|with)\s+google\b|\bgoogle\s+(?:it|that|this|them|for)\b/i,
 ];
+/** Only where nothing of the vault is spoken of: "Google interview notes" and "Web search project" are titles, too. */
+const MAY_ASK_FOR_WEB = [/(?:^|[.!?,]\s*|\b(?:please|and|then|just|to|you)\s+)google\s+\w/i, /\bweb\s+search\b/i];
 const ASKS_FOR_NEWS = [
   /\b(?:what|how)(?:['’]?s|\s+(?:is|are|was|will))\s+(?:\w+\s+){0,4}(?:news|headlines|weather|forecast|stock\s+price|exchange\s+rate)\b/i,
   /\b(?:latest|newest|breaking|current|today['’]?s)\s+(?:\w+\s+)?(?:news|headlines|weather|forecast|versions?|releases?|prices?)\b/i,
@@ -42,9 +51,11 @@ export function detectWebResearchIntent(text: unknown): WebResearchIntent {
   const matches = (patterns: readonly RegExp[]) => patterns.some((pattern) => pattern.test(message));
   if (message === "") return { enabled: false, reason: "empty" };
   if (matches(DECLINES_WEB)) return { enabled: false, reason: "explicit-opt-out" };
-  if (matches(ASKS_FOR_WEB)) return { enabled: true, reason: "explicit-web" };
-  if (matches(ASKS_FOR_NEWS) && !SPEAKS_OF_VAULT.test(message))
-    return { enabled: true, reason: "freshness-or-sources" };
+  const speaksOfVault = SPEAKS_OF_VAULT.test(message);
+  if (matches(ASKS_FOR_WEB) || (!speaksOfVault && matches(MAY_ASK_FOR_WEB))) {
+    return { enabled: true, reason: "explicit-web" };
+  }
+  if (matches(ASKS_FOR_NEWS) && !speaksOfVault) return { enabled: true, reason: "freshness-or-sources" };
   return { enabled: false, reason: "none" };
 }
 

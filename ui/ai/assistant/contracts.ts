@@ -85,6 +85,10 @@ export interface AssistantData {
   completeTaskOccurrence(noteId: string, source: string): Promise<TaskCompletion>;
   createFolder(folder: string): Promise<void>;
   moveFiles(noteIds: readonly string[], folder: string): Promise<readonly MoveFailure[]>;
+  /** Fails with the reason where nothing new can be put: nobody is asked for what is refused anyway. */
+  assertMayCreate(folder: string): void;
+  /** The same for notes that can't be changed or moved. */
+  assertMayChange(noteIds: readonly string[], operation: "update" | "move"): void;
   saveAiAction(action: StoredAiAction): Promise<void>;
   readonly meals: AssistantMeals;
   /** The folder shared with others in which a note lies. */

@@ -56,6 +56,7 @@ function vaultOf(bodies: Record<string, string>) {
       frontmatter: {},
       customProperties: {},
     }),
+    assertMayChange() {},
     async update(id: string, { body }: { body?: (current: string) => string }) {
       notes.set(id, body?.(notes.get(id)!) ?? "");
       updated.push(id);

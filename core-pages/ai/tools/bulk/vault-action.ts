@@ -65,6 +65,12 @@ export const vaultAction: AssistantTool = {
   },
   async prepare(input, context) {
     const plan = await makePlan(input, context);
+    if (input["dry_run"] !== true) {
+      context.data.assertMayChange(
+        plan.changes.map(({ id }) => id),
+        "update",
+      );
+    }
     // Where nothing changes, there is nothing to ask.
     return {
       plan,

@@ -1,5 +1,5 @@
 import { isDiskFullError } from "../../../../shared/fs/errors";
-import { fileNameOf, folderOf, isInFolder, splitPath } from "../../../../shared/fs/paths";
+import { fileNameOf, folderOf, isInFolder, joinPath, splitPath } from "../../../../shared/fs/paths";
 import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
 import type { FavouriteItem } from "../../favourites/favourites";
@@ -9,7 +9,7 @@ import { forgetPdfPlace } from "../files/pdf-annotations";
 import { MAX_BOUNDED_READ } from "../files/raw-files";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
-import { assertFolderName, assertShown } from "../notes/note-names";
+import { assertFolderName, assertShown, knownFolder } from "../notes/note-names";
 import { HiddenFilesError } from "../operations/moves";
 import { followFavourites } from "../settings/favourite-files";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
@@ -39,6 +39,11 @@ export async function createFolderIntoChangeSet(
   await data.fs.mkdir(folder);
   addFolders(data, batch, folder);
   recordFolderChange(batch, folder, "created");
+}
+
+export function assertFolderForNew(data: DataLayerInternals, folder: string): void {
+  const known = knownFolder(data, folderPathOf(folder));
+  data.workspace.policy.assertCanMutate(joinPath(known, "New.md"), "create");
 }
 
 export async function deleteFolder(

@@ -1,6 +1,12 @@
 import type { DataLayerInternals } from "../internals";
 import type { FolderOperations } from "../operations/moves";
-import { createFolder, createFolderIntoChangeSet, deleteFolder, deleteVaultFile } from "./folder-changes";
+import {
+  assertFolderForNew,
+  createFolder,
+  createFolderIntoChangeSet,
+  deleteFolder,
+  deleteVaultFile,
+} from "./folder-changes";
 import { listFolderChildren, listFolderTree, refreshFolderChildren } from "./folder-listings";
 import { moveFolder, renameFolder } from "./folder-moves";
 
@@ -10,6 +16,7 @@ export function folderOperations(data: DataLayerInternals): FolderOperations {
     listFolderChildren: (folder) => listFolderChildren(data, folder),
     refreshFolderChildren: (folder) => refreshFolderChildren(data, folder),
     createFolder: (folder) => createFolder(data, folder),
+    assertFolderForNew: (folder) => assertFolderForNew(data, folder),
     renameFolder: (...args) => renameFolder(data, ...args),
     moveFolder: (...args) => moveFolder(data, ...args),
     deleteFolder: (...args) => deleteFolder(data, ...args),

@@ -74,6 +74,8 @@ export interface FolderOperations {
   /** The same, and takes into the index what changed there. */
   refreshFolderChildren(folder?: string): Promise<FolderListingResult>;
   createFolder(folder: string): Promise<void>;
+  /** Fails with the reason where no new file can be put, for who asks the person before. */
+  assertFolderForNew(folder: string): void;
   renameFolder(folder: string, newName: string): Promise<void>;
   moveFolder(folder: string, targetFolder: string): Promise<void>;
   /**
