@@ -10,6 +10,7 @@ const host: LivePluginHost = {
   check: async (...args) => (await openPlugins()).live.check(...args),
   preview: async (content, signal) => (await openPlugins()).live.preview(content, signal),
   activate: async (bundle) => (await openPlugins()).live.activate(bundle),
+  readOther: async (pluginId) => (await openPlugins()).live.readOther(pluginId),
   diagnosticsOf: async (pluginId) => (await openPlugins()).live.diagnosticsOf(pluginId),
 };
 

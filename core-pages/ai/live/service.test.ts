@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { PreparedLiveChange } from "../../../ui/ai/assistant/plugin-development";
+import type { LivePluginBundle } from "../../../ui/records/plugin-api/live-bundle";
 import { liveManifest } from "../../../ui/records/plugin-api/test-manifest";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
 import { checkLiveCustomizationSource, redactLiveSource } from "./checks";
@@ -13,6 +14,7 @@ async function open() {
     preview: vi.fn(async () => preview),
     activate: vi.fn(async () => ({ status: "active" }) as const),
     diagnosticsOf: async () => [],
+    readOther: vi.fn(async (): Promise<LivePluginBundle | null> => null),
   };
   const service = new LiveCustomizationService({ store: data, host, assertActive: () => undefined });
   const create = (javascript: string, manifest = liveManifest({ permissions: ["notes.read"] })) =>
@@ -42,7 +44,13 @@ it("writes and runs a tool only once somebody has approved what they saw", async
     service.prepareUpdate({ plugin_id: "hello", expected_revision: expected, css: "a{}" }, {});
   const changed = await ((await update(revision)) as PreparedLiveChange).commit();
   expect(await data.readLivePlugin("hello")).toMatchObject({ javascript: CODE, css: "a{}" });
-  expect(await update(revision)).toMatchObject({ status: "stale", actualRevision: changed["revision"] });
+  expect(await update(revision)).toMatchObject({ status: "stale", actualRevision: changed["revision"], branches: [] });
+  host.readOther.mockResolvedValue(await data.readLivePluginRevision("hello", revision as string));
+  const branches = [
+    { headRevision: changed["revision"], parentRevision: revision, kind: "local" },
+    { headRevision: revision, parentRevision: null, kind: "conflict" },
+  ];
+  expect(await update(revision)).toMatchObject({ branches });
 });
 
 it.each([

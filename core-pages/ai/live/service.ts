@@ -165,7 +165,10 @@ export class LiveCustomizationService implements PluginDevelopment {
     const actualRevision = current?.revision;
     if (operation === "create" && current) return refuse("already-exists", { actualRevision });
     if (operation !== "create" && !current) return refuse("not-found");
-    if (current && current.revision !== expectedRevision) return refuse("stale", { expectedRevision, actualRevision });
+    if (current && current.revision !== expectedRevision) {
+      const branches = (await this.listBranches(current)).map(({ observedAt: _, ...branch }) => branch);
+      return refuse("stale", { expectedRevision, actualRevision, branches });
+    }
 
     const content = write.content(current);
     const { review, preview } = await this.tryOut(operation, current, content, signal);
@@ -189,6 +192,16 @@ export class LiveCustomizationService implements PluginDevelopment {
         preview.dispose();
       },
     });
+  }
+
+  /** The versions of two devices, while nobody has chosen one. */
+  private async listBranches(current: LivePluginBundle | null) {
+    const other = current && (await this.ports.host.readOther(current.pluginId).catch(() => null));
+    if (!other) return [];
+    const branch = ({ revision, parentRevision, provenance }: LivePluginBundle, kind: "local" | "conflict") => {
+      return { headRevision: revision, parentRevision, kind, observedAt: provenance.authoredAt };
+    };
+    return [branch(current, "local"), branch(other, "conflict")];
   }
 
   /** Runs a tool that nobody has approved. Whoever asks for it ends it. */
@@ -252,6 +265,7 @@ export class LiveCustomizationService implements PluginDevelopment {
     return Object.freeze({
       ...{ status: current ? "ok" : "not-found", pluginId, activeRevision: current?.revision ?? null },
       revisions: revisions.slice(0, SHOWN_REVISIONS),
+      branches: await this.listBranches(current),
       diagnostics: boundDiagnostics(found, "runtime"),
       truncated: revisions.length > SHOWN_REVISIONS || found.length > MAX_DIAGNOSTICS,
     });

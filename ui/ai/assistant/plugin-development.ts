@@ -36,6 +36,8 @@ export interface LivePluginHost {
   activate(bundle: LivePluginBundle): Promise<LiveActivation>;
   /** What went wrong with the plug-in since the window opened. */
   diagnosticsOf(pluginId: string): Promise<readonly LiveDiagnostic[]>;
+  /** The version of another device, where the person has yet to choose between that and the one here. */
+  readOther(pluginId: string): Promise<LivePluginBundle | null>;
 }
 
 export type LivePluginStore = LivePluginOperations;
