@@ -139,7 +139,8 @@ it("changes the tags of several notes at once and takes that back; folders remem
   await item("Call the plumber").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Tags… (2 files)" }).click();
   await page.getByRole("searchbox", { name: "Search or create tags" }).fill("spring");
-  await page.keyboard.press("Enter");
+  // The first ticks the new tag, the second makes it.
+  for (const key of ["Enter", "Enter"]) await page.keyboard.press(key);
   const tagsOf = async (file: string) => /tags:[^:]*(?=\n\w+:|\n---)/.exec((await application.read(file)) ?? "")?.[0];
   await expect.poll(() => tagsOf("House/Call.md")).toMatch(/home[\s\S]*spring/);
   await expect.poll(() => tagsOf("House/Paint.md")).toMatch(/home[\s\S]*garden[\s\S]*spring/);

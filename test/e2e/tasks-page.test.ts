@@ -66,6 +66,8 @@ it("writes, dates, moves and finishes tasks without the mouse", async () => {
   await focused('tr[data-id="t"] [data-col-key="tags"]');
   await keyboard.press("ArrowLeft");
   await focused('tr[data-id="t"] [data-col-key="due"]');
+  // Until then, Tab leads from cell to cell.
+  await keyboard.press("Escape");
   await keyboard.press("Shift+Tab");
   await focused('[aria-label="Done: Tax"]');
   await keyboard.press("Space");
