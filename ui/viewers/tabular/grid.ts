@@ -1,5 +1,6 @@
 import { columnLetters } from "../../import/cell-reference";
 import { buildElement } from "../../kit/build-element";
+import { type CellPlace, cellAfterKey } from "./cell-keys";
 
 /** In pixels. The strip of column letters is as high as a row. */
 export const ROW_HEIGHT = 26;
@@ -55,8 +56,12 @@ class Grid implements TableGrid {
   private readonly layer = buildElement("div", { class: "table-grid-cells" });
   private readonly merges: readonly GridMerge[];
   private readonly cells = new Map<string, HTMLElement>();
+  private readonly rowElements = new Map<number, HTMLElement>();
+  /** Where the arrow keys are. It is drawn wherever one has scrolled meanwhile. */
+  private current: CellPlace | null = null;
   private readonly resizes: ResizeObserver | null;
   private drawn: Area | null = null;
+  private readonly cellId = `table-cell-${crypto.randomUUID()}`;
 
   constructor(private readonly options: GridOptions) {
     const { rows, columnCount, label } = options;
@@ -76,6 +81,10 @@ class Grid implements TableGrid {
         "aria-rowcount": rows.length,
         "aria-colcount": columnCount,
         onPointerover: (event) => tellCutText(event.target),
+        onKeydown: (event) => this.takeKey(event),
+        onPointerdown: ({ clientX, clientY }) => this.goToPoint(clientX, clientY),
+        // By key one comes to the first cell in sight.
+        onFocus: () => this.current || this.goToPoint(0, 0),
       },
       sizer,
       this.layer,
@@ -144,39 +153,129 @@ class Grid implements TableGrid {
       ({ row, column, rowSpan, columnSpan }) =>
         row <= area.bottom && row + rowSpan > area.top && column <= area.right && column + columnSpan > area.left,
     );
-    const isMerged = (row: number, column: number) =>
-      merges.some(
-        (merge) =>
-          row >= merge.row &&
-          row < merge.row + merge.rowSpan &&
-          column >= merge.column &&
-          column < merge.column + merge.columnSpan,
-      );
-    const added: HTMLElement[] = [];
-    const kept = new Set<string>();
-    const need = (row: number, column: number, merge?: GridMerge) => {
-      const key = `${row}:${column}`;
-      kept.add(key);
-      if (this.cells.has(key)) return;
-      const cell = buildCell(this.options.rows[row]?.[column] ?? "", row, column, merge);
-      this.cells.set(key, cell);
-      added.push(cell);
-    };
+    const wanted: (CellPlace & { readonly merge?: GridMerge })[] = [...merges.map((merge) => ({ ...merge, merge }))];
     for (let row = area.top; row <= area.bottom; row++) {
       const texts = this.options.rows[row] ?? [];
       const last = Math.min(area.right, texts.length - 1);
       for (let column = area.left; column <= last; column++) {
-        if (texts[column] && !(merges.length > 0 && isMerged(row, column))) need(row, column);
+        if (texts[column] && !mergeAt(merges, { row, column })) wanted.push({ row, column });
       }
     }
-    for (const merge of merges) need(merge.row, merge.column, merge);
-    for (const [key, cell] of this.cells) {
-      if (kept.has(key)) continue;
-      cell.remove();
-      this.cells.delete(key);
+    const { current } = this;
+    if (current && !wanted.some(({ row, column }) => row === current.row && column === current.column)) {
+      const merge = mergeAt(this.merges, current);
+      wanted.push(merge ? { ...merge, merge } : current);
     }
-    this.layer.append(...added);
+    wanted.sort((a, b) => a.row - b.row || a.column - b.column);
+    const rows = new Map<number, typeof wanted>();
+    for (const place of wanted) {
+      const places = rows.get(place.row);
+      if (places) places.push(place);
+      else rows.set(place.row, [place]);
+    }
+    const known = new Set(this.cells.keys());
+    for (const [row, places] of rows) {
+      const cells = places.map(({ column, merge }) => {
+        const key = `${row}:${column}`;
+        known.delete(key);
+        let cell = this.cells.get(key);
+        if (!cell) {
+          cell = buildCell(this.options.rows[row]?.[column] ?? "", row, column, merge);
+          this.cells.set(key, cell);
+        }
+        return cell;
+      });
+      arrange(this.rowElement(row), cells);
+    }
+    for (const key of known) this.cells.delete(key);
+    for (const row of this.rowElements.keys()) if (!rows.has(row)) this.rowElements.delete(row);
+    arrange(
+      this.layer,
+      [...this.rowElements.keys()].sort((a, b) => a - b).map((row) => this.rowElement(row)),
+    );
   }
+
+  private rowElement(row: number): HTMLElement {
+    let element = this.rowElements.get(row);
+    if (!element) {
+      element = buildElement("div", { role: "row", "aria-rowindex": row + 1 });
+      this.rowElements.set(row, element);
+    }
+    return element;
+  }
+
+  private takeKey(event: KeyboardEvent): void {
+    const { rows, columnCount } = this.options;
+    const from = this.current ?? { row: 0, column: 0 };
+    const merge = mergeAt(this.merges, from);
+    // A merged cell is left by its far side.
+    const start = {
+      row: event.key === "ArrowDown" && merge ? merge.row + merge.rowSpan - 1 : from.row,
+      column: event.key === "ArrowRight" && merge ? merge.column + merge.columnSpan - 1 : from.column,
+    };
+    const page = Math.max(1, Math.floor(this.scroller.clientHeight / ROW_HEIGHT) - 1);
+    const next = cellAfterKey(event, start, { rows: rows.length, columns: columnCount, page });
+    if (!next) return;
+    event.preventDefault();
+    this.goTo(next);
+  }
+
+  private goToPoint(x: number, y: number): void {
+    const { scroller } = this;
+    const { left, top } = scroller.getBoundingClientRect();
+    // Beyond the cells are the scroll bars.
+    if (x - left >= scroller.clientWidth || y - top >= scroller.clientHeight) return;
+    const row = Math.floor((scroller.scrollTop + Math.max(0, y - top)) / ROW_HEIGHT);
+    const column = Math.floor((scroller.scrollLeft + Math.max(0, x - left)) / COLUMN_WIDTH);
+    if (row < this.options.rows.length && column < this.options.columnCount) this.goTo({ row, column });
+  }
+
+  private goTo(place: CellPlace): void {
+    const merge = mergeAt(this.merges, place);
+    const { row, column } = merge ?? place;
+    const { rowSpan = 1, columnSpan = 1 } = merge ?? {};
+    const before = this.current && this.cells.get(`${this.current.row}:${this.current.column}`);
+    before?.removeAttribute("id");
+    before?.removeAttribute("aria-selected");
+    this.current = { row, column };
+    const { scroller } = this;
+    const reach = (from: number, size: number, at: number, room: number) =>
+      from < at ? from : Math.max(at, from + Math.min(size, room) - room);
+    scroller.scrollTo(
+      reach(column * COLUMN_WIDTH, columnSpan * COLUMN_WIDTH, scroller.scrollLeft, scroller.clientWidth),
+      reach(row * ROW_HEIGHT, rowSpan * ROW_HEIGHT, scroller.scrollTop, scroller.clientHeight),
+    );
+    this.draw(true);
+    const cell = this.cells.get(`${row}:${column}`);
+    if (!cell) return;
+    cell.id = this.cellId;
+    cell.setAttribute("aria-selected", "true");
+    scroller.setAttribute("aria-activedescendant", this.cellId);
+  }
+}
+
+/** Gives an element these children in this order, and leaves those alone that are in their place. */
+function arrange(parent: HTMLElement, children: readonly HTMLElement[]): void {
+  let next = parent.firstChild;
+  for (const child of children) {
+    if (child === next) next = child.nextSibling;
+    else parent.insertBefore(child, next);
+  }
+  while (next) {
+    const gone = next;
+    next = next.nextSibling;
+    gone.remove();
+  }
+}
+
+function mergeAt(merges: readonly GridMerge[], { row, column }: CellPlace): GridMerge | undefined {
+  return merges.find(
+    (merge) =>
+      row >= merge.row &&
+      row < merge.row + merge.rowSpan &&
+      column >= merge.column &&
+      column < merge.column + merge.columnSpan,
+  );
 }
 
 const range = (first: number, last: number) =>
