@@ -114,7 +114,7 @@ it("tells nobody that a stranger's folder is looked at, and asks in the theme's 
   await page.getByRole("button", { name: "Play video" }).waitFor();
   await page.locator(".canvas-board svg[aria-label=Sketch]").waitFor();
   await page.getByRole("treeitem", { name: "Talks" }).click();
-  await page.getByRole("cell", { name: seen("place.png") }).waitFor();
+  await page.getByRole("gridcell", { name: seen("place.png") }).waitFor();
   await page.getByRole("treeitem", { name: "Lecture" }).click();
   await page.getByRole("button", { name: "Properties" }).click();
   await page.getByRole("group", { name: "Attendees" }).getByRole("link", { name: "Ann" }).first().waitFor();

@@ -9,7 +9,12 @@ import { CONTROL_WIDTH, pinAt, type TableFrame } from "./table-frame";
 export function buildHeader(view: SearchView, table: TableFrame): HTMLTableSectionElement {
   const cells = table.shownColumns.map((column) => buildHeaderCell(view, table, column));
   const corner =
-    table.showsControls && buildElement("th", { class: "quimbel-search-row-chrome-cell", "aria-label": "Row" });
+    table.showsControls &&
+    buildElement(
+      "th",
+      { class: "quimbel-search-row-chrome-cell" },
+      buildElement("span", { class: "visually-hidden", text: "Row" }),
+    );
   if (corner && table.shownColumns.some(({ pinned }) => pinned)) pinAt(corner, 0);
   return buildElement(
     "thead",

@@ -62,7 +62,9 @@ export class ResultsTable implements RowPainter, TableFrame {
     this.columns = parts.columns.tableColumns();
     this.signature = this.structure();
     this.hasControls = hasControlColumn(view);
-    this.table.setAttribute("aria-label", view.active.name);
+    this.table.role = "grid";
+    this.table.ariaLabel = view.active.name;
+    this.table.ariaDescription = "Enter edits a cell, Ctrl+Enter opens its row.";
     this.table.append(this.columnGroup, buildHeader(view, this));
     this.buildBodies();
     if (parts.newRows.isOpen) parts.newRows.renderEntryLine(this.table, this.columns);
@@ -292,6 +294,7 @@ export class ResultsTable implements RowPainter, TableFrame {
     signatures.set(column.key, parts.columns.cellSignature(row, column.key));
     const isEditable = parts.editing.isCellEditable(row, column) ?? false;
     cell.classList.toggle("quimbel-search-cell-editable", isEditable);
+    cell.ariaReadOnly = isEditable ? null : "true";
     parts.editing.decorateCell(cell, row, column);
   }
 
