@@ -219,7 +219,7 @@ describe("the window", () => {
       { label: "Edit", items: [{ role: "undo" }, { separator: true }, { role: "selectAll" }] },
     ]);
     await page.evaluate(() => {
-      document.body.innerHTML = '<input value="some words">';
+      document.body.innerHTML = '<quimbel-menu><button>Menu</button></quimbel-menu><input value="some words">';
       document.querySelector("input")?.focus();
     });
     const selected = () => page.evaluate(() => String(document.getSelection()));
@@ -235,6 +235,15 @@ describe("the window", () => {
     await page.getByRole("menuitem", { name: "Greet" }).click();
     await vi.waitFor(() => expect(click).toHaveBeenCalledOnce());
     expect(await page.getByRole("menu").count()).toBe(0);
+    const button = page.getByRole("button", { name: "Menu" });
+    for (const leave of [() => press("Escape"), () => button.click()]) {
+      await button.click();
+      await page.getByRole("menuitem", { name: "File" }).waitFor();
+      await leave();
+      expect(await page.getByRole("menu").count()).toBe(0);
+      await press("End", "!");
+    }
+    expect(await page.getByRole("textbox").inputValue()).toBe("some words!!");
   });
 
   it("stays open when the application could not save and the user wants to stay", async () => {

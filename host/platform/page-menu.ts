@@ -2,7 +2,7 @@ import type { BridgeTransport } from "../../shared/bridge/transport";
 import { MENU_STYLES } from "./page-menu-styles";
 import { type MenuEntry, type MenuSection, PLATFORM_CHANNELS } from "./platform-channels";
 
-/** The button of the application menu. The interface may place one wherever it likes. */
+/** The button of the application menu. The interface may place one wherever it likes, with a look of its own in it. */
 const MENU_ELEMENT = "quimbel-menu";
 
 /**
@@ -11,16 +11,21 @@ const MENU_ELEMENT = "quimbel-menu";
  */
 export function installMenu(transport: BridgeTransport): void {
   let open: MenuLevel | null = null;
+  let before: HTMLElement | SVGElement | null = null;
 
   const close = () => {
-    open?.dispose();
+    if (!open) return;
+    open.dispose();
     open = null;
+    // The next keys, and Cut, Copy and Paste, mean the place in which the user was.
+    if (document.activeElement === document.body) before?.focus({ preventScroll: true });
   };
   const toggle = async (anchor: DOMRect) => {
     if (open) return close();
     const sections = (await transport.invoke(PLATFORM_CHANNELS.menu)) as readonly MenuSection[];
     if (open || sections.length === 0) return;
-    const before = document.activeElement;
+    const active = document.activeElement;
+    before = active instanceof HTMLElement || active instanceof SVGElement ? active : null;
     open = new MenuLevel(null, "Application menu", { x: anchor.left, y: anchor.bottom + 4 }, close);
     open.fill(
       sections.map(({ label, entries }) => ({
@@ -28,8 +33,6 @@ export function installMenu(transport: BridgeTransport): void {
         submenu: entries,
         choose: (entry: MenuEntry) => {
           close();
-          // Cut, copy and paste mean the field in which the user was.
-          if (before instanceof HTMLElement) before.focus({ preventScroll: true });
           transport.invoke(PLATFORM_CHANNELS.runMenuItem, entry.id).catch(reportError);
         },
       })),
@@ -80,8 +83,12 @@ function createMenuButton(toggle: (anchor: DOMRect) => Promise<void>): CustomEle
       button.ariaLabel = "Application menu";
       button.ariaHasPopup = "menu";
       for (let line = 0; line < 3; line++) button.append(document.createElement("i"));
-      button.addEventListener("click", () => toggle(this.getBoundingClientRect()).catch(reportError));
-      root.append(button);
+      const look = document.createElement("slot");
+      look.append(button);
+      root.append(look);
+      this.addEventListener("click", () => toggle(this.getBoundingClientRect()).catch(reportError));
+      // A press leaves the caret where it is.
+      this.addEventListener("mousedown", (event) => event.preventDefault());
     }
   };
 }
@@ -141,6 +148,8 @@ class MenuLevel {
 
   private readonly closeOutside = (event: PointerEvent) => {
     const path = event.composedPath();
+    // The button closes it by itself.
+    if (path.some((element) => element instanceof HTMLElement && element.localName === MENU_ELEMENT)) return;
     if (!path.includes(this.host) && !(this.child && path.includes(this.child.level.host))) this.closeAll();
   };
 

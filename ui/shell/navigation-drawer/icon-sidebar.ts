@@ -1,4 +1,4 @@
-import { Command, type IconNode } from "lucide";
+import { Command, type IconNode, Menu } from "lucide";
 import { buildElement } from "../../kit/build-element";
 import { createIconButton } from "../../kit/controls";
 import { createIcon, type IconName, pluginIcon } from "../../kit/icons";
@@ -123,6 +123,7 @@ export class IconSidebar {
     );
     mountMaintenanceBadge(this.backgroundChecks);
     element.replaceChildren(
+      createApplicationMenuButton(),
       this.collapse,
       buildElement("div", { class: "sidebar-primary-wrap" }, this.primary, this.more),
       buildElement("div", { id: "sync-status-host" }),
@@ -344,6 +345,18 @@ export class IconSidebar {
     button.append(buildElement("span", { class: "sidebar-icon-label", text: "Theme" }));
     return button;
   }
+}
+
+/** The shell around the window fills the element with life. Where it has no menu, nothing shows. */
+function createApplicationMenuButton(): HTMLElement {
+  const button = createIconButton({
+    label: "Application menu",
+    icon: Menu,
+    shortcut: "F10",
+    attributes: { class: "kit-icon-button sidebar-icon", "aria-haspopup": "menu" },
+  });
+  button.append(buildElement("span", { class: "sidebar-icon-label", text: "Menu" }));
+  return buildElement("quimbel-menu", {}, button);
 }
 
 /** A page that a build adds later stands where it belongs, not last. Plug-ins follow. */
