@@ -203,6 +203,12 @@ it("arranges cards and piles them, and takes back one thing at a time until ever
   await saved(() => dragBy(page, "a", [0, 200]));
   await saved(() => dragBy(page, "b", [0, 250]));
   await page.locator(".canvas-board .react-flow__pane").click({ position: { x: 10, y: 10 } });
+  const selected = () =>
+    page.locator(".react-flow__node.selected").evaluateAll((all) => all.map((node) => node.dataset["id"]));
+  await page.keyboard.press("ControlOrMeta+A");
+  await expect.poll(selected).toEqual(["a", "b"]);
+  await nodeOf(page, "a").click({ position: { x: 60, y: 12 } });
+  await expect.poll(selected).toEqual(["a"]);
   await page.keyboard.press("ControlOrMeta+A");
   await page.getByRole("button", { name: "Arrange selection" }).click();
   await page.getByRole("menuitem", { name: "Column" }).click();

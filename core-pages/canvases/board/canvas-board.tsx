@@ -105,6 +105,10 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
               editor.handleCanvasTouchEnd(event, true);
             }
           }}
+          onClick={({ target }) => {
+            const isBetweenSelected = target instanceof Element && target.matches(".react-flow__nodesselection-rect");
+            if (isBetweenSelected) editor.select([]);
+          }}
           onDragOver={(event) => editor.handleCanvasDragOver(event.nativeEvent)}
           onDragLeave={(event) => editor.handleCanvasDragLeave(event.nativeEvent)}
           onDrop={(event) => {
@@ -182,6 +186,11 @@ const BoardNodes = memo(function BoardNodes({ editor, onInit, size }: BoardNodes
 function flowHandlers(editor: CanvasBoardProps["editor"]) {
   return {
     onNodesChange: (changes) => editor.receiveNodeChanges(changes),
+    // The component leaves several selected, and the next Delete would take them all.
+    onNodeClick(event, { id }) {
+      const addsToSelection = event.shiftKey || event.ctrlKey || event.metaKey;
+      if (!addsToSelection && editor.selectedIds().length > 1) editor.select([id]);
+    },
     onNodeDragStart: (event, node) => editor.handleCanvasNodeDragStart(event, node),
     onNodeDrag: (event, node) => editor.handleCanvasNodeDrag(event, node),
     onNodeDragStop: (event, node) => editor.handleCanvasNodeDragStop(event, node),

@@ -12,6 +12,8 @@ import type { Workspace } from "./workspace-contract";
 /** What differs between a page in a tab and a page in a floating pane. */
 export interface PaneHost {
   readonly record: LeafMountRecord;
+  /** The tab; null for floating panes. */
+  readonly leafId: string | null;
   /** Set for floating panes: previews opened from this one stand above it. */
   readonly floatId: string | null;
   readonly floatingPane?: FloatingPaneHandle;
@@ -49,7 +51,7 @@ export function createPageContext(
       workspace.openInNewTab(pageId, params);
     },
     openItemToRight(item) {
-      workspace.openItemToRight(item);
+      workspace.openItemToRight(item, pane.leafId);
     },
     openItemInFloatingPane: (item, options) => workspace.openItemInFloatingPane(item, options),
     openFloat: (pageId, params, title) => workspace.openFloat(pageId, params, title),

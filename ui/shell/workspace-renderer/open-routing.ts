@@ -92,10 +92,10 @@ export function openInNewTab(
   if (!options.keepsFocus) goToLeafPage(w, leaf.id);
 }
 
-/** Opens a page beside a tab, so that both are seen. */
-export function openPageToRight(w: WorkspaceInternals, page: PageId, given: PageParams, leafId?: string | null): void {
+/** Opens a page beside a tab, so that both are seen; beside the active one when that tab is gone. */
+export function openPageToRight(w: WorkspaceInternals, page: PageId, given: PageParams, leafId: string): void {
   w.floats.giveWay();
-  const from = leafId ?? w.layout.activeLeafId;
+  const from = findLeaf(w.layout.root, leafId) ? leafId : w.layout.activeLeafId;
   const group = findTabGroupToRight(w.layout.root, from);
   if (group) {
     openInNewTab(w, page, given, group.id);

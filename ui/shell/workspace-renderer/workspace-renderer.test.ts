@@ -174,7 +174,9 @@ describe("opening", () => {
 
   it("opens an item beside the page, and an ink note on its own page", async () => {
     items["i"] = { id: "i", type: "ink", title: "Sketch" };
-    workspace.openItemToRight({ kind: "meta", id: "b" });
+    const page = contexts.get("notes") ?? contexts.get("notes a")!;
+    // A double click on a link asks twice.
+    for (let click = 0; click < 2; click++) page.openItemToRight?.({ kind: "meta", id: "b" });
     workspace.openInNewTab("notes", { noteId: "i" });
     expect(workspaceState.workspace?.root).toMatchObject({ type: "split", direction: "horizontal" });
     expect(shown()).toEqual(["notes a", "notes b", "ink i"]);

@@ -372,6 +372,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     if (leafRecord) {
       return {
         record: leafRecord,
+        leafId: paneId,
         floatId: null,
         setContext,
         setTitle: (label) => this.relabel(paneId, label),
@@ -387,6 +388,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     const record = this.floats.mountOf(paneId)!;
     return {
       record,
+      leafId: null,
       floatId: paneId,
       floatingPane: this.floats.paneOf(paneId),
       setContext,
@@ -430,7 +432,9 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
   }
 
   openPageToRight(pageId: PageId, params: PageParams = {}, leafId?: string | null): void {
-    whenFileIsReady(this.ports.vault, pageId, params, (ready) => openPageToRight(this, pageId, ready, leafId));
+    // Another one may be active by the time the file is ready.
+    const from = leafId ?? this.layout.activeLeafId;
+    whenFileIsReady(this.ports.vault, pageId, params, (ready) => openPageToRight(this, pageId, ready, from));
   }
 
   openFloat(pageId: PageId, params: PageParams = {}, title?: string, options?: { maximized?: boolean }): void {
