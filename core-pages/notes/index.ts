@@ -140,7 +140,9 @@ class NotesPage {
     if (!meta) {
       ctx.setTitle("Notes");
       ctx.setContext({ docId: null });
-      el.append(this.createEmptyState());
+      const empty = this.createEmptyState();
+      el.append(empty);
+      if (noteId) void this.tellDeleted(data, noteId, empty);
       return;
     }
     this.waiting = undefined;
@@ -216,6 +218,20 @@ class NotesPage {
     this.gate = null;
     this.note?.close();
     this.note = null;
+  }
+
+  /** Links, cards and tabs may still lead to a note that is in the trash. */
+  private async tellDeleted(data: VaultDataLayer, noteId: string, empty: HTMLElement): Promise<void> {
+    const title = await data.titleOfDeleted(noteId).catch(() => null);
+    if (title === null || !empty.isConnected) return;
+    empty.replaceWith(
+      createEmptyState({
+        icon: "delete",
+        title: `“${title}” was deleted`,
+        text: "It can be restored from Trash.",
+        actions: [createButton({ label: "Open Trash", onClick: () => this.ctx.navigate?.("trash") })],
+      }),
+    );
   }
 
   private createEmptyState(): HTMLElement {

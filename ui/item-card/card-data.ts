@@ -11,6 +11,7 @@ export const LOADING_CARD: ItemCardData = Object.freeze({
   loading: true,
   missing: false,
   meta: null,
+  deletedTitle: null,
   note: null,
   assetUrl: null,
   pdfUrl: null,
@@ -53,7 +54,7 @@ export async function loadItemCardData(
     if (target?.kind !== "meta") return { ...LOADED, missing: true };
     const { id } = target;
     meta = api.getMetaById?.(id) ?? (await api.ensureMetaById?.(id, { signal })) ?? null;
-    if (!meta) return { ...LOADED, missing: true };
+    if (!meta) return { ...LOADED, missing: true, deletedTitle: (await api.titleOfDeleted?.(id)) ?? null };
     if (isPreview && meta.type === "ink") return { ...LOADED, meta, ink: true };
     if (isPreview && meta.type === "drawing") {
       return { ...LOADED, meta, drawingSvg: await renderDrawingCardSvg(id, meta.title, api, signal) };

@@ -52,8 +52,9 @@ export function ItemCardPreview(props: ItemCardPreviewProps) {
   return <div className={classes.filter(Boolean).join(" ")}>{content()}</div>;
 }
 
-/** Why a note that is there can't be shown. */
-export function unreadableText({ meta }: ItemCardData): string {
+/** Why a note can't be shown. */
+export function unreadableText({ meta, deletedTitle }: ItemCardData): string {
+  if (deletedTitle !== null) return "This note was deleted";
   return meta?.locked ? "This note is locked" : "Preview unavailable";
 }
 

@@ -16,6 +16,8 @@ export interface ItemCardDataApi extends Pick<PreviewAssets, "getAssetUrl"> {
   getMetaById?(id: string): NoteMeta | null;
   /** The same once the index has caught up. */
   ensureMetaById?(id: string, options?: Cancellable): Promise<NoteMeta | null>;
+  /** For a note that isn't there any more. */
+  titleOfDeleted?(id: string): Promise<string | null>;
   get?(id: string, options?: Cancellable): Promise<NoteRecord | null>;
   getDrawing?(id: string, options?: Cancellable): Promise<DrawingScene>;
   readFileBytes?(path: string, options?: Cancellable): Promise<Uint8Array | null>;
@@ -31,6 +33,8 @@ export interface ItemCardData {
   readonly loading: boolean;
   readonly missing: boolean;
   readonly meta: NoteMeta | null;
+  /** What a note was called that is gone. */
+  readonly deletedTitle: string | null;
   /** With the text, when the card shows some of it. */
   readonly note: NoteRecord | null;
   readonly assetUrl: string | null;

@@ -59,7 +59,9 @@ export function ItemCard({ card, api, isVisible = true, actions, contentSource, 
             <p className="quimbel-item-card-note">{data.missing ? "File not found" : fileKindLabel(target.path)}</p>
           )}
           {target?.kind !== "asset" && data.missing && (
-            <p className="quimbel-item-card-note">{meta ? unreadableText(data) : "Note not found"}</p>
+            <p className="quimbel-item-card-note">
+              {meta || data.deletedTitle !== null ? unreadableText(data) : "Note not found"}
+            </p>
           )}
           {meta && <NoteProperties card={card} data={data} />}
           {previewParagraphs > 0 && (note?.content.trim() || contentSource) && (
@@ -78,9 +80,10 @@ export function ItemCard({ card, api, isVisible = true, actions, contentSource, 
 }
 
 /** The name under which a card shows its item. */
-export function itemCardTitle(target: ItemTarget | null, { meta, loading }: ItemCardData): string {
+export function itemCardTitle(target: ItemTarget | null, { meta, deletedTitle, loading }: ItemCardData): string {
   if (target?.kind === "asset") return fileNameOf(target.path);
-  return meta ? meta.title || "Untitled" : loading ? "" : "Missing note";
+  if (meta) return meta.title || "Untitled";
+  return loading ? "" : (deletedTitle ?? "Missing note");
 }
 
 /** Draws again when types or properties change. */

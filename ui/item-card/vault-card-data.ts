@@ -20,6 +20,7 @@ export function vaultCardData(data: VaultDataLayer, hub: ItemCardChangeHub): Ite
   return {
     vault: data,
     getMetaById: (id) => data.getFile(id),
+    titleOfDeleted: (id) => data.titleOfDeleted(id),
     ensureMetaById: (id, options) => data.ensureMetaById(id, options),
     get: (id) => data.get(id, { backgroundIo: true }),
     getDrawing: (id) => data.getDrawing(id),

@@ -3,6 +3,7 @@ import { showConfirmDialog, showPromptDialog } from "../../../ui/kit/dialogs";
 import { showToast } from "../../../ui/kit/toast";
 import type { ArrangeOperations, CanvasArrangeRequest, CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasNodeChange } from "../contracts/patch";
+import { bringIntoView } from "../editor/bring-into-view";
 import { ARRANGE_REASONS } from "./arrange-commands";
 import { arrangeCanvasSelection } from "./arrange-selection";
 import { MAX_SORTED_CARDS } from "./limits";
@@ -31,7 +32,7 @@ export function createArrangeOperations(
         showToast({ message: ARRANGE_REASONS[result.reason] });
         return;
       }
-      const { moves, skippedLocked } = result;
+      const { moves, skippedLocked, isAside } = result;
       if (skippedLocked > 0) {
         const cards = skippedLocked === 1 ? "card was" : "cards were";
         showToast({ message: `${skippedLocked} locked ${cards} left in place.` });
@@ -40,6 +41,7 @@ export function createArrangeOperations(
       const set: Record<string, CanvasNodeChange> = {};
       for (const { id, ...place } of [...growFramesForMoves(nodes, moves), ...moves]) set[id] = place;
       editor.applyPatch({ add: [], set, remove: [] }, { smartBindings: true });
+      if (isAside) bringIntoView(editor, selection);
     },
   };
 }

@@ -2,6 +2,7 @@ import { seededRandom, shuffle } from "../../../shared/shuffle";
 import { arrowNodeRect } from "../../../ui/records/canvas/arrows";
 import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
 import type { CanvasNode } from "../../../ui/records/canvas/types";
+import { besideFrames } from "./beside-frames";
 import { LAYOUT_COMMANDS, type LayoutCommand, layoutArrangement, type NodeMove } from "./layouts";
 import { ARRANGE_GAP, MAX_SORTED_CARDS } from "./limits";
 import { arrangeableSelection, framesByChild } from "./selection";
@@ -18,7 +19,13 @@ export interface ArrangeOptions {
 export type ArrangeBlockedReason = "too-few" | "too-many" | "spans-frames" | "unknown-command";
 
 export type ArrangeResult =
-  | { readonly status: "ok"; readonly moves: readonly NodeMove[]; readonly skippedLocked: number }
+  | {
+      readonly status: "ok";
+      readonly moves: readonly NodeMove[];
+      readonly skippedLocked: number;
+      /** A frame was in the way, and the cards are beside it now. */
+      readonly isAside: boolean;
+    }
   | { readonly status: "blocked"; readonly reason: ArrangeBlockedReason; readonly skippedLocked: number };
 
 /** Works out where an arrange command puts the selected cards. Locked ones stay, and are counted. */
@@ -37,9 +44,13 @@ export function arrangeCanvasSelection(
 
   const groups = groupByFrame(nodes, cards);
   let moves: readonly NodeMove[];
+  let isAside = false;
   if (isLayout(command)) {
     if (groups.length > 1) return blocked("spans-frames");
-    moves = layoutArrangement(isOverlapping(command) ? inDrawingOrder(nodes, cards) : cards, command, Math.max(0, gap));
+    const ordered = isOverlapping(command) ? inDrawingOrder(nodes, cards) : cards;
+    const places = layoutArrangement(ordered, command, Math.max(0, gap));
+    moves = besideFrames(nodes, places);
+    isAside = moves !== places;
   } else if (command === "shuffle") {
     const random = seededRandom(Math.floor(seed));
     moves = groups.flatMap((group) => exchangePlaces(group, shuffle(group, random)));
@@ -50,7 +61,7 @@ export function arrangeCanvasSelection(
   }
   const byId = new Map(cards.map((card) => [card.id, arrowNodeRect(card)]));
   const isMove = ({ id, x, y }: NodeMove) => x !== byId.get(id)!.x || y !== byId.get(id)!.y;
-  return { status: "ok", moves: moves.filter(isMove), skippedLocked };
+  return { status: "ok", moves: moves.filter(isMove), skippedLocked, isAside };
 }
 
 function isLayout(command: string): command is LayoutCommand {

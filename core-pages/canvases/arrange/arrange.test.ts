@@ -55,12 +55,28 @@ describe("arranging a selection", () => {
       status: "ok",
       moves: [{ id: "b", x: 0, y: 1000 + ARRANGE_GAP }],
       skippedLocked: 1,
+      isAside: false,
     });
     expect(arrangeCanvasSelection(nodes, ["a", "fixed"], "row")).toEqual({
       status: "blocked",
       reason: "too-few",
       skippedLocked: 1,
     });
+  });
+
+  it.each([
+    ["beside", [500, 0], [], [600 + ARRANGE_GAP, 0]],
+    ["below", [10, 350], [], [10, 400 + ARRANGE_GAP]],
+    ["below what lies there", [10, 350], [card("other", 0, 450)], [10, 550 + ARRANGE_GAP]],
+  ])("moves all cards %s a frame that their row would cover", (_, [x, y], others, place) => {
+    const nodes = [frame("f", []), ...others, card("a", x!, y!), card("b", 900, y!)];
+    const result = arrangeCanvasSelection(nodes, ["a", "b"], "row");
+    const [left, top] = place as [number, number];
+    const moves = [
+      { id: "a", x: left, y: top },
+      { id: "b", x: left + 200 + ARRANGE_GAP, y: top },
+    ];
+    expect(result).toMatchObject({ isAside: true, moves });
   });
 
   it("reorders each frame's cards among their own places, but lays out only one group", () => {

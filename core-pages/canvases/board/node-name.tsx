@@ -1,4 +1,3 @@
-import { useEffect, useMemo, useReducer } from "react";
 import {
   AGGREGATE_WIDGET_NODE,
   ANNOTATION_NODE,
@@ -8,11 +7,11 @@ import {
   PILE_NODE,
   SEARCH_WIDGET_NODE,
 } from "../../../ui/records/canvas/constants";
-import { normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
+import { cardNoteId } from "../arrange/sort-keys";
 import type { CanvasStoredNodeData } from "../contracts/node-data";
 import { nodeNameId } from "../editor/canvas-editor";
 import { canvasCardLabel } from "../piles/card-label";
-import { useCanvasEditor } from "./editor-context";
+import { useNoteTitle } from "./use-note-title";
 
 const KINDS: Readonly<Record<string, string>> = {
   [AGGREGATE_WIDGET_NODE]: "Figures",
@@ -26,14 +25,11 @@ const KINDS: Readonly<Record<string, string>> = {
 
 /** What a screen reader calls a node when it gets the focus. */
 export function NodeName({ data }: { readonly data: CanvasStoredNodeData }) {
-  const editor = useCanvasEditor();
-  const [, redraw] = useReducer((count: number) => count + 1, 0);
-  const { invalidationStore, props, canvasNodeType } = data;
-  const target = useMemo(() => normalizeItemCardTarget(props["target"]), [props]);
-  useEffect(() => invalidationStore.subscribe(target, redraw), [invalidationStore, target]);
+  const { props, canvasNodeType } = data;
+  const title = useNoteTitle(data, cardNoteId({ props }));
   const { text, label } = props;
   const own = [text, label].find((value): value is string => typeof value === "string" && value !== "");
-  const name = canvasCardLabel({ props }, (id) => editor.data.getFile(id)) || own || "";
+  const name = canvasCardLabel({ props }, () => (title === null ? null : { title })) || own || "";
   return (
     <span id={nodeNameId(data.canvasId, data.canvasNodeId)} hidden>
       {[KINDS[canvasNodeType] ?? "Card", name].filter(Boolean).join(": ")}

@@ -1,7 +1,7 @@
 import { useMemo, useRef } from "react";
 import type { CanvasRect, CanvasViewport } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
-import { flowNodeToCanvasNode } from "../editor/node-forms";
+import { flowNodeToCanvasNode, overlaps } from "../editor/node-forms";
 import type { ElementSize } from "./element-size";
 import { useBoardNodes, useBoardView } from "./use-board";
 
@@ -39,8 +39,4 @@ function suits(region: CanvasRect, view: CanvasRect): boolean {
     view.x + view.width <= region.x + region.width &&
     view.y + view.height <= region.y + region.height;
   return isInside && region.width <= view.width * 9;
-}
-
-function overlaps(a: CanvasRect, b: CanvasRect): boolean {
-  return a.x < b.x + b.width && a.x + a.width > b.x && a.y < b.y + b.height && a.y + a.height > b.y;
 }

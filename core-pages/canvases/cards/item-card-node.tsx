@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useEffect, useMemo, useReducer, useRef } from "react";
+import { type CSSProperties, type ReactNode, useMemo, useRef } from "react";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import type { ItemCardData } from "../../../ui/item-card/contracts";
@@ -9,6 +9,7 @@ import type { ItemTarget } from "../../../ui/records/item-card/targets";
 import { useCanvasEditor } from "../board/editor-context";
 import { canvasCardPresentationForViewport } from "../board/presentation";
 import { useBoardView } from "../board/use-board";
+import { useNoteTitle } from "../board/use-note-title";
 import { CanvasNoteCardEditor } from "../card-editors/note-card-editor";
 import type { CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
 import type { Optional, PaletteAction } from "../contracts/palette";
@@ -25,6 +26,7 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
   const { titleOnly } = canvasCardPresentationForViewport({ width, height, zoom: data.viewportZoom });
   const api = itemCardApi(editor, data);
   const mapState = data.props["mindmapState"];
+  const noteTitle = useNoteTitle(data, card.target?.kind === "meta" ? card.target.id : null);
   const isEditing = useBoardView(editor, (view) => view.editingId === id);
   const showsText = !titleOnly && (card.displayMode === "preview" || card.previewParagraphs > 0);
   const hover = useHoverPreview(data, card.target, !showsText && !isEditing);
@@ -43,7 +45,7 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
       {isEditing && card.target?.kind === "meta" ? (
         <CanvasNoteCardEditor
           noteId={card.target.id}
-          title={editor.data.getFile(card.target.id)?.title ?? ""}
+          title={noteTitle ?? ""}
           onNavigate={({ id: noteId, lineNumber, highlightLine }) =>
             data.onOpenToRight({
               kind: "meta",
@@ -55,10 +57,10 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
           onLeave={() => data.onCardEditEnd(id)}
         />
       ) : titleOnly ? (
-        <CardTitle target={card.target} data={data} />
+        <div className="canvas-item-card-title">{titleOf(card.target, noteTitle) || "Untitled"}</div>
       ) : card.target?.kind === "meta" && isPlainObject(mapState) ? (
         <div className="canvas-map-card">
-          <header className="canvas-map-title">{editor.data.getFile(card.target.id)?.title ?? "Missing note"}</header>
+          <header className="canvas-map-title">{noteTitle ?? "Missing note"}</header>
           <NoteMap
             nodeId={id}
             noteId={card.target.id}
@@ -178,16 +180,7 @@ function CardSettingsButton({ id, card, data, loaded }: CardSettingsButtonProps)
 }
 
 /** All that can be read of a small card. */
-function CardTitle({ target, data }: { readonly target: ItemTarget | null; readonly data: CanvasNodeData }) {
-  const editor = useCanvasEditor();
-  const [, redraw] = useReducer((count: number) => count + 1, 0);
-  const { invalidationStore } = data;
-  useEffect(() => invalidationStore.subscribe(target, redraw), [invalidationStore, target]);
-  const title =
-    target?.kind === "asset"
-      ? fileNameOf(target.path)
-      : target?.kind === "meta"
-        ? (editor.data.getFile(target.id)?.title ?? "Missing note")
-        : "";
-  return <div className="canvas-item-card-title">{title || "Untitled"}</div>;
+function titleOf(target: ItemTarget | null, noteTitle: string | null): string {
+  if (target?.kind === "asset") return fileNameOf(target.path);
+  return target?.kind === "meta" ? (noteTitle ?? "Missing note") : "";
 }

@@ -2,6 +2,7 @@ import { MINDMAP_NODE } from "../../../ui/records/canvas/constants";
 import { normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 import { useCanvasEditor } from "../board/editor-context";
 import { canvasCardPresentationForViewport } from "../board/presentation";
+import { useNoteTitle } from "../board/use-note-title";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";
 import { Icon } from "../palettes/icon";
 import { CanvasNodeShell } from "../palettes/node-shell";
@@ -13,8 +14,9 @@ export function MindmapNode({ id, data, width = 0, height = 0 }: CanvasNodeCompo
   const target = normalizeItemCardTarget(data.props["target"]);
   const noteId = target?.kind === "meta" ? target.id : null;
   const meta = noteId === null ? null : editor.data.getFile(noteId);
-  const title = meta?.title || String(data.props["lastKnownText"] ?? "") || "Missing note";
-  const { titleOnly } = canvasCardPresentationForViewport({ width, height, zoom: data.viewportZoom });
+  const title = useNoteTitle(data, noteId) || String(data.props["lastKnownText"] ?? "") || "Missing note";
+  const presentation = canvasCardPresentationForViewport({ width, height, zoom: data.viewportZoom });
+  const titleOnly = presentation.titleOnly || !meta;
   return (
     <CanvasNodeShell
       nodeType={MINDMAP_NODE}
@@ -37,7 +39,7 @@ export function MindmapNode({ id, data, width = 0, height = 0 }: CanvasNodeCompo
         },
       ]}
     >
-      {titleOnly || !meta || noteId === null ? (
+      {titleOnly || noteId === null ? (
         <div className="canvas-item-card-title">{title}</div>
       ) : (
         <>

@@ -12,9 +12,9 @@ import { normalizeItemCardTarget } from "../../../ui/records/item-card/targets";
 import type { CanvasEditorInternals, ClipboardOperations } from "../contracts/editor";
 import { addFileCards, addText } from "../drops/dropped-cards";
 import { bringIntoView } from "../editor/bring-into-view";
+import { boundsOf } from "../editor/node-forms";
 import { keepFocusOnBoard } from "../gestures/keep-focus";
 import { canvasCardLabel } from "../piles/card-label";
-import { boundsOf } from "../piles/pile-operations";
 import { makeCopies, nodesToCopy, nodesToCut } from "./copied-nodes";
 
 /** How nodes lie on the clipboard, for this and other canvases. */

@@ -3,7 +3,7 @@ import { ARROW_NODE } from "../../../ui/records/canvas/constants";
 import { textIds } from "../../../ui/records/canvas/memberships";
 import { isCanvasNodeLocked, nextCanvasNodeId } from "../../../ui/records/canvas/normalize";
 import type { CanvasNode, CanvasPoint, CanvasProps } from "../../../ui/records/canvas/types";
-import { boundsOf } from "../piles/pile-operations";
+import { boundsOf } from "../editor/node-forms";
 
 /** What goes along with some nodes: what lies in their frames and piles, and the arrows between them. */
 export function nodesToCopy(nodes: readonly CanvasNode[], ids: Iterable<string>): readonly CanvasNode[] {

@@ -67,8 +67,22 @@ export function sameFlowNodeBounds(node: CanvasBoardNode, rect: CanvasRect): boo
   return sameRect(flowNodeToCanvasNode(node), rect);
 }
 
+/** The smallest rectangle around all of them. */
+export function boundsOf(rects: readonly CanvasRect[]): CanvasRect {
+  const x = Math.min(...rects.map((rect) => rect.x));
+  const y = Math.min(...rects.map((rect) => rect.y));
+  const right = Math.max(...rects.map((rect) => rect.x + rect.width));
+  const bottom = Math.max(...rects.map((rect) => rect.y + rect.height));
+  return { x, y, width: right - x, height: bottom - y };
+}
+
 export function sameRect(a: CanvasRect, b: CanvasRect): boolean {
   return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
+}
+
+/** Edges that touch cover nothing. */
+export function overlaps(a: CanvasRect, b: CanvasRect): boolean {
+  return a.x < b.x + b.width && a.x + a.width > b.x && a.y < b.y + b.height && a.y + a.height > b.y;
 }
 
 /** The rectangle between two corners, whichever comes first. */

@@ -6,6 +6,7 @@ import type { CanvasNode } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals, PileOperations } from "../contracts/editor";
 import type { PileAction } from "../contracts/node-data";
 import type { CanvasPlan, PileReason } from "../contracts/patch";
+import { bringIntoView } from "../editor/bring-into-view";
 import { collapsePile, createPile, dissolvePile, expandPile, removeFromPile } from "./pile-operations";
 import { PILE_REASONS, pileAnnouncement } from "./pile-texts";
 
@@ -40,6 +41,8 @@ export function createPileOperations(editor: CanvasEditorInternals): PileOperati
         editor.view.set({ fannedPileId: null });
       const isOver = action === "dissolve" || action === "take" || action === "remove-member";
       editor.select(isOver ? [] : [pileId]);
+      // There may have been room only far from the pile.
+      if (action === "grid") bringIntoView(editor, [pileId, ...memberIds]);
     },
 
     pileCanvasSelection() {

@@ -89,6 +89,7 @@ const LOADED: ItemCardData = {
   loading: false,
   missing: false,
   meta: null,
+  deletedTitle: null,
   note: null,
   assetUrl: null,
   pdfUrl: null,

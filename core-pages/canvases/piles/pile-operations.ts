@@ -3,9 +3,11 @@ import { DEFAULT_PILE_SIZE, FRAME_NODE, PILE_NODE } from "../../../ui/records/ca
 import { isPileableType, normalizePileProps, textIds } from "../../../ui/records/canvas/memberships";
 import { isCanvasNodeLocked, nextCanvasNodeId } from "../../../ui/records/canvas/normalize";
 import type { CanvasNode, CanvasPoint, CanvasRect } from "../../../ui/records/canvas/types";
+import { besideFrames } from "../arrange/beside-frames";
 import { layoutArrangement } from "../arrange/layouts";
 import { framesByChild, inReadingOrder } from "../arrange/selection";
 import type { CanvasNodeChange, CanvasPatch, CanvasPlan, PileReason } from "../contracts/patch";
+import { boundsOf } from "../editor/node-forms";
 import { PILE_GRID_GAP, PILE_GRID_OFFSET, PILE_REGION_PADDING, PILL_GAP, PILL_HEIGHT, PILL_MAX_WIDTH } from "./limits";
 
 // Each operation works out a change of the canvas and leaves the nodes as they are.
@@ -54,7 +56,8 @@ export function expandPile(
   const cards = cardsOf(nodes, pile.memberIds);
   const laidOut = mode === "grid" ? cards.filter((card) => !isCanvasNodeLocked(card)) : [];
   const origin = { x: face.x + face.width + PILE_GRID_OFFSET, y: face.y };
-  const moves = new Map(layoutArrangement(laidOut, "grid", PILE_GRID_GAP, origin).map((move) => [move.id, move]));
+  const grid = besideFrames(nodes, layoutArrangement(laidOut, "grid", PILE_GRID_GAP, origin));
+  const moves = new Map(grid.map((move) => [move.id, move]));
   const pill = pillFor(face);
   const region = widened(
     boundsOf([pill, ...cards.map((card) => ({ ...arrowNodeRect(card), ...placeOf(moves.get(card.id)) }))]),
@@ -235,15 +238,6 @@ function pillFor(face: CanvasRect): CanvasRect {
     width: Math.min(face.width, PILL_MAX_WIDTH),
     height: PILL_HEIGHT,
   };
-}
-
-/** The smallest rectangle around all of them. */
-export function boundsOf(rects: readonly CanvasRect[]): CanvasRect {
-  const x = Math.min(...rects.map((rect) => rect.x));
-  const y = Math.min(...rects.map((rect) => rect.y));
-  const right = Math.max(...rects.map((rect) => rect.x + rect.width));
-  const bottom = Math.max(...rects.map((rect) => rect.y + rect.height));
-  return { x, y, width: right - x, height: bottom - y };
 }
 
 function widened({ x, y, width, height }: CanvasRect, by: number): CanvasRect {

@@ -53,7 +53,7 @@ export class SurfaceLinks {
     const sheet = this.ports.getSheet();
     const target = sheet?.links && Object.hasOwn(sheet.links, linkId) ? sheet.links[linkId]!.target : null;
     if (!sheet || !target) return;
-    const { options, notify, view, root } = this.ports;
+    const { options, notify, view } = this.ports;
     if (target.kind === "url") {
       if (options.links?.openUrl) options.links.openUrl(target.url);
       else window.open(target.url, "_blank", "noopener");
@@ -64,9 +64,20 @@ export class SurfaceLinks {
       else view.revealBookmark(target.id);
       return;
     }
+    void this.openNote(target, sheet.id);
+  }
+
+  private async openNote(target: Extract<InkLinkTarget, { kind: "note" }>, sourceNoteId: string): Promise<void> {
     const { id: noteId, bookmarkId } = target;
-    const detail = { noteId, target: this.titleOf(target) || noteId, sourceNoteId: sheet.id, bookmarkId };
-    root.dispatchEvent(new CustomEvent("wikilinkClick", { bubbles: true, detail }));
+    const data = getWorkspaceScope().dataLayer;
+    // The index may only be about to meet it.
+    if (data && this.isMissing({ target }) && !(await data.ensureMetaById(noteId).catch(() => null))) {
+      const title = await data.titleOfDeleted(noteId).catch(() => null);
+      this.ports.notify(title === null ? "That note no longer exists" : `“${title}” was deleted`);
+      return;
+    }
+    const detail = { noteId, target: this.titleOf(target) || noteId, sourceNoteId, bookmarkId };
+    this.ports.root.dispatchEvent(new CustomEvent("wikilinkClick", { bubbles: true, detail }));
   }
 
   /** Null when what the link leads to no longer exists. */

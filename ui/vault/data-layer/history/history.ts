@@ -5,7 +5,7 @@ import type { HistoryOperations } from "../operations/history";
 import { aiActionOperations } from "./ai-actions";
 import { restoreNoteBytes } from "./note-restores";
 import { safetyCopyOperations } from "./safety-copies";
-import { listTrash } from "./trash-listing";
+import { listTrash, titleOfDeleted } from "./trash-listing";
 import { formatNoteTrashName } from "./trash-names";
 import { restoreTrashEntry, whatRestoreReplaces } from "./trash-restores";
 import { versionOperations } from "./versions";
@@ -25,6 +25,7 @@ export function historyOperations(data: DataLayerInternals): HistoryOperations {
     ...safetyCopyOperations(data),
     ...aiActionOperations(data),
     listTrash: () => listTrash(data),
+    titleOfDeleted: (noteId) => titleOfDeleted(data, noteId),
     restoreTrashEntry: (entry, keptAt) => {
       const lastPath = entry.kind === "orphan-version" ? lastPaths.get(entry.id ?? "") : undefined;
       return restoreTrashEntry(data, lastPath === undefined ? entry : { ...entry, originalPath: lastPath }, keptAt);

@@ -13,7 +13,7 @@ import { parseNoteFile } from "../notes/note-files";
 import type { TrashEntry } from "../operations/history";
 import { DUPLICATE_TRASH_FOLDER, pathBesideNote, SAVED_VIEW_TRASH_FOLDER, TRASH_FOLDER } from "../vault-files";
 import { canRead } from "../workspace/workspace-policies";
-import { parseNoteTrashName } from "./trash-names";
+import { type NoteTrashName, parseNoteTrashName } from "./trash-names";
 
 /** So many files are read at once. */
 const READS_AT_ONCE = 16;
@@ -45,6 +45,39 @@ export async function listTrash(data: DataLayerInternals): Promise<readonly Tras
     .sort((a, b) => Number(isReplaced(a)) - Number(isReplaced(b)) || timeOf(b) - timeOf(a));
 }
 
+/** The names of notes in the trash. Many cards may ask at once, and need them but once. */
+const namesBeingRead = new WeakMap<DataLayerInternals, Promise<ReadonlyMap<string, string>>>();
+
+/** What a note was called that was deleted. Null when the trash and History know nothing of it. */
+export async function titleOfDeleted(data: DataLayerInternals, noteId: string): Promise<string | null> {
+  const { isPersonal, policy } = data.workspace;
+  if (data.index.getNoteMeta(noteId)) return null;
+  let reading = namesBeingRead.get(data);
+  if (!reading) {
+    reading = filesOf(data, TRASH_FOLDER).then(
+      (files) =>
+        new Map(
+          files.flatMap(({ name }) => (isMarkdownPath(name) ? [[parseNoteTrashName(name)?.id ?? "", name]] : [])),
+        ),
+    );
+    namesBeingRead.set(data, reading);
+    const forget = () => namesBeingRead.delete(data);
+    reading.then(forget, forget);
+  }
+  const name = (await reading).get(noteId);
+  const parsed = name === undefined ? null : parseNoteTrashName(name);
+  if (parsed && (isPersonal || canRead(policy, parsed.originalPath ?? parsed.filename, "trash"))) {
+    return titleInTrash(parseNoteFile(await data.fs.read(`${TRASH_FOLDER}/${name}`)).frontmatter, parsed);
+  }
+  const latest = isPersonal ? await data._readLatestVersion(noteId) : null;
+  // Without a title in its header, a version has only its own name.
+  return latest && latest.title !== latest.filename ? latest.title : null;
+}
+
+function titleInTrash({ title }: Readonly<Record<string, unknown>>, { filename }: NoteTrashName): string {
+  return typeof title === "string" && title !== "" ? title : baseNameOf(filename);
+}
+
 /** When notes came into the trash whose files don't tell: on a full disk they are moved there, and not written anew. */
 const movedAt = new WeakMap<DataLayerInternals, Map<string, number>>();
 
@@ -61,7 +94,6 @@ async function listNotes(data: DataLayerInternals): Promise<TrashEntry[]> {
     const parsed = parseNoteTrashName(name);
     if (!parsed) return null;
     const { frontmatter } = parseNoteFile(await data.fs.read(path));
-    const { title } = frontmatter;
     return {
       kind: "note-trash",
       trashFilename: name,
@@ -69,7 +101,7 @@ async function listNotes(data: DataLayerInternals): Promise<TrashEntry[]> {
       originalPath: parsed.originalPath ?? parsed.filename,
       id: parsed.id,
       type: declaredNoteType(frontmatter),
-      title: typeof title === "string" && title !== "" ? title : baseNameOf(parsed.filename),
+      title: titleInTrash(frontmatter, parsed),
       deletedAt: Math.max(Math.floor(modifiedAt), movedAt.get(data)?.get(path) ?? 0),
       ...(noteTypeOf(frontmatter) === "drawing" && {
         hasDrawing: names.has(pathBesideNote(name, DRAWING_FILE_SUFFIX)),

@@ -78,6 +78,8 @@ it("brings a note back with its blocks, to where it was", async () => {
   await data.delete_("t");
   expect((await paths()).filter((path) => !path.startsWith("."))).toEqual([]);
 
+  const titles = () => Promise.all(["abc", "t", "other"].map((id) => data.titleOfDeleted(id)));
+  expect(await titles()).toEqual(["Plan", "Top", null]);
   const entries = await data.listTrash();
   expect(entries.map(({ kind, title, originalPath }) => [kind, title, originalPath])).toEqual([
     ["note-trash", "Top", "Top.md"],
@@ -87,6 +89,7 @@ it("brings a note back with its blocks, to where it was", async () => {
   expect(await text("Projects/Plan.md")).toBe(PLAN);
   expect(await text("Projects/Plan.blocks.json")).toBe('{"blocks":{}}');
   expect(data.index.getNoteMeta("t")?.subdir).toBe("");
+  expect(await titles()).toEqual([null, null, null]);
   expect(await data.listTrash()).toEqual([]);
 });
 

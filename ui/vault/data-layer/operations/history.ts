@@ -76,6 +76,8 @@ export interface HistoryOperations {
 
   /** The newest first. */
   listTrash(): Promise<readonly TrashEntry[]>;
+  /** What a note was called that is in the trash. Null for one that is there, and for one of which nothing is left. */
+  titleOfDeleted(noteId: string): Promise<string | null>;
   /**
    * Gives the path of what came back. Nothing is ever replaced without a copy. Those of several calls with one `keptAt`
    * belong together.
