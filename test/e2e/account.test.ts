@@ -82,6 +82,8 @@ it("takes a vault from one profile to another, through a server that learns noth
   await other.keyboard.type(code.toLowerCase());
   await other.getByLabel("Passphrase of the vault", { exact: true }).fill(PASSPHRASE);
   await other.keyboard.press("Enter");
+  // Both have a note of one name.
+  await other.getByRole("button", { name: "Put together" }).click();
   await other.getByText("Everything is in sync.").waitFor();
   const vaultIn = async (profile: Application) =>
     JSON.parse((await profile.read(".quimbel/sync-binding.json"))!).vaultId;

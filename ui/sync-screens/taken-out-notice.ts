@@ -1,6 +1,10 @@
+import { messageOf } from "../../shared/error-message";
 import { fileNameOf } from "../../shared/fs/paths";
 import { compareText } from "../../shared/json/values";
 import { showToast } from "../kit/toast";
+import { getRecentVaults } from "../shell/vault-folder";
+import { activeVaultKey } from "../shell/window-vault";
+import { getGlobalSyncHandle } from "../sync/sync-handle";
 
 /** Files of a folder leave it one after the other. */
 const TOGETHER_MS = 1000;
@@ -19,10 +23,21 @@ export function tellTakenOut(path: string, folder: string): void {
     // It stays until somebody has read it, and names all of them until then.
     dismiss = showToast({
       ...describeTakenOut(waiting),
+      ...wayThere(),
       duration: 0,
       onDismiss: ({ reason }) => reason !== "programmatic" && waiting.clear(),
     });
   }, TOGETHER_MS);
+}
+
+/** A window that shows what others share lists nothing else. */
+function wayThere() {
+  const vaults = getRecentVaults();
+  const isHidden = getGlobalSyncHandle().workspaceStatus().kind === "shared-workspace";
+  if (!vaults?.revealRecent || !isHidden) return {};
+  const fail = (error: unknown) => showToast({ message: `Could not open the vault folder: ${messageOf(error)}` });
+  const onClick = () => void vaults.revealRecent!(activeVaultKey()).catch(fail);
+  return { action: { label: "Open vault in file explorer", onClick } };
 }
 
 export function describeTakenOut(files: ReadonlyMap<string, string>) {

@@ -21,7 +21,9 @@ export function describeHeldBack(heldBack: ShareContentPreview["heldBack"]): str
 
 /** What of a copy is removed from no device, since nobody else has it. */
 export function describeUnsent({ files, folder }: UnsentFiles): string {
-  return files.length === 0 ? "" : `In the folder “${folder}” on this device stay: ${listNames(files)}.`;
+  return files.length === 0
+    ? ""
+    : `If you remove the copy, these files stay in the folder “${folder}” on this device: ${listNames(files)}.`;
 }
 
 function listNames(names: readonly string[]): string {
