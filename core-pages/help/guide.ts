@@ -194,7 +194,7 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
 <h4>The account server</h4><p>An account lives on a server, whose address you enter under Settings, Sync. Whoever runs the server tells it to you. It can also be one of your own.</p>
 <h4>The first device</h4><p>Under Settings, Sync, choose “Create account”. Then “Choose or create a vault” and “Create new vault”. The new vault takes in what your folder holds, and the folder stays where it is.</p>
 <h4>The passphrase</h4><p>It encrypts the vault. Keep it in a safe place: nobody can restore it for you. You can change it under Settings → Sync.</p>
-<h4>Another device</h4><p>On your second computer, open an empty folder. Choose “Sign in” under Settings, Sync, then “Choose or create a vault”, and the vault.</p>
+<h4>Another device</h4><p>On your second computer, open an empty folder. Choose “Sign in” under Settings, Sync, then “Choose or create a vault”, and the vault. If the folder has files, you are asked whether to put both together.</p>
 <h4>How it goes</h4><p>The dot above Help is green while everything is in sync. Press it for more.</p>`,
   },
   sharing: {
@@ -204,6 +204,7 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
 <h4>Share a folder</h4><p>Choose “Share…” in the folder’s menu, enter somebody’s e-mail address and press “Add”. The first time, it asks for your account’s password, too. Settings, Sharing lists what you share; “People…” shows who has it.</p>
 <h4>Get a folder</h4><p>The first time, choose “Set up sharing” under Settings, Sharing. “Shared with me” lists what others offer: press “Accept”, then “Add to this device”. What was offered before you had set up sharing comes some minutes later, while the other’s Quimbel is open.</p>
 <h4>Back to your own notes</h4><p>A shared folder opens as a vault of its own. “Switch vault”, beside the vault’s name above the files, leads from one to the other.</p>
+<h4>What stays yours</h4><p>A note whose property Private is ticked isn’t shared. Whoever had it before keeps what they have. Settings, Sync names every file of a shared folder that stays with you, and why.</p>
 <h4>Stop</h4><p>Press “People…” under Settings, Sharing, then “Stop sharing”. Everybody keeps the copy that they have, and gets nothing new.</p>`,
   },
   settings: {
