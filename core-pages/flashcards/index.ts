@@ -13,6 +13,8 @@ import type { PageContext, PageInstance } from "../../ui/records/workspace/page-
 import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { mountVaultPage } from "../../ui/shell/vault-page";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
+import type { VaultIndexChangeEvent } from "../../ui/vault/index/changes";
+import { keyedChangesOf } from "../../ui/vault/index/file-changes";
 import { CardLoader, type StudyCard } from "./card-loader";
 import { deckLabel, inCustomOrder, type ListedCard, listedCard } from "./decks";
 import { showNewFlashcardDialog } from "./new-card-dialog";
@@ -65,8 +67,10 @@ class FlashcardsPage {
         // What was deleted or locked meanwhile, or is no card any more, isn't asked again, and a card that may only be
         // read takes no answer. Each would wait for ever, and keep the window open.
         const card = data.getFile(noteId);
-        if (card?.type !== "flashcard" || card.locked === true || this.mayOnlyRead) return;
+        if (card?.type !== "flashcard") return "gone";
+        if (card.locked === true || this.mayOnlyRead) return "kept-to-oneself";
         await data.reviewFlashcard(noteId, rating, { now: time, source: "flashcards-review" });
+        return "written";
       },
       (failed) => this.saved(failed),
     );
@@ -105,6 +109,7 @@ class FlashcardsPage {
   private showOverview(): void {
     this.view = "overview";
     this.study = null;
+    this.stopFollowing();
     // While one studies, each answer changes a card, and nobody looks at the decks.
     this.stopFollowing = this.data.subscribeWithHints({ types: ["flashcard"] }, (rows) => {
       this.cards = rows.filter(({ id }) => this.data.getFile(id)?.locked !== true).map(listedCard);
@@ -176,6 +181,7 @@ class FlashcardsPage {
       loader: new CardLoader(queue, this.data),
     };
     this.view = "review";
+    this.stopFollowing = this.data.onVaultChange((event) => this.takeIn(event));
     if (this.mayOnlyRead) showToast({ message: "You can only read these cards, so your answers aren't kept." });
     this.ask();
   }
@@ -202,6 +208,27 @@ class FlashcardsPage {
       const isCurrent = !this.isGone && this.study === study && this.view === "review" && session.index === position;
       if (isCurrent) this.showCard(card);
       handOverTyping(isCurrent);
+    });
+  }
+
+  /** Cards are deleted and corrected also while they wait for their question, or are asked. */
+  private takeIn(event: VaultIndexChangeEvent): void {
+    const { session, loader } = this.study!;
+    const changed = new Set(keyedChangesOf(event).map(({ id }) => id));
+    // A card without an id gets one with its first change.
+    const isChanged = ({ id }: { readonly id: string }) =>
+      event.fullReset || changed.has(id) || changed.has(this.data.getFile(id)?.id ?? id);
+    const rest = session.queue.slice(session.index).filter(isChanged);
+    for (const { id } of rest) loader.forget(id);
+    if (this.view !== "review" || rest.length === 0) return;
+    const { index, entry } = session;
+    loader.prefetchFrom(index, CARDS_AHEAD);
+    const { question } = this;
+    if (!entry || !isChanged(entry)) return;
+    void loader.load(index).then((card) => {
+      if (this.isGone || this.view !== "review" || session.index !== index || this.question !== question) return;
+      if (card) question?.update(card);
+      else this.showCard(null);
     });
   }
 

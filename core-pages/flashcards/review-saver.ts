@@ -25,7 +25,8 @@ export class ReviewSaver {
   private release: (() => void) | null = null;
 
   constructor(
-    private readonly write: (review: CardReview) => Promise<unknown>,
+    /** "gone" for a card that nobody can review any more. */
+    private readonly write: (review: CardReview) => Promise<"written" | "kept-to-oneself" | "gone">,
     /** `failed` is true when somebody has to be told. */
     private readonly onChange: (failed: boolean) => void,
   ) {}
@@ -48,8 +49,7 @@ export class ReviewSaver {
     this.failures.delete(review);
     let failed = false;
     try {
-      await this.write(review);
-      review.onSaved();
+      if ((await this.write(review)) !== "gone") review.onSaved();
     } catch (error) {
       const message = messageOf(error) || "The review could not be saved.";
       failed = message !== told;

@@ -57,3 +57,30 @@ it("tells whoever may only read cards that answers aren't kept, and lets them le
   installActiveDataLayer(null);
   await data.shutdown();
 });
+
+it("asks no card that was deleted meanwhile, and others as they were corrected", async () => {
+  const card = (id: string) => `---\ntype: flashcard\nfront: front ${id}\nback: back\n---\n`;
+  const { data } = await openTestVault(Object.fromEntries(["a", "b", "c"].map((id) => [`${id}.md`, card(id)])));
+  installActiveDataLayer(data);
+  const container = document.body.appendChild(document.createElement("div"));
+  const page = mount(container, { setTitle() {}, setContext() {} } as unknown as PageContext);
+  const press = async (label: string) => {
+    const isIt = (button: HTMLElement) => button.textContent?.startsWith(label);
+    (await vi.waitUntil(() => [...document.querySelectorAll("button")].find(isIt))).click();
+  };
+  const question = () => container.querySelector(".flashcard-question")?.textContent;
+  for (const label of ["Review all", "Start"]) await press(label);
+  const first = (await vi.waitUntil(question)).at(-1)!;
+  await data.update(`bare:${first}.md`, { front: "corrected" });
+  await vi.waitUntil(() => question() === "corrected");
+  const [gone, last] = ["a", "b", "c"].filter((id) => id !== first);
+  await data.delete_(`bare:${gone}.md`);
+  await data.update(`bare:${last}.md`, { front: "mended" });
+  for (const label of ["Reveal", "Good"]) await press(label);
+  await vi.waitUntil(() => question() === "mended");
+  for (const label of ["Reveal", "Good"]) await press(label);
+  await vi.waitUntil(() => container.textContent!.includes("2 reviewed"));
+  page.destroy?.();
+  installActiveDataLayer(null);
+  await data.shutdown();
+});

@@ -1,3 +1,4 @@
+import { jsonEqual } from "../../shared/json/values";
 import type { FlashcardContext } from "../../ui/editor/flashcards/card-sections";
 import { buildElement, type ElementChild } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
@@ -43,6 +44,17 @@ export class StudyQuestion {
 
   destroy(): void {
     this.explanation?.destroy();
+  }
+
+  /** Shows the card as somebody has corrected it. */
+  update(card: StudyCard): void {
+    const shown = ({ front, back, conjugation }: StudyCard) => ({ front, back, conjugation });
+    const isSame = jsonEqual(shown(card), shown(this.card));
+    this.card = card;
+    if (isSame) return;
+    const hadFocus = this.element.contains(document.activeElement);
+    this.draw();
+    if (hadFocus) this.element.focus({ preventScroll: true });
   }
 
   private reveal(): void {

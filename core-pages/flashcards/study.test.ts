@@ -39,7 +39,7 @@ it("writes an answer that a full disk refused once the disk takes it, and tells 
   vi.stubGlobal("document", new EventTarget());
   vi.stubGlobal("window", new EventTarget());
   const full = new Error("The disk is full.");
-  const write = vi.fn().mockRejectedValueOnce(full).mockRejectedValueOnce(full).mockResolvedValue(undefined);
+  const write = vi.fn().mockRejectedValueOnce(full).mockRejectedValueOnce(full).mockResolvedValue("written");
   const told: boolean[] = [];
   const saver = new ReviewSaver(write, (failed) => told.push(failed));
   const onSaved = vi.fn();
