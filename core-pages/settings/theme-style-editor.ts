@@ -7,7 +7,7 @@ import {
 } from "../../ui/kit/settings/controls";
 import { createColorInput } from "../../ui/shell/settings/color-input";
 import type { ColorKey } from "../../ui/vault/settings/app-settings";
-import { readWithoutSettingsStyle } from "../../ui/vault/settings/style-writer";
+import { lengthOf, readWithoutSettingsStyle } from "../../ui/vault/settings/style-writer";
 import { readSetting, writeSetting } from "./values";
 
 const COLOURS: readonly (readonly [label: string, key: ColorKey, property: string, description: string])[] = [
@@ -87,7 +87,13 @@ function createHeadingGrid(theme: "light" | "dark", textColour: string): HTMLEle
     };
     const text = (part: string, name: string, usual: string) => {
       const path = `style.${key}${part}`;
-      const control = createSettingsTextInput(readSetting(path), usual, (value) => writeSetting(path, value.trim()));
+      const control = createSettingsTextInput(readSetting(path), usual, (value) => {
+        const length = lengthOf(value) || usual;
+        const isLength = CSS.supports("padding", length);
+        control.setCustomValidity(isLength ? "" : "Write a size such as 24px or 1.5rem.");
+        if (isLength) writeSetting(path, value.trim());
+        else control.reportValidity();
+      });
       control.setAttribute("aria-label", `${label} ${name}`);
       return control;
     };

@@ -125,6 +125,18 @@ it.each([
   ]);
 });
 
+it("takes sizes without a unit for pixels", () => {
+  const style = { ...getDefaults().style, fontSize: "19", h1Size: "40", h2Size: "1.5rem", h1PaddingTop: "8 px" };
+  const declarations = new Map(styleDeclarations(style, "dark"));
+  const names = ["--settings-ui-scale", "--heading-1-size", "--heading-2-size", "--heading-1-padding-top"];
+  expect(names.map((name) => declarations.get(name))).toEqual([
+    "1.25",
+    "max(0.7rem, 40px)",
+    "max(0.7rem, 1.5rem)",
+    "8px",
+  ]);
+});
+
 it("dresses the page in the colours of its theme, and takes back what was unset", () => {
   const { style } = getDefaults();
   const mine = {

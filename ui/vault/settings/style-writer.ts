@@ -28,7 +28,6 @@ const COLOR_PROPERTIES: readonly (readonly [property: string, key: ColorKey])[] 
 const STYLE_PROPERTIES: readonly (readonly [property: string, key: StyleKey])[] = [
   ["--font-ui", "fontFamily"],
   ["--font-mono", "codeFontFamily"],
-  ["--radius-md", "borderRadius"],
 ];
 
 /** The custom properties that a person's style sets on the page, with the colours of the theme in force. */
@@ -43,8 +42,10 @@ export function styleDeclarations(style: StyleSettings, theme: "dark" | "light")
   if (lineWidth > 0) add("--readable-line-width", `${lineWidth}rem`);
   for (const [property, key] of COLOR_PROPERTIES) add(property, cssColorOf(colors[key]));
   for (const [property, key] of STYLE_PROPERTIES) add(property, style[key]);
-  add("--settings-font-size", style.fontSize);
-  const uiScale = fontSizeToUiScale(style.fontSize);
+  add("--radius-md", lengthOf(style.borderRadius));
+  const fontSize = lengthOf(style.fontSize);
+  add("--settings-font-size", fontSize);
+  const uiScale = fontSizeToUiScale(fontSize);
   if (uiScale !== null) add("--settings-ui-scale", String(Number(uiScale.toFixed(4))));
   // Lines that stand in each other can't be read.
   if (Number(style.lineHeight) >= 1) add("--settings-line-height", style.lineHeight);
@@ -57,21 +58,21 @@ export function styleDeclarations(style: StyleSettings, theme: "dark" | "light")
   if (textScale !== CANVAS_MINIMUM_BLOCK_TEXT_SCALE_DEFAULT) {
     add("--canvas-minimum-block-text-scale", String(textScale));
   }
-  add("--canvas-frame-title-size", style.canvasFrameTitleSize);
+  add("--canvas-frame-title-size", lengthOf(style.canvasFrameTitleSize));
   HEADINGS.forEach((heading, index) => {
     const property = `--heading-${index + 1}`;
     add(`${property}-size`, headingSizeOf(style[`${heading}Size`]));
     add(`${property}-weight`, style[`${heading}Weight`]);
     add(`${property}-font-family`, style[`${heading}FontFamily`]);
-    add(`${property}-padding-top`, paddingOf(style[`${heading}PaddingTop`]));
-    add(`${property}-padding-bottom`, paddingOf(style[`${heading}PaddingBottom`]));
+    add(`${property}-padding-top`, lengthOf(style[`${heading}PaddingTop`]));
+    add(`${property}-padding-bottom`, lengthOf(style[`${heading}PaddingBottom`]));
     add(`${property}-color`, cssColorOf(colors[`${heading}Color`]));
   });
   add("--filename-header-color", cssColorOf(colors.filenameHeaderColor));
   add("--filename-header-size", headingSizeOf(style.filenameHeaderSize));
   add("--filename-header-weight", style.filenameHeaderWeight);
-  add("--filename-header-padding-top", paddingOf(style.filenameHeaderPaddingTop));
-  add("--filename-header-padding-bottom", paddingOf(style.filenameHeaderPaddingBottom));
+  add("--filename-header-padding-top", lengthOf(style.filenameHeaderPaddingTop));
+  add("--filename-header-padding-bottom", lengthOf(style.filenameHeaderPaddingBottom));
   return declarations;
 }
 
@@ -86,13 +87,16 @@ const FONT_SIZE = /^(\d+(?:\.\d+)?)(rem|px)$/;
 const USUAL_SIZE_REM = 0.95;
 
 /** A bare number is meant in pixels. */
-function paddingOf(value: string | undefined): string | undefined {
+export function lengthOf(value: string | undefined): string | undefined {
   const text = value?.trim();
-  return text && /^\d+(?:\.\d+)?$/.test(text) ? `${text}px` : text;
+  return text?.replace(/^(\d+(?:\.\d+)?)(?:\s*px)?$/i, "$1px");
 }
 
 /** A heading that nobody can see would hide what a note says. */
-const headingSizeOf = (value: string | undefined) => value && `max(0.7rem, ${value})`;
+function headingSizeOf(value: string | undefined): string | undefined {
+  const size = lengthOf(value);
+  return size && `max(0.7rem, ${size})`;
+}
 
 const sheets = new WeakMap<Document, CSSStyleSheet>();
 

@@ -55,7 +55,13 @@ export function createNameField<T extends KnownProperty>(options: {
     const begins = ({ key, label }: T) => key.toLowerCase().startsWith(text) || label.toLowerCase().startsWith(text);
     const found = text === "" ? [] : known.filter(fits);
     matches = [...found.filter(begins), ...found.filter((property) => !begins(property))].slice(0, LIMIT);
-    const exact = known.find(({ key, label }) => key === input.value.trim() || label.toLowerCase() === text) ?? null;
+    const typed = input.value.trim();
+    // A vault may have both "author" and "Author".
+    const exact =
+      known.find(({ key }) => key === typed) ??
+      known.find(({ label }) => label === typed) ??
+      known.find(({ label }) => label.toLowerCase() === text) ??
+      null;
     if (exact !== chosen) choose(exact);
     active = -1;
     list.replaceChildren(
