@@ -1,6 +1,8 @@
+import { ACCOUNT_LIMITS } from "../../../shared/account/limits";
 import { BlobRefusedError } from "../safety/blobs";
 import { AccountError, errorOfAnswer } from "./account-error";
-import { TRANSFER_TIMEOUT_MS } from "./constants";
+import { AnswerTooLongError, boundedAnswer } from "./bounded-answer";
+import { MAX_CALL_ANSWER_BYTES, TRANSFER_TIMEOUT_MS } from "./constants";
 
 /** Brings sealed content to the server and back, by the addresses that it gives for each. */
 export class BlobTransfer {
@@ -19,7 +21,12 @@ export class BlobTransfer {
 
   async download(address: string): Promise<Blob> {
     const response = await this.request(address, {});
-    return response.blob();
+    try {
+      return await boundedAnswer(response, ACCOUNT_LIMITS.maxBlobBytes).blob();
+    } catch (error) {
+      // Nobody could have sent it.
+      throw error instanceof AnswerTooLongError ? new BlobRefusedError("blobTooLarge") : error;
+    }
   }
 
   private async request(address: string, init: RequestInit): Promise<Response> {
@@ -33,6 +40,7 @@ export class BlobTransfer {
     if (response.ok) return response;
     // Said by a proxy before the server, which has agreed to take it. Another time would change nothing.
     if (response.status === 413) throw new BlobRefusedError("blobTooLarge");
-    throw errorOfAnswer(response.status, await response.text(), response.headers.get("Retry-After"));
+    const text = await boundedAnswer(response, MAX_CALL_ANSWER_BYTES).text();
+    throw errorOfAnswer(response.status, text, response.headers.get("Retry-After"));
   }
 }

@@ -5,6 +5,9 @@ const SECOND = 1000;
 /** A call that takes longer has failed: its few bytes need no longer. */
 export const CALL_TIMEOUT_MS = 30 * SECOND;
 
+/** Far more than the answer to any call takes. */
+export const MAX_CALL_ANSWER_BYTES = 64 * 1024 * 1024;
+
 /** A video may take long over a slow line. One that hangs must not keep others from their turn for ever. */
 export const TRANSFER_TIMEOUT_MS = 60 * 60 * SECOND;
 

@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { AccountError, errorOfAnswer } from "./account-error";
-import { CALL_TIMEOUT_MS } from "./constants";
+import { boundedAnswer } from "./bounded-answer";
+import { CALL_TIMEOUT_MS, MAX_CALL_ANSWER_BYTES } from "./constants";
 
 export interface CallOptions {
   readonly body?: unknown;
@@ -28,7 +29,7 @@ export class HttpRequester {
     const late = AbortSignal.timeout(this.timeoutMs);
     const { response, text } = await this.send(method, path, options, late, async (response) => ({
       response,
-      text: await response.text(),
+      text: await boundedAnswer(response, MAX_CALL_ANSWER_BYTES).text(),
     }));
     if (!response.ok) throw errorOfAnswer(response.status, text, response.headers.get("Retry-After"));
     if (response.status === 204 || text === "") return undefined;
