@@ -14,6 +14,8 @@ const WEIGHTS: readonly (readonly [Step[1], number])[] = [
   ["swap", 2],
   ["moveFolder", 2],
   ["copy", 2],
+  ["flatten", 1],
+  ["createLong", 1],
   ["delete", 4],
   ["choose", 3],
   ["work", 16],

@@ -9,6 +9,7 @@ import { createShareRouteTable } from "../../ui/sync/share/route-table";
 import { ShareEndpoint, type ShareEndpointOptions } from "../../ui/sync/share/share-endpoint";
 import { stopBlockers } from "../../ui/sync/share/stop-blockers";
 import { checkNoteAdmission } from "../../ui/vault/fs/admission";
+import { refusalOfSharedName } from "../../ui/vault/fs/share-admission";
 import { handwriting } from "./create-engine";
 import type { EnginePorts, ModelEngine, ModelSync } from "./engine";
 import { SHARE, ShareServer } from "./servers";
@@ -92,6 +93,7 @@ export class ModelShareEngine implements ModelEngine {
 
 /** Three people, each with one device. */
 export const shareSync: ModelSync = {
+  travels: (path) => refusalOfSharedName(path) === null,
   createServer: () => new ShareServer(["anna", "bert", "cleo"]),
   createEngine: (ports) => new ModelShareEngine(ports),
 };
@@ -101,6 +103,7 @@ const roles = new Map<string, ShareRole>();
 
 /** The same, where some may only read for a while. */
 export const readersSync: ModelSync = {
+  ...shareSync,
   createServer: () => {
     roles.clear();
     return new ShareServer(["anna", "bert", "cleo"]);
@@ -248,6 +251,7 @@ class ModelOwnerEngine implements ModelEngine {
 
 /** An owner with two devices, and somebody else. */
 export const ownerSync: ModelSync = {
+  ...shareSync,
   createServer: () => {
     documents.clear();
     return new ShareServer(["anna", "anna", "bert"]);

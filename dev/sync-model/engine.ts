@@ -79,6 +79,8 @@ export interface ModelSync {
   readonly createEngine: CreateEngine;
   /** A note that one device moves and another changes is to end in one place. */
   readonly movesMeetChanges?: true;
+  /** Whether a file of this name goes to the others. */
+  travels?(path: string): boolean;
   /** What lies on each device from the start, and never travels. */
   readonly files?: Readonly<Record<string, string>>;
 }

@@ -4,6 +4,9 @@ import type { ModelDevice } from "./device";
 import type { Scheduler } from "./scheduler";
 import { versionsIn, type Words, wordsIn, wordsInFile } from "./words";
 
+/** There is no room beside it for a name with a longer ending. */
+const LONG_NAME = `${"a".repeat(250)}.md`;
+
 /** Few, so that names clash all the time. The last three are others of them in another letter case. */
 const NAMES = ["a.md", "b.md", "c.png", "F/a.md", "F/d.txt", "G/a.md", "G/c.png", "A.md", "f/a.md", "F/A.md"];
 const SECTIONS = ["One", "Two", "Three"];
@@ -14,6 +17,8 @@ export class People {
     private readonly scheduler: Scheduler,
     private readonly words: Words,
     private readonly log: (line: string) => void,
+    /** Whether a file of this name goes to the others. */
+    private readonly travels: (path: string) => boolean,
   ) {}
 
   /** Notes of which there are several. */
@@ -146,6 +151,14 @@ export class People {
       this.takePlace(device, path);
       this.write(device, word);
     },
+    createLong: async (device: ModelDevice) => {
+      if (device.disk.texts()[LONG_NAME] !== undefined) return;
+      const word = this.words.next();
+      this.tell(device, `creates a file with a long name: ${word}`);
+      device.disk.put(LONG_NAME, firstText(LONG_NAME, word, this.scheduler.random() < 0.7));
+      this.takePlace(device, LONG_NAME);
+      this.write(device, word);
+    },
     edit: async (device: ModelDevice) => {
       const path = this.pick(visibleFiles(device));
       if (!path) return;
@@ -251,6 +264,19 @@ export class People {
         await removeEmptyFolder(device, path);
       }
     },
+    /** Somebody puts a file in the place of a folder. */
+    flatten: async (device: ModelDevice) => {
+      const files = visibleFiles(device).filter((path) => path.startsWith("G/"));
+      // One that nobody else knows of would stay in the way.
+      if (files.length === 0 || !this.travels("G")) return;
+      for (const path of files) await this.deleteFile(device, path);
+      // There may be a report of a conflict, which nobody throws away like that.
+      if (await device.disk.stat("G")) return;
+      const word = this.words.next();
+      this.tell(device, `has a file in place of the folder G: ${word}`);
+      device.disk.put("G", `${word}\n`);
+      this.write(device, word);
+    },
     copy: async (device: ModelDevice) => {
       const [from, to] = [this.pick(visibleFiles(device)), this.pick(this.freeNames(device))];
       if (!from || !to || endingOf(from) !== endingOf(to)) return;
@@ -262,17 +288,7 @@ export class People {
     },
     delete: async (device: ModelDevice) => {
       const path = this.pick(visibleFiles(device));
-      if (!path) return;
-      this.tell(device, `deletes ${path}`);
-      this.endDiary(device);
-      this.words.deleteFile(device.disk.texts()[path]!);
-      this.words.loosen(this.statesOf([device.disk.texts()[path]!]));
-      // Whoever changed or moved the file meanwhile keeps it as it was there.
-      this.words.copy(this.removedFrom.get(device.name + path) ?? []);
-      // It may have come just before the application was killed, which knows nothing of it then.
-      if (device.isConfused) this.words.moveFile(device.disk.texts()[path]!);
-      await device.disk.delete(path);
-      await removeEmptyFolder(device, path);
+      if (path) await this.deleteFile(device, path);
     },
     hide: async (device: ModelDevice) => {
       const path = this.pick(visibleFiles(device).filter((name) => name.endsWith(".md")));
@@ -326,6 +342,20 @@ export class People {
       void engine.resolveConflict({ path, conflictId, resolution, reviewToken });
     },
   } as const;
+
+  private async deleteFile(device: ModelDevice, path: string): Promise<void> {
+    const text = device.disk.texts()[path]!;
+    this.tell(device, `deletes ${path}`);
+    this.endDiary(device);
+    this.words.deleteFile(text);
+    this.words.loosen(this.statesOf([text]));
+    // Whoever changed or moved the file meanwhile keeps it as it was there.
+    this.words.copy(this.removedFrom.get(device.name + path) ?? []);
+    // It may have come just before the application was killed, which knows nothing of it then.
+    if (device.isConfused) this.words.moveFile(text);
+    await device.disk.delete(path);
+    await removeEmptyFolder(device, path);
+  }
 
   private removeWord(device: ModelDevice, path: string, word: string): void {
     this.words.remove(word);
@@ -381,8 +411,13 @@ export class People {
   /** Names that another file of the device can take. */
   private freeNames({ disk, options }: ModelDevice): string[] {
     const taken = Object.keys(disk.texts());
+    const isIn = (path: string, folder: string) => path.startsWith(`${folder}/`);
     return NAMES.filter(
-      (path) => !taken.some((other) => other === path || (options.foldsCase && areAlike(path, other))),
+      (path) =>
+        !taken.some(
+          (other) =>
+            other === path || isIn(path, other) || isIn(other, path) || (options.foldsCase && areAlike(path, other)),
+        ),
     );
   }
 

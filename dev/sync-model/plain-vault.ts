@@ -23,7 +23,7 @@ export class PlainVault implements SyncedVault {
 
   async keep({ path, bytes }: ReplacedFile): Promise<void> {
     for (let count = 1; ; count += 1) {
-      const copy = `${KEPT_FOLDER}/${count} ${path.replaceAll("/", " ").toLowerCase()}`;
+      const copy = `${KEPT_FOLDER}/${count} ${path.replaceAll("/", " ").toLowerCase().slice(-200)}`;
       if (await this.fs.stat(copy)) continue;
       return this.fs.writeNew(copy, bytes);
     }

@@ -60,6 +60,36 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a file takes the place of a folder on every device",
+    { devices: 2 },
+    [
+      [0, "create", 1256645131],
+      [0, "rest", 473025545],
+      [0, "flatten", 1299886153],
+    ],
+  ],
+  [
+    "a file takes the place of a folder into which somebody else has just put one",
+    { devices: 3 },
+    [
+      [2, "create", 656372640],
+      [2, "create", 591338351],
+      [0, "create", 2005663863],
+      [0, "create", 1668856259],
+      [2, "flatten", 793065477],
+    ],
+  ],
+  [
+    "there is a report about a note whose name has no room for the report's ending",
+    { devices: 3 },
+    [
+      [1, "createLong", 873280943],
+      [0, "rest", 2029651759],
+      [0, "retouch", 551044848],
+      [2, "delete", 247411696],
+    ],
+  ],
+  [
     "two values of one property stop no note",
     { devices: 3 },
     [

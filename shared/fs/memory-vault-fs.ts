@@ -7,7 +7,7 @@ import {
   PathIdentityError,
   readCancelledError,
 } from "./errors";
-import { folderOf } from "./paths";
+import { fileNameOf, folderOf, MAX_COMPONENT_BYTES, utf8Length } from "./paths";
 import type {
   IVaultFs,
   VaultBytes,
@@ -234,6 +234,8 @@ export class MemoryVaultFs implements IVaultFs {
     const present = this.find(from);
     if (present?.kind !== "file") throw fileNotFoundError(from);
     const { bytes, modifiedAt } = present;
+    // Fails where a file has the place of a folder, with the source still there.
+    this.putFolder(folderOf(normalize(to)));
     this.disk.nodes.delete(this.key(from));
     this.putFile(to, bytes, modifiedAt);
   }
@@ -348,12 +350,14 @@ export class MemoryVaultFs implements IVaultFs {
     if (path === "") return;
     this.putFolder(folderOf(path));
     const present = this.disk.nodes.get(this.key(path));
-    if (present?.kind === "file") throw new Error(`Not a folder: ${path}`);
+    if (present?.kind === "file") throw systemError("ENOTDIR", `Not a folder: ${path}`);
     if (!present) this.disk.nodes.set(this.key(path), { kind: "dir", path });
   }
 
   private putFile(path: string, bytes: VaultBytes, modifiedAt = this.now()): void {
     const normal = normalize(path);
+    if (utf8Length(fileNameOf(normal)) > MAX_COMPONENT_BYTES)
+      throw systemError("ENAMETOOLONG", `Name too long: ${path}`);
     this.putFolder(folderOf(normal));
     if (this.find(path)?.kind === "dir") throw new Error(`Not a file: ${path}`);
     // No two changes have the same time.
@@ -367,6 +371,10 @@ function statOf(node: Node): VaultFsStat {
   return node.kind === "dir"
     ? { kind: "dir", size: 0, modifiedAt: 0 }
     : { kind: "file", size: node.bytes.length, modifiedAt: node.modifiedAt, changedAt: node.changedAt };
+}
+
+function systemError(code: string, message: string): Error {
+  return Object.assign(new Error(message), { code });
 }
 
 /** One entry, whichever Unicode form its name was typed in. */

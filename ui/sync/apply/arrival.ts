@@ -1,8 +1,15 @@
 import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors";
+import { folderOf, isInFolder } from "../../../shared/fs/paths";
 import type { ApplyResult, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
 import { type SyncConflictRecord, sectionsOf } from "../../records/sync/conflict";
 import { type EditedVersion, reviewTokenOf } from "../../records/sync/conflict-resolution";
-import type { AcceptedVersion, ManifestEntry, SyncRecordsChange, ValueClashes } from "../../records/sync/manifest";
+import type {
+  AcceptedVersion,
+  ManifestEntry,
+  ManifestStore,
+  SyncRecordsChange,
+  ValueClashes,
+} from "../../records/sync/manifest";
 import { syncedFileKind } from "../../records/sync/path-kinds";
 import type { MergeAncestor, RemoteChangeDecision } from "../../records/sync/remote-change";
 import type { FindUnseen, SharedBodyAccess } from "../../records/sync/synced-vault";
@@ -12,6 +19,7 @@ import { removeSectionsInTurn } from "../conflicts/report-file";
 import { conflictReportPath } from "../conflicts/report-path";
 import { classifyRemoteChange } from "../merge/classify-remote-change";
 import { isDirty, isNewer, newManifestEntry } from "../safety/manifest-entry";
+import { fileAbove } from "../safety/manifest-store";
 import { isAfter } from "../safety/payload";
 import { releaseBases } from "../safety/release-bases";
 import { clashesAfter } from "./clashing-values";
@@ -74,9 +82,12 @@ export class Arrival {
     const { context, revision, entry, local } = this;
     const from = entry?.path ?? null;
     const to = from === null || this.isMovedThere ? revision.path : from;
-    const reports = [conflictReportPath(to), entry?.conflict?.createdPath];
+    const { manifest } = context;
+    const { createdPath = to } = entry?.conflict ?? {};
+    const reports = [conflictReportPath(manifest, to), conflictReportPath(manifest, createdPath), createdPath];
     const paths = [from, to, ...reports].filter((path) => path != null);
-    if (to !== from && context.manifest.at(to)) paths.push(freePathBeside(context.manifest, to));
+    const inTheWay = to === from ? null : placeInTheWay(manifest, from, to);
+    if (inTheWay !== null) paths.push(inTheWay, freePathBeside(manifest, inTheWay));
     try {
       return await context.vault.inTurn(paths, async (open) => {
         const result = await this.settle(from, to, open);
@@ -84,7 +95,7 @@ export class Arrival {
         return result;
       });
     } catch (error) {
-      if (isOutdated(error)) return { kind: "retry", look: paths };
+      if (isOutdated(error)) return { kind: "retry", look: [...paths, ...foldersAbove(to)] };
       throw error;
     }
   }
@@ -391,15 +402,22 @@ export class Arrival {
     if (from === to) return { path: to, staysAt: isMovedThere ? undefined : entry?.staysAt };
     const isFixed = from !== null && before !== null && isPrivateNote(context, from, before.bytes);
     if (isFixed || !(await this.makeRoomAt(to, from))) return { path: from, staysAt: from };
-    if (from !== null && before) await context.privatePlaces.leave(from, before.bytes);
-    if (from === null || (await local.move(from, to))) return { path: to };
-    return { path: from, staysAt: from };
+    if (from === null) return { path: to };
+    if (before) await context.privatePlaces.leave(from, before.bytes);
+    let at = from;
+    if (isInFolder(to, from) || isInFolder(from, to)) {
+      // Its old name is that of its folder from now on, or the other way round.
+      at = freePathBeside(context.manifest, isInFolder(to, from) ? from : to);
+      if (!(await local.move(from, at))) return { path: from, staysAt: from };
+    }
+    return (await local.move(at, to)) ? { path: to } : { path: at, staysAt: at };
   }
 
   /** False for a name that isn't to be had. */
   private async makeRoomAt(path: string, from: string | null): Promise<boolean> {
     const { context, files, local } = this;
-    const occupant = context.manifest.at(path);
+    const above = context.manifest.at(path) ? null : fileAbove(context.manifest, path);
+    const occupant = context.manifest.at(above ?? path);
     // Nobody here can give another name to a file that a share carries.
     if (!occupant && context.isShared?.(path)) {
       const isFree = (await context.vault.fs.stat(path)) === null;
@@ -409,8 +427,8 @@ export class Arrival {
     }
     if (!occupant || occupant.path === from) return true;
     if (await keepsItsName(context, occupant)) return false;
-    const spare = freePathBeside(context.manifest, path);
-    if (!(await local.move(path, spare))) throw alreadyExistsError();
+    const spare = freePathBeside(context.manifest, above ?? path);
+    if (!(await local.move(above ?? path, spare))) throw alreadyExistsError();
     files.set(occupant.file, movedAside(files.get(occupant.file) ?? occupant, spare));
     return true;
   }
@@ -459,6 +477,16 @@ export class Arrival {
 function joinedWith(open: SyncConflictRecord, { conflictId, createdPath }: SyncConflictRecord): SyncConflictRecord {
   const earlier = [...new Set([...(open.earlier ?? []), conflictId])].filter((id) => id !== open.conflictId);
   return { ...open, createdPath, ...(earlier.length > 0 && { earlier }) };
+}
+
+/** The path whose name has to become free before a file can go from one place to another. Null if none has to. */
+function placeInTheWay(manifest: ManifestStore, from: string | null, to: string): string | null {
+  if (manifest.at(to)) return to;
+  return fileAbove(manifest, to) ?? (from !== null && isInFolder(from, to) ? to : null);
+}
+
+function* foldersAbove(path: string): Generator<string> {
+  for (let folder = folderOf(path); folder !== ""; folder = folderOf(folder)) yield folder;
 }
 
 /** A file that gives way. One that can't have its own name here anyway is left where it is then. */

@@ -1,4 +1,4 @@
-import { fileNameOf, joinPath, splitPath } from "../../../shared/fs/paths";
+import { fileNameOf, joinPath, MAX_COMPONENT_BYTES, splitPath, utf8Length } from "../../../shared/fs/paths";
 import type { ManifestStore } from "../../records/sync/manifest";
 import { foldCase } from "../../records/sync/path-kinds";
 import type { SyncedFiles } from "../../records/sync/synced-vault";
@@ -28,8 +28,12 @@ export function freePathBeside(
 /** The path for the file of this number that wants it. The first has it as it is. */
 export function numberedPath(path: string, number: number): string {
   const { subdir, filename } = splitPath(path);
+  if (number === 1) return path;
   const [, stem = filename, ending = ""] = ENDING.exec(filename) ?? [];
-  return number === 1 ? path : joinPath(subdir, `${stem}-${number}${ending}`);
+  const signs = [...stem];
+  const named = () => `${signs.join("")}-${number}${ending}`;
+  while (utf8Length(named()) > MAX_COMPONENT_BYTES && signs.length > 1) signs.pop();
+  return joinPath(subdir, named());
 }
 
 /** The path with its folders as they are spelled here: a storage that folds letter case can't have a second one. */

@@ -152,6 +152,8 @@ export function isOutdated(error: unknown): boolean {
   return (
     isFileChangedError(error) ||
     isMissingEntryError(error) ||
+    // A file lies where one of the folders is to be.
+    (error as { code?: unknown } | null)?.code === "ENOTDIR" ||
     isErrorNamed(error, "AlreadyExistsError") ||
     isErrorNamed(error, "PathIdentityError")
   );

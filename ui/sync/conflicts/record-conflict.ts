@@ -50,7 +50,10 @@ export async function recordConflict(context: RemoteApplyContext, conflict: NewC
     remote,
     localHash,
     // One report tells of all that concerns a file until somebody has chosen, also after it moved.
-    createdPath: previous?.createdPath ?? context.unfinishedReports.reportOf(conflictId) ?? conflictReportPath(path),
+    createdPath: conflictReportPath(
+      context.manifest,
+      previous?.createdPath ?? context.unfinishedReports.reportOf(conflictId) ?? path,
+    ),
     createdAt: context.now(),
     evidenceRefs,
     evidenceStatus,

@@ -1,4 +1,4 @@
-import { validateVaultRelativePath } from "../../../shared/fs/paths";
+import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
 import { MAX_SEALED, SHORT_BYTES } from "../../records/sync/constants";
 import type { ManifestEntry, ManifestStore, SyncRecordsChange } from "../../records/sync/manifest";
@@ -141,11 +141,11 @@ export class Worklist {
     else this.homeless.delete(file);
   }
 
-  /** Nothing is at this path any more: another file may have waited for the name. */
+  /** Nothing is at this path any more: another file may have waited for the name, or for that of its folder. */
   nameFreed(path: string): void {
     for (const file of this.odd) {
       const wanted = this.manifest.get(file)?.serverPath;
-      if (wanted != null && (wanted === path || areAlike(wanted, path))) this.renamable.add(file);
+      if (wanted != null && (isInFolder(path, wanted) || areAlike(wanted, path))) this.renamable.add(file);
     }
   }
 }

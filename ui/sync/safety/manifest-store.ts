@@ -1,3 +1,4 @@
+import { folderOf } from "../../../shared/fs/paths";
 import { compareText } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
 import { IdBuckets } from "../../note/id-buckets";
@@ -315,4 +316,12 @@ function moveTrait(
 
 function present<T>(records: ReadonlyMap<string, T | null> | undefined): T[] {
   return [...(records?.values() ?? [])].filter((record) => record !== null);
+}
+
+/** The file that lies where one of this path's folders is to be. Null when there is none. */
+export function fileAbove(manifest: Pick<ManifestStore, "at">, path: string): string | null {
+  for (let folder = folderOf(path); folder !== ""; folder = folderOf(folder)) {
+    if (manifest.at(folder)) return folder;
+  }
+  return null;
 }
