@@ -2,6 +2,7 @@ import type { MemoryVaultFs } from "../../shared/fs/memory-vault-fs";
 import type { VaultWatchEvent } from "../../shared/fs/types";
 import type { NoteSessionRegistry } from "../../ui/note-session/registry";
 import type { ReplacedFile, SharedBodyAccess, SyncedPathChange, SyncedVault } from "../../ui/records/sync/synced-vault";
+import type { PathMove } from "../../ui/records/workspace/navigation-paths";
 import type { DataLayerInternals } from "../../ui/vault/data-layer/internals";
 import { openTestVault } from "../../ui/vault/data-layer/test-vault";
 import { notePath } from "../../ui/vault/index/path-rules";
@@ -51,6 +52,10 @@ export class IndexedVault implements SyncedVault {
 
   async changed(changes: readonly SyncedPathChange[]): Promise<void> {
     await (await this.opened).data.applySyncedPathChanges(changes);
+  }
+
+  async planMove(move: PathMove, sources: readonly string[]): Promise<() => Promise<void>> {
+    return (await this.opened).data.planMoveIn(move, sources);
   }
 
   /** The watcher tells of a file. */

@@ -93,6 +93,8 @@ class Run {
   private readonly people: People;
   private readonly devices: readonly ModelDevice[];
   private failure: unknown;
+  /** A device may not have stored that it knows a file. */
+  private hadTrouble = false;
 
   constructor(
     private readonly scheduler: Scheduler,
@@ -134,12 +136,14 @@ class Run {
         const steps = 1 + Math.floor(this.scheduler.random() * 30);
         this.log.push(`${device.name}: the storage fails in ${steps} steps`);
         device.failStorageIn(steps);
+        this.hadTrouble = true;
         break;
       }
       case "trouble": {
         const trouble = this.scheduler.random() < 0.5 ? "full" : "busy";
         this.log.push(`${device.name}: the storage is ${trouble}`);
         device.setTrouble(trouble);
+        this.hadTrouble = true;
         break;
       }
       case "full":
@@ -226,13 +230,17 @@ class Run {
     throw new Problem(`${isKept ? "only copies have" : "lost"} ${missing.join(", ")}`);
   }
 
-  /** Of a note in conflict nobody gets any words. That is too much for two values of one property. */
+  /**
+   * Of a note in conflict nobody gets any words. That is too much for two values of one property, and two new files that
+   * happen to have one name can both stay.
+   */
   checkConflicts(): void {
-    const reports = this.devices.flatMap((device) => Object.entries(device.files()));
-    const [conflict] = reports.filter(
-      ([path, text]) => path.endsWith(CONFLICT_REPORT_SUFFIX) && /`frontmatter status/.test(text),
-    );
-    if (conflict) throw new Problem(`a note has stopped because of a property: ${conflict[0]}`);
+    const files = this.devices.flatMap((device) => Object.entries(device.files()));
+    const reports = files.filter(([path]) => path.endsWith(CONFLICT_REPORT_SUFFIX));
+    const about = (reason: RegExp) => reports.find(([, text]) => reason.test(text))?.[0];
+    const [property, name] = [about(/`frontmatter status/), about(/independent create collision/)];
+    if (property) throw new Problem(`a note has stopped because of a property: ${property}`);
+    if (name && !this.hadTrouble) throw new Problem(`two new files are in conflict for their name: ${name}`);
   }
 
   /** Nobody has a word of another's private notes, not even in what was replaced. */

@@ -66,8 +66,6 @@ export interface RemoteApplyContext {
   mayWithdraw?(): boolean;
   /** Whether nobody else gets what was changed in a file here, also once this device may send again. */
   isForNobody?(path: string, entry: ManifestEntry | undefined): boolean;
-  /** Whether the folder may have files of its own that were never those of the same names on the server. */
-  isFirstMeeting?(): boolean;
   /** Whether a path belongs to this person alone, although its folder is shared. */
   isPersonal?(path: string): boolean;
   /** What the members of a shared folder have of a file that came back from there. */

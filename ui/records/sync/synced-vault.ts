@@ -1,4 +1,5 @@
 import type { IVaultFs } from "../../../shared/fs/types";
+import type { PathMove } from "../workspace/navigation-paths";
 
 export type SyncedFiles = Pick<
   IVaultFs,
@@ -38,6 +39,11 @@ export interface SyncedVault {
    * they don't have them.
    */
   changed(changes: readonly SyncedPathChange[], findUnseen?: FindUnseen): Promise<void>;
+  /**
+   * To be called before a file of this device alone gets another name, and in no turn: what `sources` say of it follows
+   * with the answer, once the file has moved. What others have written goes on to mean the file that comes to the old name.
+   */
+  planMove?(move: PathMove, sources: readonly string[]): Promise<() => Promise<void>>;
 }
 
 /**

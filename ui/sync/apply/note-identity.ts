@@ -5,6 +5,7 @@ import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { TYPES_WITH_OWN_FILES } from "../../records/files/companions";
 import type { IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { type SyncedFileKind, syncedFileKind } from "../../records/sync/path-kinds";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 
 /** The id in a note's header; null for files that are no notes, and for notes of other programs. */
@@ -55,19 +56,22 @@ export async function isOtherFile(
   if (entry.noteId !== null && entry.noteId === noteIdIn(path, bytes)) return false;
   // No word of what isn't for others may get among theirs.
   if (entry.isOwn) return true;
-  if (!context.isFirstMeeting?.() || isHiddenVaultPath(path)) return false;
+  if (isHiddenVaultPath(path) || !STANDS_ALONE.has(syncedFileKind(path))) return false;
   const before = await context.lineageOf(revision);
   if (before.some(({ contentHash }) => contentHash === entry.contentHash)) return false;
-  return here !== null && !isVersionOf(here, bytes);
+  return here === null || syncedFileKind(path) === "opaque" || !isVersionOf(here, bytes);
 }
 
-/** Whether two texts are so much alike that one was made from the other. */
+/** Kinds of files that can have any name. Others belong to the note beside them. */
+const STANDS_ALONE: ReadonlySet<SyncedFileKind> = new Set(["note", "text", "opaque"]);
+
+/** Whether two texts are so much alike that one was made from the other. Of an empty one, nothing but its name tells. */
 function isVersionOf(one: Uint8Array, other: Uint8Array): boolean {
   const [lines, others] = [linesIn(one), linesIn(other)];
   if (lines === null || others === null) return false;
   const [fewer, more] = lines.length < others.length ? [lines, others] : [others, lines];
   const known = new Set(more);
-  return fewer.filter((line) => known.has(line)).length > fewer.length / 2;
+  return fewer.length === 0 || fewer.filter((line) => known.has(line)).length > fewer.length / 2;
 }
 
 /** Headings are the same in many notes. */

@@ -512,13 +512,28 @@ it("says why it can't go on while this device doesn't take what it has to rememb
   await ours.stop();
 });
 
-it("shows both versions of a file in conflict, and only that conflict", async () => {
+/** Two devices that had the same picture until both changed it. */
+async function withPicturesInConflict() {
   const server = new BenchServer();
-  const [here, there] = [new MemoryVaultFs({ "a.png": "ours" }), new MemoryVaultFs({ "a.png": "theirs" })];
+  const [here, there] = [new MemoryVaultFs({ "a.png": "before" }), new MemoryVaultFs()];
+  const state = new MemorySyncStateStore();
+  const first = await server.connect("a", here, state);
+  await exchanged(first);
   const theirs = await server.connect("b", there);
+  await expect.poll(() => there.texts()["a.png"]).toBe("before");
+  await first.stop();
+  here.put("a.png", "ours");
+  there.put("a.png", "theirs");
+  theirs.look(["a.png"]);
   await exchanged(theirs);
-  const ours = await server.connect("a", here);
+  const ours = await server.connect("a", here, state);
+  ours.look(["a.png"]);
   await expect.poll(() => ours.conflicts()).toMatchObject([{ path: "a.png" }]);
+  return { here, there, ours, theirs, state };
+}
+
+it("shows both versions of a file in conflict, and only that conflict", async () => {
+  const { here, ours, theirs } = await withPicturesInConflict();
   const conflictId = ours.conflicts()[0]!.conflictId!;
   const version = (text: string) => ({
     content: { availability: "available", bytes: new TextEncoder().encode(text) },
@@ -546,29 +561,20 @@ it("shows both versions of a file in conflict, and only that conflict", async ()
 });
 
 it.each([
-  ["keep-incoming", "ours", "theirs"],
-  ["keep-local", "ours", "ours"],
-] as const)(
-  "ends a conflict by %s although this device has kept no version of it",
-  async (resolution, mine, chosen) => {
-    const server = new BenchServer();
-    const [here, there] = [new MemoryVaultFs({ "a.png": mine }), new MemoryVaultFs({ "a.png": "theirs" })];
-    const theirs = await server.connect("b", there);
-    await exchanged(theirs);
-    const state = new MemorySyncStateStore();
-    const ours = await server.connect("a", here, state);
-    await expect.poll(() => ours.conflicts()).toMatchObject([{ path: "a.png" }]);
-    for await (const [key] of state.entries("vault-1", STATE_KEYS.baseBytes)) {
-      await state.write("vault-1", new Map([[key, undefined]]));
-    }
-    const conflictId = ours.conflicts()[0]!.conflictId!;
-    expect(await ours.resolveConflict({ path: "a.png", conflictId, resolution })).toMatchObject({ kind: "resolved" });
-    await exchanged(ours);
-    expect(here.texts()["a.png"]).toBe(chosen);
-    await expect.poll(() => there.texts()["a.png"]).toBe(chosen);
-    await Promise.all([ours.stop(), theirs.stop()]);
-  },
-);
+  ["keep-incoming", "theirs"],
+  ["keep-local", "ours"],
+] as const)("ends a conflict by %s although this device has kept no version of it", async (resolution, chosen) => {
+  const { here, there, ours, theirs, state } = await withPicturesInConflict();
+  for await (const [key] of state.entries("vault-1", STATE_KEYS.baseBytes)) {
+    await state.write("vault-1", new Map([[key, undefined]]));
+  }
+  const conflictId = ours.conflicts()[0]!.conflictId!;
+  expect(await ours.resolveConflict({ path: "a.png", conflictId, resolution })).toMatchObject({ kind: "resolved" });
+  await exchanged(ours);
+  expect(here.texts()["a.png"]).toBe(chosen);
+  await expect.poll(() => there.texts()["a.png"]).toBe(chosen);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
 
 it.each([
   ["delete", 1, 1],

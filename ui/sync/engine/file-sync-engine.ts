@@ -640,7 +640,6 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       isReadOnly: () => remote.isReadOnly,
       mayWithdraw: () => remote.mayWithdraw,
       isForNobody: (path, entry) => this.engine.forNobody.covers(path, entry),
-      isFirstMeeting: () => this.engine.firstMeeting.isOpen,
       sharedContent: (path) => remote.sharedContent(path),
       isSyncedHere: (path) => remote.refusalOf(path) === null && !ignoreRules.has(path),
       isShared: (path) => remote.refusalOf(path) === "moved-to-share",
@@ -729,7 +728,8 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const opening = Promise.resolve();
     // Elsewhere another file may have taken the path.
     const file = engine.addressing === "by-file" ? sent : null;
-    const item: WaitingRevision = { kind: "revision", received, isAnswer, file, opened: null, opening, looks: 0 };
+    const unopened = { opened: null, opening, meta: null, isCompared: false, looks: 0 };
+    const item: WaitingRevision = { kind: "revision", received, isAnswer, file, ...unopened };
     if (isAnswer) engine.incoming.unshift(item);
     else engine.incoming.push(item);
     item.opening = openRevision(engine, item);

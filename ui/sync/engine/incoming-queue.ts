@@ -1,5 +1,6 @@
 import type { FileRevision } from "../../../shared/account/vault-frames";
 import type { IncomingRevision } from "../../records/sync/apply";
+import type { FilePayloadMeta } from "../../records/sync/file-payload";
 import type { SuppressionReason } from "../safety/set-aside";
 import { OpeningRoom } from "./opening-room";
 
@@ -19,6 +20,10 @@ export interface WaitingRevision {
   readonly isAnswer: boolean;
   /** The file's number, as soon as it is known. */
   file: string | null;
+  /** What its sealed metadata says, as soon as that is open. */
+  meta: FilePayloadMeta | null;
+  /** Whether it is clear by now that this device's own file of this name is another one, or the same. */
+  isCompared: boolean;
   /** Null while its content is on the way. */
   opened: OpenedRevision | null;
   /** Resolves once that is settled. */
@@ -66,6 +71,10 @@ export class IncomingQueue {
   revision(revId: string): WaitingRevision | undefined {
     for (const item of this.items) if (item.kind === "revision" && item.received.revId === revId) return item;
     return undefined;
+  }
+
+  revisions(): readonly WaitingRevision[] {
+    return this.items.filter((item) => item.kind === "revision");
   }
 
   /** The files of which something waits. */

@@ -7,6 +7,7 @@ import { DISK_FULL } from "../../records/sync/sync-status";
 import { freeNumber } from "../apply/apply-by-file";
 import { applyRevision, settleHomeless } from "../apply/apply-revision";
 import { addressesOf } from "../safety/file-outbox";
+import { areNamesOpen } from "./give-way";
 import { isElsewhere } from "./handover";
 import type { OpenedRevision, RevisionState, WaitingItem, WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
@@ -60,7 +61,8 @@ function firstReady(engine: EngineInternals): readonly WaitingItem[] {
   const found: WaitingItem[] = [];
   const paths: string[] = [];
   let room = NEW_BYTES_AT_ONCE;
-  for (const item of engine.incoming.ready((revision) => stateOf(engine, revision))) {
+  const isOpen = areNamesOpen(engine);
+  for (const item of engine.incoming.ready((revision) => stateOf(engine, revision, isOpen))) {
     const file = newFileOf(engine, item);
     const isApart = file !== null && !paths.some((path) => areAlike(path, file.path));
     if (found.length > 0 && !isApart) break;
@@ -84,13 +86,18 @@ function newFileOf({ manifest, options }: EngineInternals, item: WaitingItem): I
   return isKnown ? null : item.opened.revision;
 }
 
-function stateOf(engine: EngineInternals, { received, file, opened }: WaitingRevision): RevisionState {
-  const { missing, outbox, resting, longFiles, manifest, remote } = engine;
+function stateOf(
+  engine: EngineInternals,
+  { received, file, opened }: WaitingRevision,
+  areNamesOpen: boolean,
+): RevisionState {
+  const { missing, outbox, resting, longFiles, manifest, remote, worklist } = engine;
   const files = filesAt(engine, received.path, file);
   const isResting = resting.has(received.revId);
   const isReady =
     opened !== null &&
     !isResting &&
+    !(areNamesOpen && files.some((other) => worklist.dirty.has(other))) &&
     !files.some((other) => missing.has(other)) &&
     // Nobody knows yet what lies there.
     ![received.path, ...files.map((other) => manifest.get(other)?.path ?? "")].some((at) => longFiles.isReading(at)) &&
@@ -205,13 +212,14 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
       ...((await isPrivateAway(engine, opened.revision)) && { isPrivate: true }),
     });
     if (result.kind === "retry") {
+      // What lies there now is another file, if this one was to be new.
+      const begun = manifest.get(opened.revision.meta.file);
+      if (begun?.applying) await settleApplying(engine, [begun]);
       engine.lookNow(result.look);
       item.looks += 1;
       // What no look finds may be in the way for long, such as a link, or what a shared folder has there.
       const isInTheWay = item.looks > MAX_LOOKS || result.look.some((at) => engine.isShared(at));
       if (!isInTheWay || resting.add(revId).failures < MAX_TRIES) return;
-      const entry = manifest.get(opened.revision.meta.file);
-      if (entry) await settleApplying(engine, [entry]);
       passOver(engine, item, "cannot-be-written");
       return incoming.remove(item);
     }

@@ -3,6 +3,7 @@ import { isDiskFullError } from "../../../shared/fs/errors";
 import type { OutboxAnswer } from "../safety/file-outbox";
 import { takeAnswer } from "./answers";
 import { nextOutgoing } from "./dispatch";
+import { nextGivingWay } from "./give-way";
 import { nextIncoming, nextSettlement } from "./intake";
 import type { EngineInternals } from "./internals";
 import { observe } from "./observe";
@@ -158,7 +159,9 @@ export class EngineLoop {
     if (this.answers.length > 0) return () => this.takeAnswers(this.answers.splice(0));
     if (due.size > 0) return () => this.observe(new Map(due));
     const maySend = engine.line === "live" && !engine.remote.isReadOnly;
-    return nextIncoming(engine) ?? nextSettlement(engine) ?? (maySend ? nextOutgoing(engine) : null);
+    return (
+      nextGivingWay(engine) ?? nextIncoming(engine) ?? nextSettlement(engine) ?? (maySend ? nextOutgoing(engine) : null)
+    );
   }
 
   /** No two of them are about one file or place. One that couldn't be stored comes again: its entry is still there. */

@@ -60,6 +60,7 @@ async function open(engine: EngineInternals, item: WaitingRevision): Promise<Ope
   if (reason && !(reason === "moved-to-share" && mayBeOurs)) return { kind: "refused", problem: "path", reason };
   const meta = await engine.remote.openMeta(received);
   item.file = meta.file;
+  item.meta = meta;
   if (isHere(engine, meta.file, revId)) return { kind: "gone" };
   if (received.isUpdate) return openUpdate(engine, item, meta);
   const content = await contentOf(engine, item);

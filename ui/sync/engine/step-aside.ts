@@ -1,23 +1,40 @@
 import { isErrorNamed, isMissingEntryError } from "../../../shared/fs/errors";
+import type { ManifestEntry } from "../../records/sync/manifest";
 import { movedAside } from "../apply/arrival";
 import { LocalFiles } from "../apply/local-files";
 import { keepsItsName } from "../apply/private-note";
+import { isDirty } from "../safety/manifest-entry";
 import type { EngineInternals } from "./internals";
 import type { OutgoingStep } from "./outgoing";
 import { WithheldError } from "./remote";
 
-/** Gives a file a free name here, because the server has another one at its path. */
+/** Gives a file a free name here, because the server has another one at its path. What is written here goes on to show it. */
 export async function stepAside(
   engine: EngineInternals,
-  { entry, to }: Extract<OutgoingStep, { kind: "step-aside" }>,
+  { entry, to }: Pick<Extract<OutgoingStep, { kind: "step-aside" }>, "entry" | "to">,
 ): Promise<void> {
   // It needs no other name, since it doesn't go there.
   if (await keepsItsName(engine, entry)) {
     throw new WithheldError(engine.isPersonal?.(entry.path!) ? "personal-inbox" : "private-note");
   }
-  const isMoved = await moveHere(engine, entry.path!, to);
-  if (isMoved) await engine.manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
-  else engine.lookNow([entry.path!, to]);
+  const from = entry.path!;
+  const follow = await engine.vault.planMove?.({ from, to }, writtenBeside(engine, entry));
+  if (!(await moveHere(engine, from, to))) return engine.lookNow([from, to]);
+  await engine.manifest.write({ files: new Map([[entry.file, movedAside(entry, to)]]) });
+  await follow?.();
+}
+
+/**
+ * The files that may say something of this one which nobody else has joined with their words: those with something to
+ * send, and those that this device has sent since the file is here.
+ */
+function writtenBeside({ manifest }: EngineInternals, { file, changedAt, mtime }: ManifestEntry): string[] {
+  const since = changedAt ?? mtime;
+  return [...manifest.entries()].flatMap((entry) => {
+    const { path, lastUploadedAt, lastAppliedRemoteAt } = entry;
+    const isFromHere = (lastUploadedAt ?? 0) >= Math.max(since, lastAppliedRemoteAt ?? 0);
+    return path !== null && entry.file !== file && (isDirty(entry) || isFromHere) ? [path] : [];
+  });
 }
 
 /** False when the files aren't as this device thought, or the name is another's here. */

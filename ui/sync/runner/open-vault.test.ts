@@ -116,3 +116,44 @@ it("lets no link follow before all is here that the others have sent: they may h
   await expect.poll(() => takenByThen).toEqual([3, 3, 3]);
   await Promise.all([theirs.stop(), ours.stop()]);
 });
+
+it("keeps two pictures that were pasted under one name on two devices, each where it was pasted", async () => {
+  const server = new BenchServer();
+  const state = new MemorySyncStateStore();
+  const there = await openTestVault({ "a.md": noteText("a", "A", "Day") });
+  const here = await openTestVault({}, { createId: () => crypto.randomUUID() });
+  const connect = () => server.connect("here", here.fs, state, { vault: createSyncedVault(here.fs, here.data) });
+  const theirs = await server.connect("there", there.fs, undefined, {
+    vault: createSyncedVault(there.fs, there.data),
+  });
+  await exchanged(theirs);
+  const before = await connect();
+  await expect.poll(() => here.data.listFiles()).toHaveLength(1);
+  await exchanged(before);
+  await before.stop();
+
+  for (const [{ fs, data }, name] of [
+    [there, "there"],
+    [here, "here"],
+  ] as const) {
+    await data.saveAsset("map.png", new Blob([`map of ${name}`]));
+    fs.put("New.txt", `${name}\n`);
+    await data.update("a", {}, "Day\n\n![[map.png]]");
+    await data.create("note", { title: `Trip ${name}`, cover: "assets/map.png" }, "![](../assets/map.png)");
+  }
+  theirs.look(["assets/map.png", "New.txt", "a.md", "inbox/Trip there.md"]);
+  await exchanged(theirs);
+  const ours = await connect();
+  for (const { fs } of [there, here]) {
+    const text = (path: string) => fs.texts()[path];
+    await expect.poll(() => text("assets/map.png")).toBe("map of there");
+    await expect.poll(() => text("assets/map-2.png")).toBe("map of here");
+    await expect.poll(() => [text("New.txt"), text("New-2.txt")]).toEqual(["there\n", "here\n"]);
+    await expect.poll(() => text("a.md")?.match(/!\[.*/g)?.sort()).toEqual(["![[map-2.png]]", "![[map.png]]"]);
+    await expect
+      .poll(() => text("inbox/Trip here.md"))
+      .toMatch(/cover: assets\/map-2.png.*!\[\]\(..\/assets\/map-2.png\)/s);
+    expect(text("inbox/Trip there.md")).toMatch(/cover: assets\/map.png.*!\[\]\(..\/assets\/map.png\)/s);
+  }
+  await Promise.all([theirs.stop(), ours.stop()]);
+});

@@ -10,6 +10,7 @@ import type {
   SyncedPathChange,
   SyncedVault,
 } from "../../records/sync/synced-vault";
+import type { PathMove } from "../../records/workspace/navigation-paths";
 
 export class FolderGoneError extends Error {
   override readonly name = "FolderGoneError";
@@ -92,6 +93,13 @@ export class MountedVault implements SyncedVault {
           : { ...change, path: this.outside(change.path) },
       ),
       findUnseen && findUnseenOutside,
+    );
+  }
+
+  async planMove({ from, to }: PathMove, sources: readonly string[]): Promise<() => Promise<void>> {
+    const outside = sources.map((path) => this.outside(path));
+    return (
+      (await this.vault.planMove?.({ from: this.outside(from), to: this.outside(to) }, outside)) ?? (async () => {})
     );
   }
 

@@ -200,6 +200,12 @@ export class ReferenceIndex {
     return this.pathVersions.get(path) ?? 0;
   }
 
+  /** What one file refers to now, also while most of the others are unknown. Null for one that can't refer to any. */
+  async look(path: string): Promise<ReferenceSourceRecord | null> {
+    const reading = await this.reader.read(path, undefined, { mayKeepText: false, mayKeepFile: false });
+    return reading.source && reading.record;
+  }
+
   /** Takes in a file that a scan has seen. */
   observe(entry: ObservedFile): Promise<void> {
     return this.observeEntry(entry);

@@ -137,6 +137,11 @@ export interface ReferenceRepairOperations {
    * those links, cards, properties and favourites lead to the other file, and gives the change.
    */
   planRedirect(from: string, to: string): Promise<() => Promise<IndexChangeBatch>>;
+  /**
+   * The same of a file that is about to move, and only in the files at `paths`. Waits for no other references, and the
+   * answer for nothing but the turns of these files.
+   */
+  planMoveIn(move: FileMove, paths: readonly string[]): Promise<() => Promise<void>>;
   /** Tells what refers to files that somebody is about to delete. */
   previewFileDeletion(targets: readonly ReferenceTarget[]): Promise<FileDeletionPreview>;
 }

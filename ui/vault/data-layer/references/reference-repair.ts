@@ -13,6 +13,7 @@ import type { ReferenceRepairOperations } from "../operations/references";
 import { followFavourites } from "../settings/favourite-files";
 import { STATE_FOLDER } from "../vault-files";
 import { previewFileDeletion } from "./deletion-preview";
+import { planMoveIn } from "./moves-in-files";
 import { planRedirect } from "./redirected-paths";
 import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
 
@@ -89,6 +90,7 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
       }),
     dismissFileReferenceRepair: (recordId) => inTurn(() => records.dismiss(recordId)),
     planRedirect: (from, to) => planRedirect(data, from, to),
+    planMoveIn: (move, paths) => planMoveIn(data, move, paths),
     previewFileDeletion: (targets) => previewFileDeletion(data, targets),
   };
 }

@@ -1,0 +1,55 @@
+import type { ManifestEntry } from "../../records/sync/manifest";
+import { syncedFileKind } from "../../records/sync/path-kinds";
+import { freePathBeside } from "../apply/free-path";
+import { isOtherFile } from "../apply/note-identity";
+import { keepsItsName } from "../apply/private-note";
+import type { WaitingRevision } from "./incoming-queue";
+import type { EngineInternals } from "./internals";
+import { stepAside } from "./step-aside";
+import type { Work } from "./work";
+
+/** A revision that brings a file to a name under which this device has one that nobody else knows. */
+interface Namesake {
+  readonly item: WaitingRevision;
+  readonly own: ManifestEntry;
+}
+
+/**
+ * Gives this device's own pictures and the like other names where the server has others of these names. That comes first:
+ * what is written here still means them, and once it is joined with the words of others, nobody can tell.
+ */
+export function nextGivingWay(engine: EngineInternals): Work | null {
+  const { outbox, missing } = engine;
+  const namesake = findNamesakes(engine).find(({ own }) => !outbox.mayHaveArrived(own.file) && !missing.has(own.file));
+  return namesake ? () => giveWay(engine, namesake) : null;
+}
+
+/** Whether texts that were written here may still mean files that are about to get other names. */
+export function areNamesOpen(engine: EngineInternals): boolean {
+  return findNamesakes(engine).length > 0;
+}
+
+function findNamesakes({ incoming, manifest, worklist }: EngineInternals): readonly Namesake[] {
+  if (worklist.dirty.size === 0) return [];
+  return incoming.revisions().flatMap((item) => {
+    const { received, meta, isCompared } = item;
+    if (isCompared || !meta || received.deleted || manifest.get(meta.file)) return [];
+    const kind = syncedFileKind(received.path);
+    // Links to notes lead by their titles.
+    if (kind !== "opaque" && (kind !== "text" || item.opened?.kind !== "opened")) return [];
+    const own = manifest.at(received.path);
+    const isUnknownThere = own?.serverRevId === null && own.serverPath === null && !own.conflict && !own.applying;
+    return isUnknownThere && own.contentHash !== meta.contentHash ? [{ item, own }] : [];
+  });
+}
+
+async function giveWay(engine: EngineInternals, { item, own }: Namesake): Promise<void> {
+  const { received, meta, opened } = item;
+  const { path, revId, parentRevId } = received;
+  // Two pictures are told apart without a look into them, and a long one may still be on its way.
+  const bytes = opened?.kind === "opened" ? opened.revision.bytes : new Uint8Array();
+  const isOther = await isOtherFile(engine, own, { path, revId, parentRevId, meta: meta!, bytes });
+  item.isCompared = true;
+  if (!isOther || (await keepsItsName(engine, own)) || !(await engine.outbox.withdraw([own.file]))) return;
+  await stepAside(engine, { entry: own, to: freePathBeside(engine.manifest, path) });
+}
