@@ -157,13 +157,16 @@ class AiSettings {
   private keyActions(): readonly HTMLElement[] {
     const clear = createButton({ label: "Clear…", onClick: () => void this.clearKeys(clear) });
     const clearRow = createSettingsRow("Clear all API keys", "", clear, { keywords: "remove delete forget" });
-    if (getAiKeyStorageState().isVaultSynced !== true) return [clearRow];
     const sync = createSettingsSwitch(aiSecretStore().isKeySyncOn(), (on) => {
       aiSecretStore()
         .setKeySync(on)
-        .catch((error: unknown) => this.showKeyStorageStatus(messageOf(error)));
+        .catch((error: unknown) => {
+          sync.checked = aiSecretStore().isKeySyncOn();
+          this.showKeyStorageStatus(messageOf(error));
+        });
     });
-    return [createSettingsRow("Sync API keys with this vault", "", sync), clearRow];
+    const about = "Your other devices get them, end-to-end encrypted, once the vault is synced.";
+    return [createSettingsRow("Sync API keys with this vault", about, sync), clearRow];
   }
 
   private async clearKeys(button: HTMLButtonElement): Promise<void> {

@@ -190,12 +190,16 @@ describe("keys of a synced vault", () => {
     expect(second.bundle).toMatchObject({ openai: seal("openai", "mine") });
   });
 
-  it("stay out of a device that doesn't want them", async () => {
+  it("come no more to a device that doesn't want them, which keeps those that it has", async () => {
     const device = createDevice();
-    const store = await openBound(device, createVault({ openai: "synced" }));
+    const vault = createVault({ openai: "synced" });
+    const store = await openBound(device, vault);
     await store.load();
     await store.setKeySync(false);
-    expect([store.read("openai"), await store.load()]).toEqual([null, { status: "disabled" }]);
+    expect([store.read("openai"), await store.load()]).toEqual(["synced", { status: "disabled" }]);
+    expect((await device.open()).read("openai")).toBe("synced");
+    await store.setKeySync(true);
+    expect([store.read("openai"), vault.bundle]).toMatchObject(["synced", { openai: seal("openai", "synced") }]);
   });
 
   it.each([

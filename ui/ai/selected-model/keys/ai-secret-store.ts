@@ -111,7 +111,13 @@ export class AiSecretStore {
     return this.keySync.get();
   }
 
+  /** Without sync, this device keeps the keys that it had from the vault. */
   async setKeySync(on: boolean): Promise<void> {
+    await this.pendingLoad.catch(() => {});
+    if (!on && this.isSynced()) {
+      this.takeBack(this.synced);
+      await this.pendingLoad;
+    }
     this.keySync.set(on);
     await this.load();
   }
