@@ -157,6 +157,8 @@ export interface HistoryOperations {
   /** Files have other paths now. */
   followMovedFiles(moves: readonly FileMove[]): void;
   resetCanvasHistory(): void;
+  /** Calls `follow` when undo takes a node off the board that has just been put there. That can't be redone then. */
+  whenNodeUndone(nodeId: string, follow: () => void): void;
   applyCanvasUndoRedo(direction: "undo" | "redo"): Promise<void>;
 }
 

@@ -93,6 +93,11 @@ export class CanvasHistory {
     this.redoSteps = this.redoSteps.map(follow);
   }
 
+  /** For a step whose other half doesn't come again by itself. */
+  forgetUndone(): void {
+    this.redoSteps = [];
+  }
+
   reset(): CanvasHistoryState {
     this.undoSteps = [];
     this.redoSteps = [];

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { emptyCanvas } from "../../../ui/records/canvas/normalize";
 import type { CanvasDocument, CanvasNode } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
@@ -88,4 +88,18 @@ it("owes the file a step that it didn't take", async () => {
   await history.applyCanvasUndoRedo("undo");
   expect(board.nodes).toEqual([card("a")]);
   expect(board.log.at(-1)).toBe('owed {"record":false,"allowEmpty":true}');
+});
+
+it("has what was done elsewhere follow a card that undo takes away, and doesn't bring back the card alone", async () => {
+  const { board, history } = boardWith(canvasOf(card("text")));
+  const extracted = canvasOf(card("note"));
+  history.recordCanvasChange(board.base, extracted);
+  board.base = extracted;
+  board.nodes = extracted.nodes;
+  const takeBack = vi.fn();
+  history.whenNodeUndone("note", takeBack);
+  await history.applyCanvasUndoRedo("undo");
+  expect(takeBack).toHaveBeenCalledOnce();
+  await history.applyCanvasUndoRedo("redo");
+  expect(board.nodes).toEqual([card("text")]);
 });

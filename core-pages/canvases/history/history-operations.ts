@@ -2,7 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { showToast } from "../../../ui/kit/toast";
 import type { CanvasDocument } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals, CanvasNodeList, HistoryOperations } from "../contracts/editor";
-import { createCanvasHistory } from "./canvas-history";
+import { type CanvasHistoryStep, createCanvasHistory } from "./canvas-history";
 
 /** Undo and redo on an open board. */
 export function createHistoryOperations(editor: CanvasEditorInternals): HistoryOperations {
@@ -10,11 +10,25 @@ export function createHistoryOperations(editor: CanvasEditorInternals): HistoryO
   /** The step begun last. Each waits for the one before, its save included, and so sees what that one wrote. */
   let last: Promise<void> = Promise.resolve();
   const showState = () => editor.view.set(history.state());
+  /** What goes with the making of nodes, by their ids. */
+  const followers = new Map<string, () => void>();
+
+  /** What has to follow a step that was just undone. */
+  function takeFollowers({ canvas, changedIds }: Extract<CanvasHistoryStep, { status: "applied" }>): (() => void)[] {
+    const present = new Set(canvas.nodes.map(({ id }) => id));
+    return changedIds.flatMap((id) => {
+      const follow = present.has(id) ? undefined : followers.get(id);
+      if (follow) followers.delete(id);
+      return follow ?? [];
+    });
+  }
 
   async function step(direction: "undo" | "redo"): Promise<void> {
     if (!editor.isLoaded() || editor.isReadOnly()) return;
     await editor.flushSaves();
     const result = history[direction](editor.baseCanvas());
+    const following = direction === "undo" && result.status === "applied" ? takeFollowers(result) : [];
+    if (following.length > 0) history.forgetUndone();
     showState();
     if (result.status === "invalidated") {
       showToast({ message: `Couldn't ${direction} that change because those items have changed since.` });
@@ -25,6 +39,7 @@ export function createHistoryOperations(editor: CanvasEditorInternals): HistoryO
     const options = { record: false, allowEmpty: true };
     // The board shows the step. What its file doesn't take now is owed like any other change, and told.
     await editor.guardedCanvasSave(nodes, options).catch(() => editor.scheduleSave(options));
+    for (const follow of following) follow();
   }
 
   return {
@@ -34,6 +49,7 @@ export function createHistoryOperations(editor: CanvasEditorInternals): HistoryO
       return isRecorded;
     },
     followMovedFiles: (moves) => history.followMoves(moves),
+    whenNodeUndone: (nodeId, follow) => void followers.set(nodeId, follow),
     resetCanvasHistory() {
       history.reset();
       showState();

@@ -55,7 +55,7 @@ async function extract(
     selectedText: text,
     destination,
     sourceText: () => "",
-    removeFromSource(_replacement, id) {
+    removeFromSource(_replacement, id, takeBack) {
       const annotation = editor.node(nodeId);
       // It says something else by now, or may not be moved: both texts stay.
       if (!annotation || isCanvasNodeLocked(annotation.data)) return false;
@@ -65,7 +65,9 @@ async function extract(
       const props = frame?.data.props;
       const childIds = [...textIds(props?.["childIds"]), card.id];
       const set = frame ? { [frame.id]: { props: { ...props, childIds } } } : {};
-      return editor.applyPatch({ add: [card], set, remove: [nodeId] });
+      if (!editor.applyPatch({ add: [card], set, remove: [nodeId] })) return false;
+      if (takeBack) editor.whenNodeUndone(card.id, takeBack);
+      return true;
     },
   });
 }
