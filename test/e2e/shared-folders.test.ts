@@ -7,6 +7,9 @@ import { acceptSharedFolder, setUpSharing, shareFolder } from "./sharing";
 import { Server, startProfile } from "./sync-server";
 
 it("shares a folder with somebody who opens it on their device, until its owner ends that", async () => {
+  const shares = await mkdtemp(path.join(os.tmpdir(), "quimbel-shares-"));
+  // Goes last, once nobody writes there any more.
+  onTestFinished(() => rm(shares, { recursive: true, force: true }));
   const server = await Server.start();
   const note = "---\nid: plan\ntitle: Plan\n---\nxylophone\n";
   const [ada, bob] = await Promise.all([
@@ -19,8 +22,6 @@ it("shares a folder with somebody who opens it on their device, until its owner 
     }),
     startProfile(server, {}),
   ]);
-  const shares = await mkdtemp(path.join(os.tmpdir(), "quimbel-shares-"));
-  onTestFinished(() => rm(shares, { recursive: true, force: true }));
   await Promise.all([
     createSyncedVault(ada.page).then(() => server.verify("ada@example.org")),
     createAccount(bob.page, "bob@example.org").then(() => server.verify("bob@example.org")),
@@ -66,6 +67,35 @@ it("shares a folder with somebody who opens it on their device, until its owner 
   expect((await readdir(path.dirname(copy))).toSorted()).toEqual([".vscode", "Plan.md"]);
   const hidden = [path.dirname(copy), path.dirname(original)].map((folder) => readdir(path.join(folder, ".vscode")));
   expect(await Promise.all(hidden)).toEqual([["launch.json"], ["tasks.json"]]);
+
+  // Both make a canvas of one name at the same time: the later one is named after its maker, and each has its own card.
+  const folders = [path.dirname(original), path.dirname(copy)];
+  const write = async (folder: string, maker: string) => {
+    const card = { type: "text", position: { x: 0, y: 0 }, width: 300, height: 200, props: { text: `by ${maker}` } };
+    const canvas = { version: 1, nodes: [{ id: maker, ...card }], edges: [] };
+    await writeFile(path.join(folder, "Board.canvas.json"), JSON.stringify(canvas));
+    await writeFile(path.join(folder, "Board.md"), `---\nid: ${maker}\ntitle: Board\ntype: canvas\n---\n`);
+  };
+  await Promise.all([write(folders[0]!, "ada"), write(folders[1]!, "bob")]);
+  const boardsIn = async (folder: string) => {
+    const names = (await readdir(folder)).filter((name) => /^Board.*\.md$/.test(name)).toSorted();
+    const boards = names.map(async (name) => {
+      const read = (file: string) => readFile(path.join(folder, file), "utf8").catch(() => "");
+      const maker = /^id: (.*)$/m.exec(await read(name))?.[1];
+      const hasCard = (await read(name.replace(".md", ".canvas.json"))).includes(`by ${maker}`);
+      return { name: name.replace(`(${maker})`, "(its maker)"), hasCard };
+    });
+    return Promise.all(boards);
+  };
+  const apart = [
+    { name: "Board (its maker).md", hasCard: true },
+    { name: "Board.md", hasCard: true },
+  ];
+  for (const folder of folders) await expect.poll(() => boardsIn(folder)).toEqual(apart);
+
+  // A journal is nobody's but one's own.
+  await bob.page.getByRole("button", { name: "Journal" }).click();
+  await bob.page.getByText("Your journal is in your own vault").waitFor();
 
   await ada.page.getByRole("button", { name: "Stop sharing" }).click();
   await ada.page

@@ -341,8 +341,8 @@ export class PanelActions {
   async merge({ meta }: NoteItem): Promise<void> {
     const data = openVaultData();
     if (!data) return;
-    const { mergeOpenNote } = await import("../../note-actions/merge-notes");
-    const targetId = await mergeOpenNote(data, meta.id);
+    const loading = import("../../note-actions/merge-notes");
+    const targetId = await openWhenLoaded(loading, ({ mergeOpenNote }) => mergeOpenNote(data, meta.id));
     if (targetId) this.ports.shell.navigateToNote?.(targetId);
   }
 
