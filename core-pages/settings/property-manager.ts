@@ -2,6 +2,7 @@ import { countOf } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
 import { openUsualPropertyConfigPanel } from "../../ui/editor/pane/open-property-config";
 import { editProperty } from "../../ui/editor/pane/property-flows";
+import type { ImportRoutine } from "../../ui/import/routines/routine";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../ui/kit/controls";
 import { showConfirmDialog, showPromptDialog } from "../../ui/kit/dialogs";
@@ -20,6 +21,7 @@ import {
   calculationsWithProperty,
   propertyRenameProblem,
   renameProperty,
+  routinesWithProperty,
   viewsWithProperty,
 } from "../../ui/note-actions/vault-renames/rename-property";
 import { keptRenames } from "../../ui/note-actions/vault-renames/unfinished-renames";
@@ -270,13 +272,13 @@ class PropertyManager implements MountedTab {
     const calculated = calculationsWithProperty(store.getPropertyDefinitionsSnapshot(), key);
     const inFormulas =
       calculated.length > 0
-        ? ` ${calculated.map((name) => `“${name}”`).join(", ")} will go on reading “${key}”, and find nothing, until you change that there.`
+        ? ` ${namesOf(calculated)} will go on reading “${key}”, and find nothing, until you change that there.`
         : "";
-    const savedViews = data.listSavedViews().catch(() => []);
-    const typed = await openWhenLoaded(savedViews, (views) =>
+    const affected = Promise.all([data.listSavedViews().catch(() => []), data.listImportRoutines().catch(() => [])]);
+    const typed = await openWhenLoaded(affected, ([views, routines]) =>
       showPromptDialog({
         heading: `Rename property "${key}"`,
-        message: `This will update ${countOf(count, "note")}.${rest}${inFormulas}${inViews(viewsWithProperty(views, key).length)}`,
+        message: `This will update ${countOf(count, "note")}.${rest}${inFormulas}${inViews(viewsWithProperty(views, key).length)}${inRoutines(routines, key)}`,
         // A rename that was stopped goes on where it was.
         defaultValue: unfinished.get(key) ?? key,
         confirmText: "Rename",
@@ -291,7 +293,11 @@ class PropertyManager implements MountedTab {
       );
       const { conflicts } = result;
       const both = conflicts > 0 ? `${conflicts} ${conflicts === 1 ? "note has" : "notes have"} both properties. ` : "";
-      const message = both + (describeRest(result) ?? "");
+      const stopped =
+        result.stoppedRoutines.length > 0
+          ? `${namesOf(result.stoppedRoutines)} could not follow: choose the property there again. `
+          : "";
+      const message = both + stopped + (describeRest(result) ?? "");
       if (message) showToast({ message, duration: 15_000 });
     });
   }
@@ -351,4 +357,21 @@ function countReferences(key: string): number {
 function createCount(count: number): HTMLElement {
   const title = `${count.toLocaleString()} ${count === 1 ? "file" : "files"}`;
   return buildElement("span", { class: "settings-manager-count", title, text: count.toLocaleString() });
+}
+
+function namesOf(names: readonly string[]): string {
+  return names.map((name) => `“${name}”`).join(", ");
+}
+
+/** What becomes of the imports that write the property. */
+function inRoutines(routines: readonly ImportRoutine[], key: string): string {
+  const following = routinesWithProperty(routines, key);
+  if (following.length === 0) return "";
+  const waiting = following.filter(({ automation }) => automation.autoApply);
+  const names = `${following.length === 1 ? "The import" : "The imports"} ${namesOf(following.map(({ name }) => name))}`;
+  const rest =
+    waiting.length === 0
+      ? ""
+      : ` ${namesOf(waiting.map(({ name }) => name))} won’t run by ${waiting.length === 1 ? "itself" : "themselves"} again until you allow that anew.`;
+  return ` ${names} will follow.${rest}`;
 }

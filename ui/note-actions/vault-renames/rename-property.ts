@@ -1,4 +1,5 @@
 import { renamePropertyTokens } from "../../editor/properties/property-tokens";
+import type { ImportRoutine } from "../../import/routines/routine";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import type { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { propertyKindOf } from "../../note/properties/kinds";
@@ -13,7 +14,8 @@ import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./
 import type { UnfinishedRenames } from "./unfinished-renames";
 
 type PropertyFiles = Pick<VaultDataLayer, "listFiles">;
-type PropertyVault = PropertyFiles & Pick<VaultDataLayer, "reviseNote" | "renameInPropertyOrders">;
+type PropertyVault = PropertyFiles &
+  Pick<VaultDataLayer, "reviseNote" | "renameInPropertyOrders" | "listImportRoutines" | "updateImportRoutine">;
 
 export interface RenamePropertyRequest {
   readonly from: string;
@@ -67,9 +69,41 @@ export function calculationsWithProperty(definitions: PropertyDefinitions, key: 
   );
 }
 
+/** The import routines that write or compare a property. They follow its new key. */
+export function routinesWithProperty(routines: readonly ImportRoutine[], key: string): readonly ImportRoutine[] {
+  return routines.filter(
+    ({ identity, mappings, create }) =>
+      identity.property === key ||
+      mappings.some(({ property }) => property === key) ||
+      Object.hasOwn(create.defaults, key),
+  );
+}
+
+/** Gives routines the new key of a property. Answers with the names of those that couldn't be changed. */
+async function renameInRoutines(data: PropertyVault, { from, to }: RenamePropertyRequest): Promise<readonly string[]> {
+  const nameOf = (property: string) => (property === from ? to : property);
+  const left: string[] = [];
+  for (const routine of routinesWithProperty(await data.listImportRoutines().catch(() => []), from)) {
+    const { id, name, revision, identity, mappings, create } = routine;
+    const defaults = Object.entries(create.defaults).map(([key, value]) => [nameOf(key), value] as const);
+    const change = {
+      identity: { ...identity, property: nameOf(identity.property) },
+      mappings: mappings.map((mapping) => ({ ...mapping, property: nameOf(mapping.property) })),
+      create: { ...create, defaults: Object.fromEntries(defaults) },
+    };
+    await data.updateImportRoutine(id, revision, change).catch((error: unknown) => {
+      console.warn("An import routine could not follow a property:", name, error);
+      left.push(name);
+    });
+  }
+  return left;
+}
+
 export interface RenamePropertyResult extends ReviseNotesResult {
   /** Notes that had got the new key meanwhile. They keep both values. */
   readonly conflicts: number;
+  /** The names of import routines that couldn't follow. */
+  readonly stoppedRoutines: readonly string[];
 }
 
 /**
@@ -105,9 +139,11 @@ export async function renameProperty(
   );
   if (result.changed > 0) await data.renameInPropertyOrders(from, to);
   const isComplete = !result.isStopped && result.failedIds.length === 0 && conflicts === 0;
+  // A routine compares its rows with what the notes hold, and takes only properties that are defined.
+  const stoppedRoutines = isComplete ? await renameInRoutines(data, { from, to }) : [];
   if (definition && isComplete) await store.deletePropertyDefinition(from);
   if (isComplete) unfinished.delete(from);
-  return { ...result, conflicts };
+  return { ...result, conflicts, stoppedRoutines };
 }
 
 /** The files whose header holds a key. */

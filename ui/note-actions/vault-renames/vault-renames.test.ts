@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { testRoutine } from "../../import/routines/test-routine";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { normalizeSearchConfig } from "../../records/search/search-config";
 import type { DataLayerInternals } from "../../vault/data-layer/internals";
@@ -106,6 +107,21 @@ it("renames a property with its values, definition and place, and never onto ano
   ).toMatchObject({ changed: 1 });
   expect(store.getPropertyDefinitionsSnapshot()).toEqual({ feeling: { type: "text" } });
   expect(stored.size).toBe(0);
+});
+
+it("gives import routines the new key of a property", async () => {
+  const { data } = await openTestVault({ "A.md": note("a", "customer: C1\namount: 3\n") });
+  const store = new PropertyDefinitionStore(data);
+  for (const key of ["customer", "amount"]) await store.savePropertyDefinition(key, { type: "text" });
+  const { id: _, version: __, revision: ___, ...input } = testRoutine();
+  const { id } = await data.createImportRoutine(input);
+  const unfinished = keptRenames({ getItem: () => null, setItem() {}, removeItem() {} });
+  const result = await renameProperty(data, store, { from: "customer", to: "client" }, { unfinished });
+  expect(result.stoppedRoutines).toEqual([]);
+  expect(await data.getImportRoutine(id)).toMatchObject({
+    identity: { property: "client" },
+    mappings: [{ property: "amount" }],
+  });
 });
 
 it("knows the Saved Views that would ask for a property in vain", () => {
