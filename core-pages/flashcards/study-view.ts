@@ -1,5 +1,6 @@
 import { jsonEqual } from "../../shared/json/values";
 import type { FlashcardContext } from "../../ui/editor/flashcards/card-sections";
+import { announce } from "../../ui/kit/announce";
 import { buildElement, type ElementChild } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
 import { type FlashcardRating, scheduleFlashcardReview } from "../../ui/records/routines/flashcard-review";
@@ -37,7 +38,8 @@ export class StudyQuestion {
   ) {
     this.card = card;
     this.context = card.contexts[Math.floor(Math.random() * card.contexts.length)];
-    this.element.setAttribute("aria-label", side === "front" ? "Front" : "Back");
+    // Said when the question gets the focus.
+    this.element.setAttribute("aria-label", `${this.nameOf(side)}: ${this.textOf(side)}`);
     this.element.addEventListener("keydown", (event) => this.handleKey(event));
     this.draw();
   }
@@ -62,6 +64,16 @@ export class StudyQuestion {
     this.isRevealed = true;
     this.draw();
     this.element.focus({ preventScroll: true });
+    const other = this.side === "front" ? "back" : "front";
+    announce(`${this.nameOf(other)}: ${this.textOf(other)}`);
+  }
+
+  private nameOf(side: CardSide): string {
+    return side === "front" ? "Front" : "Back";
+  }
+
+  private textOf(side: CardSide): string {
+    return this.card[side] || "(empty)";
   }
 
   private handleKey(event: KeyboardEvent): void {
@@ -84,16 +96,15 @@ export class StudyQuestion {
 
   private draw(): void {
     const { card, side, isRevealed, ports } = this;
-    const [question, answer] = side === "front" ? [card.front, card.back] : [card.back, card.front];
     const face = buildElement(
       "div",
       { class: "flashcard-face", "data-revealed": isRevealed, onClick: !isRevealed && (() => this.reveal()) },
-      buildElement("p", { class: "flashcard-side", text: side === "front" ? "Front" : "Back" }),
-      buildElement("p", { class: "flashcard-question", text: question || "(empty)" }),
+      buildElement("p", { class: "flashcard-side", text: this.nameOf(side) }),
+      buildElement("p", { class: "flashcard-question", text: this.textOf(side) }),
       this.drawContext(),
       isRevealed && [
         buildElement("hr", { class: "flashcard-fold" }),
-        buildElement("p", { class: "flashcard-answer", "aria-live": "polite", text: answer || "(empty)" }),
+        buildElement("p", { class: "flashcard-answer", text: this.textOf(side === "front" ? "back" : "front") }),
         card.conjugation && conjugationTable(card.conjugation),
         this.drawExplanation(),
       ],

@@ -1,5 +1,6 @@
 import { countOf, countUntilStop } from "../../shared/count-of";
 import { messageOf } from "../../shared/error-message";
+import { announce } from "../../ui/kit/announce";
 import { buildElement, shownText } from "../../ui/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/kit/controls";
 import { createIcon } from "../../ui/kit/icons";
@@ -364,6 +365,8 @@ export class TrashPage {
     else if (isBeside) this.say(`Restored as ${path}, since another file has the old name.`);
     // History doesn't know in which folder a note was.
     else if (entry.kind === "orphan-version") this.say(`Restored as ${path}.`);
+    // The eye sees it at the row.
+    else announce(`Restored ${titleOf(entry)}`);
   }
 
   /** Null when nothing is to come back. */

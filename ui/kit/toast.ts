@@ -119,10 +119,16 @@ export async function toastWhileSlow<T>(
   }
 }
 
+/** Screen readers say only what comes into a place that was there before. */
+export function installToasts(): void {
+  toastContainer();
+}
+
 function toastContainer(): HTMLElement {
   const existing = document.getElementById(CONTAINER_ID);
   if (existing) return existing;
-  const container = buildElement("div", { id: CONTAINER_ID, role: "status", "aria-live": "polite" });
+  // A new message is said without the others beside it.
+  const container = buildElement("div", { id: CONTAINER_ID, role: "status", "aria-atomic": "false" });
   document.body.append(container);
   document.addEventListener("focusin", () => leaveFocusInSight(container));
   return container;

@@ -1,4 +1,6 @@
+import { countOf } from "../../shared/count-of";
 import { jsonEqual } from "../../shared/json/values";
+import { announce } from "../kit/announce";
 import { buildElement } from "../kit/build-element";
 import { requestOpenNewTab } from "../kit/note-open-button";
 import { openPopover, type PopoverHandle } from "../kit/popover";
@@ -636,11 +638,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const foot = buildElement(
       "div",
       { class: "quimbel-search-foot" },
-      pages ??
-        buildElement("span", {
-          class: "quimbel-search-count",
-          text: `${count.toLocaleString()} result${count === 1 ? "" : "s"}`,
-        }),
+      pages ?? buildElement("span", { class: "quimbel-search-count", text: countOf(count, "result") }),
       completed,
     );
     root.append(foot);
@@ -696,6 +694,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       return;
     }
     const before = resultDiagnostic(this.result);
+    const isAsked = this.result !== null && this.rowsQuery !== this.query;
     const wasEmpty = this.result === null || this.rows.length === 0;
     this.result = result;
     this.selectedElsewhere = this.selectedBeside(rows, result);
@@ -705,6 +704,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const isOther = !jsonEqual(before ?? null, resultDiagnostic(result) ?? null) || wasEmpty !== (rows.length === 0);
     if (isOther) this.render();
     else this.updateRows();
+    if (isAsked) announce(countOf(Math.max(result.total, rows.length), "result"));
   }
 
   /** The row in which somebody writes stays until they are done, also when its note got an id or is no result any more. */

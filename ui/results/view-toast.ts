@@ -1,3 +1,4 @@
+import { announce } from "../kit/announce";
 import { buildElement } from "../kit/build-element";
 import { TOAST_MS } from "./constants";
 
@@ -14,13 +15,14 @@ export class ViewToast {
   show(text: string, forMs?: number): void {
     clearTimeout(this.timer);
     if (!this.element) {
-      const element = buildElement("div", { class: "quimbel-search-toast", role: "status" });
+      const element = buildElement("div", { class: "quimbel-search-toast" });
       this.element = element;
       this.container.append(element);
       requestAnimationFrame(() => element.classList.add("quimbel-search-toast--visible"));
     }
     this.element.classList.add("quimbel-search-toast--visible");
     this.element.textContent = text;
+    announce(text);
     if (forMs !== undefined) this.dismiss(forMs);
   }
 

@@ -1,5 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
+import { installAnnouncements } from "../kit/announce";
 import { leaveKeysToInputMethods } from "../kit/composed-keys";
 import { createButton } from "../kit/controls";
 import { keepFocusInPlace } from "../kit/focus-place";
@@ -8,7 +9,7 @@ import { followVisibility } from "../kit/page-hide";
 import { joinSegments } from "../kit/segments";
 import { startupProgress } from "../kit/startup/startup-progress";
 import { getThemePreset, readStoredTheme, switchTheme, switchThemeMode } from "../kit/theme-presets";
-import { showToast } from "../kit/toast";
+import { installToasts, showToast } from "../kit/toast";
 import { installTooltips } from "../kit/tooltip";
 import { installWindowKeys } from "../kit/window-keys";
 import { showFolderInFilePanel } from "../note-actions/file-reveal";
@@ -146,6 +147,8 @@ export const shellReady: Promise<void> = firstWorkspace.then(completeWindow);
 async function openShell(): Promise<Workspace> {
   startupProgress.stage("shell");
   installTooltips();
+  installAnnouncements();
+  installToasts();
   leaveKeysToInputMethods();
   keepMediaKeys();
   keepFocusInPlace(() => workspace?.focusActivePage());

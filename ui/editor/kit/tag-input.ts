@@ -1,3 +1,4 @@
+import { announce } from "../../kit/announce";
 import { buildElement, uniqueElementId } from "../../kit/build-element";
 import { createIcon } from "../../kit/icons";
 import { createMoreButton, VALUES_AT_ONCE } from "../../kit/more-button";
@@ -93,8 +94,12 @@ export function createTagInput(options: TagInputOptions = {}): TagInput {
   function change(next: readonly string[]): void {
     const unique = [...new Set(next)];
     if (unique.length === tags.length && unique.every((tag, index) => tag === tags[index])) return;
+    const [before, after] = [tags, unique];
     tags = unique;
     show();
+    const added = after.filter((tag) => !before.includes(tag));
+    const removed = before.filter((tag) => !after.includes(tag));
+    announce([...added.map((tag) => `Added ${tag}`), ...removed.map((tag) => `Removed ${tag}`)].join(", "));
     onChange?.(tags);
   }
 

@@ -1,4 +1,5 @@
 import { jsonEqual } from "../../../shared/json/values";
+import { announce } from "../../kit/announce";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { createMoreButton, VALUES_AT_ONCE } from "../../kit/more-button";
@@ -133,6 +134,8 @@ export function createPropertyPanel(options: PropertyPanelOptions): PropertyPane
       else rowEl.before(neighbour);
       if (activeElement instanceof HTMLElement && activeElement !== document.activeElement) activeElement.focus();
       tellOrder();
+      const rows = [...element.querySelectorAll(":scope > .prop-row, :scope .prop-row")];
+      announce(`${label?.textContent ?? key}: ${rows.indexOf(rowEl) + 1} of ${rows.length}`);
     }
   }
 

@@ -1,4 +1,5 @@
 import Sortable from "sortablejs";
+import { announce } from "../../kit/announce";
 import { buildElement } from "../../kit/build-element";
 import { createSelect } from "../../kit/controls";
 import { createIcon } from "../../kit/icons";
@@ -111,7 +112,11 @@ function buildLevel(
           if (step === 0) return;
           event.preventDefault();
           (event.currentTarget as HTMLElement).dataset["focusKey"] = `handle-${index + step}`;
-          change((levels) => (levels[index + step] ? moved(levels, index, index + step) : levels));
+          change((levels) => {
+            if (!levels[index + step]) return levels;
+            announce(`${label}: ${index + step + 1} of ${levels.length}`);
+            return moved(levels, index, index + step);
+          });
         },
       },
       createIcon("drag", 14),

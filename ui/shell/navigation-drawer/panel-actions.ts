@@ -4,6 +4,7 @@ import { nextTurn } from "../../../shared/fs/next-turn";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
 import { forgetFolderTrust } from "../../editor/surfaces/folder-trust";
+import { announce } from "../../kit/announce";
 import { showConfirmDialog, showPromptDialog } from "../../kit/dialogs";
 import { goOnWhenReady, openWhenLoaded } from "../../kit/keep-typing";
 import type { MenuAction } from "../../kit/menu";
@@ -411,7 +412,10 @@ export class PanelActions {
     if (rest.length > 0) {
       showToast({ message: `Deleted ${countUntilStop(deleted, countOf(items.length, "file"))}.` });
     }
-    if (failures.length === 0) return;
+    if (failures.length === 0) {
+      if (rest.length === 0) announce(items.length === 1 ? `Deleted ${first.name}` : `Deleted ${deleted} files`);
+      return;
+    }
     const [failure] = failures;
     showToast({
       message:

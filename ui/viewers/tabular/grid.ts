@@ -1,5 +1,5 @@
 import { columnLetters } from "../../import/cell-reference";
-import { buildElement } from "../../kit/build-element";
+import { buildElement, uniqueElementId } from "../../kit/build-element";
 import { type CellPlace, cellAfterKey } from "./cell-keys";
 
 /** In pixels. The strip of column letters is as high as a row. */
@@ -61,7 +61,7 @@ class Grid implements TableGrid {
   private current: CellPlace | null = null;
   private readonly resizes: ResizeObserver | null;
   private drawn: Area | null = null;
-  private readonly cellId = `table-cell-${crypto.randomUUID()}`;
+  private readonly cellId = uniqueElementId("table-cell");
 
   constructor(private readonly options: GridOptions) {
     const { rows, columnCount, label } = options;

@@ -2,6 +2,7 @@ import { foldEffect } from "@codemirror/language";
 import { EditorSelection, type EditorState, type Line } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
 import type { SyntaxNode } from "@lezer/common";
+import { announce } from "../../../kit/announce";
 import type { TextRange } from "../contracts/view-modes";
 import { listFoldedRanges } from "../hidden-ranges";
 import { headingAtLine, headingFoldRange } from "../structure/heading-fold-range";
@@ -20,9 +21,17 @@ type Direction = "up" | "down";
  * Moves the section or list item at the caret past the one above it, and any other block past the block above it. Of a
  * paragraph only the selected lines move, if there are any.
  */
-export const moveBlockUp: Command = (view) => moveBlock(view, "up");
+export const moveBlockUp: Command = (view) => moveAndTell(view, "up");
 
-export const moveBlockDown: Command = (view) => moveBlock(view, "down");
+export const moveBlockDown: Command = (view) => moveAndTell(view, "down");
+
+/** The caret goes along, and its line reads as before. */
+function moveAndTell(view: EditorView, direction: Direction): boolean {
+  const { doc } = view.state;
+  const isDone = moveBlock(view, direction);
+  if (!view.state.doc.eq(doc)) announce(`Moved ${direction}`);
+  return isDone;
+}
 
 function moveBlock(view: EditorView, direction: Direction): boolean {
   const { state } = view;

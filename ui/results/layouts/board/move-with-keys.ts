@@ -1,3 +1,5 @@
+import { announce } from "../../../kit/announce";
+
 const COLUMN = ".quimbel-search-board-col";
 
 /** A card that is moved to another column. */
@@ -38,9 +40,15 @@ export function moveCardWithKeys(
     ways.set(id, way);
     void moved.then((isMoved) => {
       way.hasCome = true;
-      if (!isMoved && ways.get(id) === way) ways.delete(id);
+      if (isMoved) announce(`Moved to ${nameOf(board, to)}`);
+      else if (ways.get(id) === way) ways.delete(id);
     });
   });
+}
+
+function nameOf(board: HTMLElement, key: string): string {
+  const columns = [...board.querySelectorAll<HTMLElement>(`:scope > ${COLUMN}`)];
+  return columns.find((column) => keyOf(column) === key)?.ariaLabel ?? key;
 }
 
 function keyOf({ dataset }: HTMLElement): string {
