@@ -8,11 +8,11 @@ import type { EditableMarkdownSurface, Point } from "../../ui/editor/surfaces/ed
 import { createEditableMarkdownSurface } from "../../ui/editor/surfaces/editable/editable-markdown-surface";
 import { readSourceText } from "../../ui/editor/surfaces/preview/markdown-preview-surface";
 import { buildElement } from "../../ui/kit/build-element";
-import { createButton } from "../../ui/kit/controls";
 import { createNoteOpenButton } from "../../ui/kit/note-open-button";
 import { showToast } from "../../ui/kit/toast";
 import { createSessionColumnsController } from "../../ui/note-actions/columns/session-columns";
 import type { JournalEntry } from "../../ui/note-actions/journal/journal-entry";
+import { otherEntries } from "../../ui/note-actions/journal/other-entries";
 import type { NoteSessionLease } from "../../ui/note-session/lease";
 import { acquireNoteSession } from "../../ui/note-session/note-sessions";
 import type { PageContext } from "../../ui/records/workspace/page-context";
@@ -33,6 +33,8 @@ export class DayView {
   private readonly label: HTMLElement;
   private readonly others = buildElement("div", { class: "entry-others" });
   private editor: NoteEditorView | null = null;
+  /** When the text changed last in its editor. */
+  changedAt = 0;
   private readonly surface: EditableMarkdownSurface<string>;
 
   constructor(
@@ -117,16 +119,7 @@ export class DayView {
 
   /** Leads to other notes of the day. Two devices may each have made one, and only one of them stands here. */
   showOthers(noteIds: readonly string[]): void {
-    const { ctx } = this.ports;
-    this.others.replaceChildren(
-      ...noteIds.map((noteId) =>
-        createButton({
-          label: "Open another entry of this day",
-          small: true,
-          onClick: () => ctx.navigate("notes", { noteId }),
-        }),
-      ),
-    );
+    this.others.replaceChildren(...otherEntries(noteIds, (noteId) => this.ports.ctx.navigate("notes", { noteId })));
   }
 
   destroy(): void {
@@ -165,7 +158,10 @@ export class DayView {
           autoHeight: true,
           isolatedContent: true,
           initialReadOnly: readOnly,
-          onChange,
+          onChange: (...args) => {
+            this.changedAt = Date.now();
+            onChange(...args);
+          },
         });
         this.editor = editor;
         return editor;

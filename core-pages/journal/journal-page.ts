@@ -47,6 +47,7 @@ export class JournalPage {
   private isDestroyed = false;
   private dropProblem = () => {};
   private frame = 0;
+  private changing = 0;
 
   constructor(
     private readonly container: HTMLElement,
@@ -176,6 +177,7 @@ export class JournalPage {
     if (this.isDestroyed) return;
     this.isDestroyed = true;
     cancelAnimationFrame(this.frame);
+    clearTimeout(this.changing);
     for (const end of this.endings) end();
     this.panel.removeEventListener("scroll", this.followScroll);
     this.feed.destroy();
@@ -205,12 +207,38 @@ export class JournalPage {
       if (!day) continue;
       this.showOthers(day, entry);
       if (this.dayOf(entry)) continue;
-      // Another note stands for the day now. Who still writes in the first one goes on there, as long as it exists.
+      // Another note stands for the day now. Who still writes in this one first ends what they are saying.
       if (!day.isEditing || !this.data.getFile(day.entry.id)) this.unmountDay(entry.date);
+      else this.changeOnceResting(entry.date);
     }
     this.navigation.setEntries(this.entries);
     this.scrubber.setEntries(this.entries);
     void this.feed.itemsChanged();
+  }
+
+  /** All devices go on in the entry of a day that was there first, as soon as nobody types in another one. */
+  private changeOnceResting(date: string): void {
+    clearTimeout(this.changing);
+    const day = this.days.get(date);
+    const isSettled = !day || this.entries.some((entry) => entry.date === date && this.dayOf(entry));
+    if (this.isDestroyed || isSettled) return;
+    const hasCaret = day.element.contains(document.activeElement) && document.hasFocus();
+    const left = hasCaret ? day.changedAt + TYPING_MS - Date.now() : 0;
+    if (left <= 0) return void this.changeEntry(day, hasCaret);
+    const again = () => this.changeOnceResting(date);
+    this.changing = window.setTimeout(again, left);
+    day.element.addEventListener("focusout", () => setTimeout(again), { once: true });
+  }
+
+  private async changeEntry({ entry: { id, date }, changedAt }: DayView, hasCaret: boolean): Promise<void> {
+    this.unmountDay(date);
+    await this.feed.itemsChanged();
+    if (hasCaret && !this.isDestroyed) await this.days.get(date)?.activate();
+    if (changedAt === 0) return;
+    showToast({
+      message: `${dayLabel(date)} was begun on another device before. What you wrote here is in another entry of the day.`,
+      action: { label: "Open", onClick: () => this.ctx.navigate("notes", { noteId: id }) },
+    });
   }
 
   /** Goes to a day to write in it. One without an entry gets one. */
@@ -418,6 +446,9 @@ export class JournalPage {
     shellActions.newNoteFromShell?.({ defaultType: type, showInsertLinkOption: true });
   }
 }
+
+/** Who thinks about the next sentence goes on in the same text. */
+const TYPING_MS = 30_000;
 
 /** Nobody writes on after an hour as if there had been none. */
 const REST_MS = 3_600_000;

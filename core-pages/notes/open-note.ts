@@ -95,7 +95,8 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
       list: () => data.listNoteEditors(noteId),
       subscribe: (listener) => data.onNoteEditorsChange(listener),
     },
-    createJournalNavigation: (container, date) => createJournalDays(data, container, date, whileOpen(openNoteId)),
+    createJournalNavigation: (container, date) =>
+      createJournalDays(data, container, { noteId, date }, whileOpen(openNoteId)),
     ...(isAssistantThere() && { onAskAi: (question) => askAboutNote(noteId, question) }),
     onNavigate: whileOpen(({ id, type, lineNumber, highlightLine, linkId }) => {
       if (type === "drawing") ctx.navigate("drawing", { drawingId: id });

@@ -1,4 +1,4 @@
-import { appendFile, chmod, rm } from "node:fs/promises";
+import { appendFile, chmod, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { pickVault } from "../driven-application";
@@ -72,6 +72,14 @@ it("shows the other note of a day once the first one is deleted, and writes into
   await page.keyboard.press("Control+End");
   await page.keyboard.type("Tea.");
   await expect.poll(() => application.read("two.md")).toMatch(/Home again\nTea\./);
+  // Another device has begun the day before. Whoever has gone on here finds both.
+  await writeFile(path.join(application.vault, "one.md"), note("one", 8, "Thin ice"));
+  await page.getByText("This day has another entry.").waitFor();
+  await page.keyboard.type(" Bread.");
+  await page.getByRole("button", { name: "Toggle readable width" }).focus();
+  await page.getByText("Thin ice").waitFor();
+  await page.getByRole("button", { name: "Open another entry of this day" }).click();
+  await page.getByText("Tea. Bread.").waitFor();
 });
 
 it("shows a day whose file may only be read, and says that what is typed there isn't saved", async () => {
