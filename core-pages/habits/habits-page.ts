@@ -11,7 +11,8 @@ import { showConfirmDialog } from "../../ui/kit/dialogs";
 import { joinTabStops } from "../../ui/kit/joined-stops";
 import { openWhenLoaded } from "../../ui/kit/keep-typing";
 import { showToast } from "../../ui/kit/toast";
-import { currentPropertyDefinitions } from "../../ui/note/properties/services";
+import { propertyValueColors } from "../../ui/note/properties/field-specs";
+import { currentPropertyDefinitions, propertyFieldContext } from "../../ui/note/properties/services";
 import { offersNewNotes } from "../../ui/note-actions/may-write";
 import { HABIT_GRID_WEEKS } from "../../ui/records/routines/constants";
 import { addDaysToDateKey, type DateKey, weekFrom } from "../../ui/records/routines/date-keys";
@@ -292,7 +293,9 @@ export class HabitsPage {
       const collapsed = isCollapsed ? group.collapsed.filter((other) => other !== key) : [...group.collapsed, key];
       this.configure({ ...this.config, group: { ...group, collapsed } });
     };
-    return buildElement(
+    const field = this.config.group?.key.replace(/^custom:/, "") ?? "";
+    const colors = propertyValueColors(field, key, propertyFieldContext());
+    const header = buildElement(
       "button",
       {
         type: "button",
@@ -310,6 +313,10 @@ export class HabitsPage {
       buildElement("span", { text: label || key }),
       buildElement("span", { class: "kit-chip", text: models.length }),
     );
+    header.classList.toggle("habit-group-header--colored", colors !== null);
+    if (colors?.bg) header.style.setProperty("--group-bg", colors.bg);
+    if (colors?.color) header.style.setProperty("--group-fg", colors.color);
+    return header;
   }
 
   private showEmptyState(count: number): void {
