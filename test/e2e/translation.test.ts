@@ -21,7 +21,7 @@ async function start(files: Readonly<Record<string, string>>) {
 
 /** Presses on the middle of a word of the open note. */
 async function pressWord({ page }: Application, word: string, key?: "Alt"): Promise<void> {
-  const line = page.locator(".cm-line", { hasText: new RegExp(word) }).first();
+  const line = page.locator(".cm-line, .cm-table-widget-host td", { hasText: new RegExp(word) }).first();
   const position = await line.evaluate((element, text) => {
     const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
     for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
@@ -53,7 +53,8 @@ async function filesWith(folder: string, texts: readonly string[]): Promise<stri
 
 it("translates and explains a word with keys that nobody finds, and sends nothing of a private note", async () => {
   const { app, web, page } = await start({
-    "Garden.md": "---\nid: garden\ntitle: Garden\nlanguage: pl\n---\nObok stoi mały kot.\n",
+    "Garden.md":
+      "---\nid: garden\ntitle: Garden\nlanguage: pl\n---\nObok stoi mały kot.\n\nZa nim [[Diary|stary dom]].\n\n| a | b |\n| --- | --- |\n| pies | biały pies |\n",
     "Diary.md": "---\nid: diary\ntitle: Diary\nlanguage: pl\nprivate: true\n---\nTajny kot.\n",
   });
   await page.keyboard.press("Control+k");
@@ -68,6 +69,11 @@ it("translates and explains a word with keys that nobody finds, and sends nothin
   await page.getByRole("treeitem", { name: "Garden" }).click();
   await pressWord(app, "kot", "Alt");
   const popup = page.getByRole("dialog", { name: "Translation" });
+  // Also words of links and tables.
+  for (const word of ["dom", "biały", "kot"]) {
+    await pressWord(app, word, "Alt");
+    await popup.locator(".cm-translate-source", { hasText: new RegExp(`^${word}$`) }).waitFor();
+  }
   await popup.getByText("cat", { exact: true }).waitFor();
   expect(web.requests.map(({ body }) => body).join()).not.toContain("Tajny");
 

@@ -8,10 +8,12 @@ export interface LazyPopup {
   readonly failure: string;
   /** Loads what fills the element. The answer of that takes the content away. */
   readonly load: () => Promise<(dom: HTMLElement, view: EditorView) => () => void>;
+  /** Where the words are drawn, when the editor can't tell: it knows of a table only where that begins. */
+  readonly drawnAt?: Range | undefined;
 }
 
 /** A popup above some words. What it shows is loaded with its first use: most notes are read without it. */
-export function lazyPopup({ from, to }: TextRange, { class: name, failure, load }: LazyPopup): Tooltip {
+export function lazyPopup({ from, to }: TextRange, { class: name, failure, load, drawnAt }: LazyPopup): Tooltip {
   return {
     pos: from,
     end: to,
@@ -31,6 +33,7 @@ export function lazyPopup({ from, to }: TextRange, { class: name, failure, load 
       });
       return {
         dom,
+        ...(drawnAt && { getCoords: () => drawnAt.getBoundingClientRect() }),
         destroy() {
           isGone = true;
           clear();

@@ -1,12 +1,12 @@
 import { type Extension, StateEffect, StateField } from "@codemirror/state";
-import { Decoration, type DecorationSet, EditorView, showTooltip, type Tooltip } from "@codemirror/view";
+import { Decoration, type DecorationSet, EditorView, showTooltip, type Tooltip, ViewPlugin } from "@codemirror/view";
 import type { TextRange } from "../kit/contracts/view-modes";
 import { lazyPopup } from "../kit/lazy-popup";
 import { closeSelectionMenuEffect } from "../kit/selection-menu/effects";
 import { isTranslationAvailable } from "./note-privacy";
-import { wordAt } from "./words";
+import { type PressedWord, pressedWord } from "./pressed-word";
 
-const openPopupEffect = StateEffect.define<TextRange>();
+const openPopupEffect = StateEffect.define<PressedWord>();
 export const closeTranslatePopupEffect = StateEffect.define<null>();
 
 const popupField = StateField.define<Tooltip | null>({
@@ -28,8 +28,9 @@ function markText(popup: Tooltip | null): DecorationSet {
   return pos < end ? Decoration.set(mark.range(pos, end)) : Decoration.none;
 }
 
-function popupOver(range: TextRange): Tooltip {
+function popupOver({ drawnAt, ...range }: PressedWord): Tooltip {
   return lazyPopup(range, {
+    drawnAt,
     class: "cm-translate-popup",
     failure: "Translations could not be loaded.",
     async load() {
@@ -50,22 +51,37 @@ export function openTranslatePopup(view: EditorView, range: TextRange): boolean 
   return true;
 }
 
-/** A press with the Alt key translates the word under the pointer. */
-const translateOnAltPress = EditorView.domEventHandlers({
-  mousedown(event, view) {
-    if (event.button !== 0 || !event.altKey || !isTranslationAvailable(view.state)) return false;
-    const place = view.posAndSideAtCoords({ x: event.clientX, y: event.clientY });
-    // On the right half of a letter, the position is already behind it.
-    const word =
-      place && (wordAt(view.state, place.pos) ?? (place.assoc < 0 ? wordAt(view.state, place.pos - 1) : null));
-    if (!word) return false;
+/** A press with the Alt key translates the word under the pointer, before a link there or a cell takes it. */
+const translateOnAltPress = ViewPlugin.define((view) => {
+  const listening = new AbortController();
+  const press = (event: MouseEvent) => {
+    if (event.button !== 0 || !event.altKey || !isTranslationAvailable(view.state)) return;
+    const word = pressedWord(view, event);
+    if (!word) return;
     event.preventDefault();
+    event.stopPropagation();
+    dropClick(view.dom.ownerDocument);
     view.dispatch({
-      selection: { anchor: word.from, head: word.to },
+      // The caret has no place in what is drawn in the text's stead.
+      ...(!word.drawnAt && { selection: { anchor: word.from, head: word.to } }),
       effects: [openPopupEffect.of(word), closeSelectionMenuEffect.of(null)],
     });
-    return true;
-  },
+  };
+  view.dom.ownerDocument.addEventListener("mousedown", press, { capture: true, signal: listening.signal });
+  return { destroy: () => listening.abort() };
 });
+
+/** The click that ends a press which has been answered. */
+function dropClick(page: Document): void {
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  const drop = (event: Event) => {
+    listening.abort();
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  page.addEventListener("click", drop, options);
+  page.addEventListener("pointerdown", () => listening.abort(), options);
+}
 
 export const translatePopup: Extension = [popupField, translateOnAltPress];

@@ -11,13 +11,18 @@ const SENTENCE_END = /[.!?…。！？؟]/;
 /** The word whose letter stands at a position, or that ends with its line there. */
 export function wordAt(state: EditorState, position: number): TextRange | null {
   const line = state.doc.lineAt(position);
-  const at = position - line.from;
-  for (const { 0: word, index } of line.text.matchAll(WORDS)) {
+  const word = wordInText(line.text, position - line.from);
+  return word && { from: line.from + word.from, to: line.from + word.to };
+}
+
+/** The same in any text of one line. */
+export function wordInText(text: string, at: number): TextRange | null {
+  for (const { 0: word, index } of text.matchAll(WORDS)) {
     const end = index + word.length;
     if (index > at) break;
-    if (at < end || (at === end && end === line.length)) {
+    if (at < end || (at === end && end === text.length)) {
       const { from, to } = wordWithin(word, Math.min(at - index, word.length - 1));
-      return { from: line.from + index + from, to: line.from + index + to };
+      return { from: index + from, to: index + to };
     }
   }
   return null;
