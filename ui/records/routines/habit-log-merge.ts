@@ -1,4 +1,5 @@
 import { compareText } from "../../../shared/json/values";
+import { MAX_HABIT_NOTE_LENGTH } from "./constants";
 import type { DateKey } from "./date-keys";
 import {
   type HabitLogItem,
@@ -6,6 +7,7 @@ import {
   parseHabitLogText,
   readHabitLogItem,
   reindentHabitLogItem,
+  writeHabitLogItem,
   writeHabitLogText,
 } from "./habit-log-items";
 
@@ -66,7 +68,29 @@ function chooseItem(
   const order =
     compareText(ours.record?.updatedAt ?? "", theirs.record?.updatedAt ?? "") ||
     compareText(ours.raw.trim(), theirs.raw.trim());
-  return order < 0 ? theirs : ours;
+  return order < 0 ? withEarlier(base, ours, theirs) : withEarlier(base, theirs, ours);
+}
+
+/** The later check-in of a day, with the amount that it says nothing new of, and with what both said. */
+function withEarlier(base: HabitLogItem | undefined, earlier: HabitLogItem, later: HabitLogItem): HabitLogItem {
+  const [before, first, last] = [base?.record, earlier.record, later.record];
+  if (!first || !last || last.legacyVersion) return later;
+  const isSameAmount = last.value === before?.value && last.status === first.status && first.status === "completed";
+  const { value: _, note: __, ...rest } = last;
+  const value = isSameAmount ? first.value : last.value;
+  const note = joinNotes(before?.note, first.note, last.note);
+  const record = { ...rest, ...(value !== undefined && { value }), ...(note !== undefined && { note }) };
+  if (value === last.value && note === last.note) return later;
+  return readHabitLogItem(writeHabitLogItem(record, { previous: later }).split("\n"), "", later.sequence);
+}
+
+/** Both notes, the earlier one first. Too long for one note, the later one counts: the other is in History. */
+function joinNotes(before = "", earlier = "", later = ""): string | undefined {
+  if (earlier === before || earlier === later) return later || undefined;
+  if (later === before) return earlier || undefined;
+  const known = earlier.split("\n");
+  const joined = [...known, ...later.split("\n").filter((line) => !known.includes(line))].join("\n").trim();
+  return joined.length > MAX_HABIT_NOTE_LENGTH ? later : joined;
 }
 
 function agree(a: HabitLogItem | undefined, b: HabitLogItem | undefined): boolean {

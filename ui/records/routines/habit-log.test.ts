@@ -205,7 +205,13 @@ describe("merging", () => {
     ["both add a day", edit("2026-05-02", "a", "02T08:00"), edit("2026-05-03", "b", "03T08:00"), ["b", "a", "base"]],
     ["ours edits", edit("2026-05-01", "a", "02T08:00"), base, ["a"]],
     ["theirs edits", base, edit("2026-05-01", "b", "02T08:00"), ["b"]],
-    ["the later edit wins", edit("2026-05-01", "a", "02T09:00"), edit("2026-05-01", "b", "02T08:00"), ["a"]],
+    ["both edits stay", edit("2026-05-01", "a", "02T09:00"), edit("2026-05-01", "b", "02T08:00"), ["b\na"]],
+    [
+      "an edit adds",
+      edit("2026-05-01", "base\na", "02T09:00"),
+      edit("2026-05-01", "base\nb", "02T08:00"),
+      ["base\nb\na"],
+    ],
     ["one removes", without, base, []],
     ["an edit outweighs a removal", without, edit("2026-05-01", "b", "02T08:00"), ["b"]],
   ])("%s", (_, ours, theirs, notes) => {
@@ -216,6 +222,28 @@ describe("merging", () => {
       const merged = mergeHabitLogs(log(base), log(left), log(right))!;
       const body = `${fence}quimbel-habit-completions\n${merged}${fence}\n`;
       expect(checkIns(body).map(({ note }) => note)).toEqual(notes);
+    }
+  });
+
+  it("takes the later amount of a day, whoever has only said something about it since", () => {
+    const day = "2026-05-02";
+    const amount = (body: string, value: number, now: string) =>
+      set(body, day, { status: "completed", value }, at(now));
+    const first = amount(base, 3, "02T07:00");
+    const more = amount(first, 5, "02T08:00");
+    const said = set(first, day, { status: "completed", note: "Rain" }, at("02T09:00"));
+    const values = (left: string, right: string, before = first) => {
+      const merged = mergeHabitLogs(log(before), log(left), log(right))!;
+      const [{ value, note } = {}] = checkIns(`${fence}quimbel-habit-completions\n${merged}${fence}\n`);
+      return [value, note];
+    };
+    for (const [one, other, before, expected] of [
+      [more, said, first, [5, "Rain"]],
+      [more, amount(first, 4, "02T10:00"), first, [4, undefined]],
+      [more, set(base, day, { status: "completed", note: "Done" }, at("02T09:00")), base, [5, "Done"]],
+    ] as const) {
+      expect(values(one, other, before)).toEqual(expected);
+      expect(values(other, one, before)).toEqual(expected);
     }
   });
 

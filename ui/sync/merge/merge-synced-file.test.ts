@@ -341,6 +341,14 @@ it.each<[string, string, string | null, string, string, unknown]>([
     `${JSON.stringify(JSON.parse(done(["t:3", 3], ["t:2", 2], ["t:1", 1])), null, 2)}\n`,
   ],
   [
+    "two changes of one saved view, each with its own time",
+    ".quimbel/saved-views.json",
+    '{"v":{"name":"A","query":"a","updated":"2026-05-01"}}',
+    '{"v":{"name":"B","query":"a","updated":"2026-05-03"}}',
+    '{"v":{"name":"A","query":"b","updated":"2026-05-02"}}',
+    '{\n  "v": {\n    "name": "B",\n    "query": "b",\n    "updated": "2026-05-03"\n  }\n}\n',
+  ],
+  [
     "links of several devices",
     ".quimbel/link-bindings.json",
     "{}",
@@ -369,6 +377,17 @@ it("keeps the check-ins of several devices in one log", () => {
   const began = merge("a.md", note("type: habit\n", "Why.\n"), log(2), log(3));
   expect(began).toBe(log(3, 2));
   expect(merge("a.md", note("type: habit\n", "Why.\n"), log(3), log(2))).toBe(began);
+});
+
+it("keeps the first reviews of a card on two devices under one heading", () => {
+  for (const lineEnd of ["\n", "\r\n"]) {
+    const card = (...days: number[]) => {
+      const reviews = days.map((day) => `- 2026-05-0${day} good\n`).join("");
+      return `Question\n\nAnswer\n${reviews && `\n## Reviews\n\n${reviews}`}`.replaceAll("\n", lineEnd);
+    };
+    expect(merge("a.md", card(), card(1), card(2, 3))).toBe(card(1, 2, 3));
+    expect(merge("a.md", card(), card(2, 3), card(1))).toBe(card(1, 2, 3));
+  }
 });
 
 it("goes on from the later step when two devices learned a card or did a repeating task", () => {

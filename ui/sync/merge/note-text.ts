@@ -18,6 +18,7 @@ import { type ClashAuthors, writeClashBlocks } from "./clash-blocks";
 import { premergeHabitCompletionBlocks } from "./habit-blocks";
 import { commonJson } from "./json-merge";
 import { joinNote, mergeNoteFrontmatter, type SplitNote, splitNote } from "./note-frontmatter";
+import { withReviewsHeading } from "./routine-steps";
 import { withAnchorsApart, withAnchorsBack, withoutTablePadding } from "./table-padding";
 
 export interface TextMergeRequest extends ClashAuthors {
@@ -109,7 +110,8 @@ function mergeSides(
 }
 
 function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): string {
-  const texts = premergeHabitCompletionBlocks(bodies);
+  const own = premergeHabitCompletionBlocks(bodies);
+  const texts: Texts = [withReviewsHeading(own, lineEnd), own[1], own[2]];
   const reconcile = (versions: Texts) => reconcileText(...versions).map(withOneColumnMarker);
   const parts = reconcile(texts);
   const hasClash = (merged: readonly TextPart[]) => merged.some(({ kind }) => kind === "clash");

@@ -2,6 +2,7 @@ import { compareText, jsonEqual } from "../../../shared/json/values";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { noteTypeOf } from "../../note/types/type-names";
+import { FLASHCARD_REVIEWS_HEADING } from "../../records/routines/constants";
 import { readStoredMap } from "../../records/routines/read-values";
 
 const FLASHCARD_FIELDS =
@@ -30,6 +31,17 @@ export function withLaterRoutineStep(
     return recordFrom(values.filter((entry): entry is [string, FrontmatterValue] => entry[1] !== undefined));
   };
   return [withStep(ours), withStep(theirs)];
+}
+
+type Texts = readonly [base: string | null, ours: string, theirs: string];
+
+const REVIEWS = new RegExp(`^## ${FLASHCARD_REVIEWS_HEADING}[ \\t\\r]*$`, "m");
+
+/** The text that both began with, with the heading for the first reviews of a card, if each side has added its own. */
+export function withReviewsHeading([base, ours, theirs]: Texts, lineEnd: string): string | null {
+  if (base === null || REVIEWS.test(base) || !REVIEWS.test(ours) || !REVIEWS.test(theirs)) return base;
+  const before = base.trimEnd();
+  return [...(before ? [before, ""] : []), `## ${FLASHCARD_REVIEWS_HEADING}`, "", ""].join(lineEnd);
 }
 
 interface RoutineStep {
