@@ -270,12 +270,24 @@ class TypeManager implements MountedTab {
     const label = definitions[name]?.label || name;
     const children = Object.entries(definitions).filter(([, definition]) => definition.extends === name);
     if (children.length > 0) {
+      const leaving = new AbortController();
+      const links = children.map(([child, definition]) =>
+        buildElement("button", {
+          type: "button",
+          class: "settings-link",
+          text: `${definition.label || child} (${child})`,
+          onClick: () => {
+            leaving.abort();
+            this.openEditor(child);
+          },
+        }),
+      );
       await showConfirmDialog({
         heading: `Cannot delete ${label}`,
-        message:
-          "The type is a parent of other custom types. Reparent these direct children before deleting this type:",
-        bodyNode: listOf(children.map(([child, definition]) => `${definition.label || child} (${child})`)),
+        message: "The type is a parent of other custom types.",
+        bodyNode: buildElement("div", null, "Reparent these direct children before deleting this type:", listOf(links)),
         confirmText: "OK",
+        signal: leaving.signal,
       });
       return false;
     }
@@ -383,10 +395,10 @@ function vault(): VaultDataLayer {
   return data;
 }
 
-function listOf(texts: readonly string[]): HTMLElement {
+function listOf(items: readonly (string | HTMLElement)[]): HTMLElement {
   return buildElement(
     "ul",
     { class: "type-list" },
-    texts.map((text) => buildElement("li", { text })),
+    items.map((item) => buildElement("li", null, item)),
   );
 }
