@@ -87,7 +87,10 @@ export class People {
     const chance = this.scheduler.random();
     if (path && chance < 0.3) {
       this.tell(device, `tidies out ${path}`);
-      for (const word of wordsIn(device.disk.texts()[path]!)) this.scribbles.delete(word);
+      const words = wordsIn(device.disk.texts()[path]!);
+      for (const word of words) this.scribbles.delete(word);
+      // Of two versions, nobody else has this one.
+      if (device.engine?.conflicts().some((conflict) => conflict.path === path)) this.words.loosen(words);
       await device.disk.delete(path);
       return removeEmptyFolder(device, path);
     }
