@@ -158,6 +158,7 @@ async function startApplication(): Promise<void> {
       platform: process.platform,
       ...(standIn !== null && { standIn }),
       ...(windowFailure.take() && { failedBefore: true }),
+      ...(updates && { hasUpdates: true }),
       ...(accountServer !== null && { accountServer }),
     }),
   });

@@ -6,6 +6,8 @@ export interface AppInfo {
   readonly standIn?: string;
   /** The window before this one crashed, or was ended while it didn't answer. */
   readonly failedBefore?: true;
+  /** The host has a service that updates the application. */
+  readonly hasUpdates?: true;
   /** The address of the account server that whoever started the application has chosen. */
   readonly accountServer?: string;
 }

@@ -65,7 +65,14 @@ it.each([
 });
 
 it("takes all that the host can tell about the application", async () => {
-  const info = { version: "1", platform: "linux", standIn: "a", accountServer: "b", failedBefore: true };
+  const info = {
+    version: "1",
+    platform: "linux",
+    standIn: "a",
+    accountServer: "b",
+    failedBefore: true,
+    hasUpdates: true,
+  };
   native.appInfo.get.mockResolvedValue(info);
   await initDesktopPlatform(ports);
   expect(getDesktopAppInfo()).toEqual(info);

@@ -118,4 +118,5 @@ const isAppInfo = exactly<AppInfo>({
   standIn: optional(isText),
   accountServer: optional(isText),
   failedBefore: optional((failed) => failed === true),
+  hasUpdates: optional((has) => has === true),
 });

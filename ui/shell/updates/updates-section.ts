@@ -14,14 +14,28 @@ export interface UpdatesSectionPorts {
   readonly appInfo: { get(): Promise<AppInfo> };
 }
 
-/** Appends the settings of updates. A host without a service for them answers nothing, and nothing is shown. */
+/** Appends the settings of updates, or nothing where the host has no service for them. */
 export async function renderUpdatesSection(
   container: HTMLElement,
   { updates, appInfo }: UpdatesSectionPorts,
 ): Promise<{ destroy(): void }> {
-  const present = await Promise.all([updates.getState(), updates.getAutoDownload(), appInfo.get()]).catch(() => null);
-  if (!present) return { destroy() {} };
-  const [state, isAutomatic, { version, platform }] = present;
+  const info = await appInfo.get().catch(() => null);
+  if (info && !info.hasUpdates) return { destroy() {} };
+  const present = await Promise.all([updates.getState(), updates.getAutoDownload()]).catch(() => null);
+  if (!info || !present) {
+    const card = buildElement(
+      "div",
+      { class: "settings-info-card", role: "status" },
+      buildElement("strong", { text: "Updates unavailable" }),
+      buildElement("span", {
+        text: "Desktop update settings could not be loaded. Leave Settings and try again.",
+      }),
+    );
+    container.append(card);
+    return { destroy: () => card.remove() };
+  }
+  const { version, platform } = info;
+  const [state, isAutomatic] = present;
   const isMac = platform === "darwin";
   const status = createSettingsStatus();
   const automatic = createSettingsSwitch(isAutomatic && !isMac, async (enabled) => {

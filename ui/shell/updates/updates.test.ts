@@ -20,14 +20,23 @@ function openBridge(state: UpdateState | null) {
   } as unknown as UpdatesBridge;
   return { updates, tell: (next: UpdateState) => tell(next) };
 }
-const appInfo = { get: async () => ({ version: "1.0.0", platform: "win32" }) };
+const info = { version: "1.0.0", platform: "win32" };
+const appInfo = { get: async () => ({ ...info, hasUpdates: true as const }) };
 
 it("says nothing of updates without a service", async () => {
   const { updates } = openBridge(null);
   const showToast = vi.fn();
   await bindUpdateToasts(updates, { showToast });
-  await renderUpdatesSection(document.body, { updates, appInfo });
+  await renderUpdatesSection(document.body, { updates, appInfo: { get: async () => info } });
   expect(showToast).not.toHaveBeenCalled();
+  expect(document.body.childElementCount).toBe(0);
+});
+
+it("says when the settings of a service can't be loaded", async () => {
+  const { updates } = openBridge(null);
+  const card = await renderUpdatesSection(document.body, { updates, appInfo });
+  expect(document.querySelector('[role="status"]')!.textContent).toContain("Updates unavailable");
+  card.destroy();
   expect(document.body.childElementCount).toBe(0);
 });
 
