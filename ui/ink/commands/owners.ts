@@ -8,7 +8,8 @@ import type { InkCommandContext } from "./context";
 
 /** Ink that shrinks by less leaves its word as it is. */
 const SHRINK_TOLERANCE = 0.5;
-const MIN_WORD_WIDTH = 0.1;
+/** However narrow a word was, the space in its place has some width. */
+export const MIN_SPACE_WIDTH = 0.1;
 
 /**
  * Settles what becomes of words and drawings that lost strokes. A word without ink goes, or leaves a space of its width
@@ -35,7 +36,7 @@ export function removeEmptyOwners(
     const spaceId = inkRecord(options.spaceIds, id)!;
     context.fresh(spaceId);
     const { paragraphId, orderKey, gapBefore, box } = word;
-    const width = Math.max(MIN_WORD_WIDTH, box.end - box.start);
+    const width = Math.max(MIN_SPACE_WIDTH, box.end - box.start);
     context.put({ id: spaceId, kind: "space", paragraphId, orderKey, gapBefore, width });
     replaced.set(spaceId, id);
   }
@@ -87,7 +88,7 @@ function shrinkWordToInk(context: InkCommandContext, wordId: string, keepsPlace:
   const word = context.getWord(wordId);
   const { start, end } = word.box;
   // Ink beyond the box, as of a loop around several words, has taken no room.
-  const amount = Math.min(Math.min(before, end) - after, end - Math.max(start, MIN_WORD_WIDTH));
+  const amount = Math.min(Math.min(before, end) - after, end - Math.max(start, MIN_SPACE_WIDTH));
   if (amount <= SHRINK_TOLERANCE) return;
   context.put({ ...word, box: { start, end: end - amount } });
   if (!keepsPlace) return;

@@ -15,7 +15,7 @@ export function canonicaliseFlow(context: InkCommandContext): void {
   for (const paragraphId of context.affected) {
     let kept: InkItem | null = null;
     for (const item of context.order.items(paragraphId)) {
-      const joined: InkItem | null = kept && joinNeighbours(kept, item);
+      const joined: InkItem | null = kept && joinInkNeighbours(kept, item);
       if (joined) {
         context.draft.put("items", joined.id, joined);
         context.draft.put("items", item.id, null);
@@ -25,7 +25,8 @@ export function canonicaliseFlow(context: InkCommandContext): void {
   }
 }
 
-function joinNeighbours(first: InkItem, second: InkItem): InkItem | null {
+/** What two spaces or breaks become that stand side by side; null for any others. */
+export function joinInkNeighbours(first: InkItem, second: InkItem): InkItem | null {
   if (first.kind === "space" && second.kind === "space") {
     return { ...first, width: first.width + second.gapBefore + second.width };
   }

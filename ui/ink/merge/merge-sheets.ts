@@ -7,6 +7,7 @@ import { validateInkSheet } from "../../records/ink/validate";
 import { createInkWorkingCopy, type InkWorkingCopy } from "../changes/working-copy";
 import { walkInkFlow } from "../layout/flow";
 import { InkConflictCollector, type InkMergeResult } from "./conflicts";
+import { joinErasures, type SeparatedItems, separateErasures } from "./erasures";
 import { separateInsertions } from "./insertions";
 import { buildInkMergeGraph, detectCoordinateFrameRaces, detectDependencyRaces, detectRekeyRaces } from "./races";
 import { sameInk } from "./same-ink";
@@ -41,19 +42,45 @@ export function mergeInkSheets(base: InkSheet | null, ours: InkSheet, theirs: In
   if (changes[1]!.size === 0 || sameInk(mine, other)) return clean(ours);
   if (changes[0]!.size === 0) return clean(theirs);
 
-  const copy = mergeRecords(base, mine!, other!, changes[1]!, conflicts);
+  const versions = { base, ours: mine!, theirs: other! };
+  const separated = [separateErasures(base, mine!, changes[0]!), separateErasures(base, other!, changes[1]!)] as const;
+  const merge = (apart: BothSeparated | null) => mergeChanges(versions, changes[1]!, apart);
+  // Erasures of both may touch each other. Otherwise the pages are merged as they are, which changes fewer records.
+  const isTouching = separated.every(({ size }) => size > 0);
+  const first = merge(isTouching ? separated : null);
+  if (first.status === "clean") return first;
+  const second = merge(isTouching ? null : separated);
+  return second.status === "clean" || isTouching ? second : first;
+}
+
+interface Versions {
+  readonly base: InkSheet;
+  readonly ours: InkSheet;
+  readonly theirs: InkSheet;
+}
+
+type BothSeparated = readonly [ours: SeparatedItems, theirs: SeparatedItems];
+
+function mergeChanges(
+  { base, ours, theirs }: Versions,
+  changes: InkTouchedRecords,
+  separated: BothSeparated | null,
+): InkMergeResult {
+  const conflicts = new InkConflictCollector();
+  const copy = mergeRecords({ base, ours, theirs }, changes, separated ?? [new Map(), new Map()], conflicts);
   if (conflicts.has) return conflicts.result();
   checkLinkStrokes(copy.sheet, conflicts);
   if (conflicts.has) return conflicts.result();
 
-  const [before, first, second] = [base, mine!, other!].map(buildInkMergeGraph);
+  const [before, first, second] = [base, ours, theirs].map(buildInkMergeGraph);
   for (const [changed, rest] of [[first!, second!] as const, [second!, first!] as const]) {
     detectDependencyRaces(before!, changed, rest, conflicts);
     detectRekeyRaces(before!, changed, rest, conflicts);
     detectCoordinateFrameRaces(base, changed.sheet, rest.sheet, conflicts);
   }
   if (conflicts.has) return conflicts.result();
-  separateInsertions(base, mine!, other!, copy);
+  separateInsertions(base, ours, theirs, copy);
+  if (separated) joinErasures(base, [ours, theirs], copy);
   checkSheet(copy.sheet, "invalid-candidate", conflicts);
   return conflicts.has ? conflicts.result() : clean(copy.sheet);
 }
@@ -114,14 +141,23 @@ const ignore = () => {};
 
 /** Our version with all that the other one changed. */
 function mergeRecords(
-  base: InkSheet,
-  ours: InkSheet,
-  theirs: InkSheet,
+  { base, ours, theirs }: Versions,
   changes: InkTouchedRecords,
+  [mySeparated, separated]: BothSeparated,
   conflicts: InkConflictCollector,
 ): InkWorkingCopy {
   const copy = createInkWorkingCopy(ours);
+  for (const id of new Set([...mySeparated.keys(), ...separated.keys(), ...(changes.get("items") ?? [])])) {
+    const mine = mySeparated.has(id) ? mySeparated.get(id)! : inkRecord(ours.items, id);
+    const other = separated.has(id) ? separated.get(id)! : inkRecord(theirs.items, id);
+    // Both have erased the word, and one let what follows close up. Its place is kept: nothing moves then.
+    const isErased = inkRecord(base.items, id)?.kind === "word" && (mine === null || other === null);
+    const place = isErased ? [mine, other].find((item) => item?.kind === "space") : undefined;
+    const onConflict = () => conflicts.add({ code: "record-conflict", table: "items", id });
+    copy.put("items", id, place ?? mergeValue(inkRecord(base.items, id), mine, other, onConflict));
+  }
   for (const [table, ids] of changes) {
+    if (table === "items") continue;
     if (table === "page") {
       const onConflict = () => conflicts.add({ code: "page-conflict" });
       copy.put("page", base.id, mergeValue(base.page, ours.page, theirs.page, onConflict));
