@@ -8,7 +8,7 @@ afterEach(() => {
 });
 
 it.each<[InkBlockedReason, string | null, string]>([
-  ["writer-unavailable", null, "This vault cannot be written right now."],
+  ["writer-unavailable", null, "Another window is writing"],
   ["writer-unavailable", "Laptop", "The ink note could not be created: this vault is being edited in Laptop"],
   ["collision", "Laptop", "A file with that name already exists"],
 ])("says why there is no new page: %s, with the vault open on %s", async (reason, ownerLabel, message) => {

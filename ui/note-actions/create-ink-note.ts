@@ -1,4 +1,5 @@
 import { asTitle } from "../../shared/fs/note-title";
+import { INK_WRITTEN_ELSEWHERE } from "../records/ink/errors";
 import { createEmptyInkSheet } from "../records/ink/ink-document";
 import { vaultEditedElsewhereMessage } from "../sync/vault-write-owner";
 import type { InkBlockedReason } from "../vault/data-layer/operations/ink";
@@ -50,7 +51,7 @@ export async function createInkNote(
 }
 
 const MESSAGES: Readonly<Record<InkBlockedReason, string>> = {
-  "writer-unavailable": "This vault cannot be written right now. Try again when storage is available.",
+  "writer-unavailable": INK_WRITTEN_ELSEWHERE,
   "invalid-input": "That title or folder cannot be used for an ink note.",
   inaccessible: "You do not have write access to that folder.",
   collision: "A file with that name already exists in the folder.",

@@ -1,7 +1,7 @@
-import { orderKeysBetween } from "../../records/ink/order-keys";
+import { orderKeysBetween, spreadOrderKeys } from "../../records/ink/order-keys";
 import { inkSheetOrder } from "../../records/ink/sheet-order";
 import type { InkRowBreak, InkSheet } from "../../records/ink/types";
-import type { InkCommandFields } from "../contracts/command";
+import type { InkCommand, InkCommandFields } from "../contracts/command";
 import type { InkPoint } from "../contracts/geometry";
 import type { InkLayout, InkSheetRow } from "../contracts/layout";
 import { middleOf } from "../selection/hit-tests";
@@ -30,14 +30,8 @@ export function planMoveWords(
   if (moved.size === 0) return rejected("Select whole words to move them");
   const drop = dropAt(sheet, layout, moved, to);
   const { paragraphId, beforeId, newRow, gap } = drop;
-  const staying = inkSheetOrder(sheet)
-    .items(paragraphId)
-    .filter(({ id }) => !moved.has(id));
-  const at = beforeId === undefined ? staying.length : staying.findIndex(({ id }) => id === beforeId);
   const breaks = (newRow === undefined ? 0 : 1) + (gap ? 1 : 0);
-  const keys = orderKeysBetween(staying[at - 1]?.orderKey, staying[at]?.orderKey, moved.size + breaks);
-  if (!keys) return rejected("Paragraph order needs rekeying first");
-
+  const { keys, rekeys } = allocateKeys(sheet, drop, moved, moved.size + breaks);
   const wordKeys = newRow === undefined ? keys : keys.slice(1);
   const fields: InkCommandFields["moveWords"] = {
     wordIds: [...moved],
@@ -57,7 +51,30 @@ export function planMoveWords(
       },
     }),
   };
-  return planned([{ kind: "moveWords", ...fields }]);
+  return planned([...rekeys, { kind: "moveWords", ...fields }]);
+}
+
+/** Keys for so many records at the drop. Where there is no room between its neighbours, the paragraph gets new keys first. */
+function allocateKeys(
+  sheet: InkSheet,
+  { paragraphId, beforeId }: Drop,
+  moved: ReadonlySet<string>,
+  count: number,
+): { readonly keys: readonly string[]; readonly rekeys: readonly InkCommand[] } {
+  const siblings = inkSheetOrder(sheet).items(paragraphId);
+  const placeIn = (items: typeof siblings) =>
+    beforeId === undefined ? items.length : items.findIndex(({ id }) => id === beforeId);
+  const staying = siblings.filter(({ id }) => !moved.has(id));
+  const at = placeIn(staying);
+  const keys = orderKeysBetween(staying[at - 1]?.orderKey, staying[at]?.orderKey, count);
+  if (keys) return { keys, rekeys: [] };
+  const place = placeIn(siblings);
+  const spread = spreadOrderKeys(siblings.length + count);
+  const rekeyed = siblings.map(({ id }, index) => ({ id, orderKey: spread[index < place ? index : index + count]! }));
+  return {
+    keys: spread.slice(place, place + count),
+    rekeys: [{ kind: "rekey", scope: { kind: "items", paragraphId }, keys: rekeyed }],
+  };
 }
 
 function dropAt(sheet: InkSheet, layout: InkLayout, moved: ReadonlySet<string>, to: InkPoint): Drop {

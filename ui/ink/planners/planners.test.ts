@@ -95,6 +95,15 @@ describe("words", () => {
     expect(edit(sheet, (s, l) => planMoveWords(s, l, ["a0"], to, ids())).rows).toEqual(rows);
   });
 
+  it("are moved between others that leave no room for another key", () => {
+    const sheet = testSheet({ a: [100, 100, 100] });
+    const [first, second] = [sheet.items["a0"]!, sheet.items["a1"]!];
+    const full = { ...sheet, items: { ...sheet.items, a1: { ...second, orderKey: `${first.orderKey}0` } } };
+    expect(edit(full, (s, l) => planMoveWords(s, l, ["a2"], { x: 160, y: 50 }, ids())).rows).toEqual([
+      "a0@50 a2@170 a1@290",
+    ]);
+  });
+
   it("are moved into an empty row, which others keep around them", () => {
     const sheet = testSheet({ a: [100, 100, rowBreak({ blankRowsAfter: 3 }), 100] });
     const moved = edit(sheet, (s, l) => planMoveWords(s, l, ["a0"], { x: 60, y: 250 }, ids()));

@@ -36,6 +36,10 @@ export type InkFileOperationCode =
   | "operation-conflict"
   | "invalid-input";
 
+/** One window at a time has the right to write a vault's handwriting. */
+export const INK_WRITTEN_ELSEWHERE =
+  "Another window is writing in the handwritten notes of this vault. Close it first.";
+
 /** Work on the files of an ink note stopped. */
 export class InkFileOperationError extends Error {
   override readonly name = "InkFileOperationError";

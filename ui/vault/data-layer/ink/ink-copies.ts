@@ -2,7 +2,12 @@ import { recordFrom } from "../../../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { INK_LIMITS } from "../../../records/ink/constants";
 import { allocateInkDuplicateIds, duplicateInkSheet } from "../../../records/ink/duplicate-sheet";
-import { InkCommandError, InkFileOperationError, InkFormatError } from "../../../records/ink/errors";
+import {
+  INK_WRITTEN_ELSEWHERE,
+  InkCommandError,
+  InkFileOperationError,
+  InkFormatError,
+} from "../../../records/ink/errors";
 import { encodeInkDocument, parseInkDocument } from "../../../records/ink/ink-document";
 import { type InkPair, inkSheetId, inkSidecarPaths } from "../../../records/ink/note-paths";
 import type { InkSheet } from "../../../records/ink/types";
@@ -85,7 +90,7 @@ async function write(
 ): Promise<void> {
   const { deps, fs, index } = data;
   if (deps.inkWriteOwner && !(await acquireInkWriter(data))) {
-    throw new Error("Another window is writing in the handwritten notes of this vault. Close it first.");
+    throw new Error(INK_WRITTEN_ELSEWHERE);
   }
   const bytes = encodeInkDocument(sheet);
   const condition = present && (await ifStill(present));

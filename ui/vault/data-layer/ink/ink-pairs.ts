@@ -11,7 +11,7 @@ import {
   INK_TRASH_OWNER_MAX_BYTES,
   NOTE_TRASH_FOLDER,
 } from "../../../records/ink/constants";
-import { InkFileOperationError } from "../../../records/ink/errors";
+import { INK_WRITTEN_ELSEWHERE, InkFileOperationError } from "../../../records/ink/errors";
 import { encodeInkDocument, parseInkDocument } from "../../../records/ink/ink-document";
 import { isInkOperationId } from "../../../records/ink/lifecycle";
 import { type InkNoteLocation, type InkPair, inkSidecarPaths } from "../../../records/ink/note-paths";
@@ -408,7 +408,7 @@ export class InkPairs {
   private async withWriter<T>(work: () => Promise<T>): Promise<T> {
     if (!this.data.deps.inkWriteOwner) return work();
     const writer = await acquireInkWriter(this.data);
-    if (!writer) throw new Error("Another window is writing in the handwritten notes of this vault. Close it first.");
+    if (!writer) throw new Error(INK_WRITTEN_ELSEWHERE);
     return writer.authority.run(work);
   }
 }

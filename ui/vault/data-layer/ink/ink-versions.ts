@@ -1,6 +1,7 @@
 import { hashOf } from "../../../../shared/json/digest";
 import { historyVersionPath, parseHistoryVersionName } from "../../../records/history/version-name";
 import { INK_LIMITS } from "../../../records/ink/constants";
+import { INK_WRITTEN_ELSEWHERE } from "../../../records/ink/errors";
 import { createEmptyInkSheet, encodeInkDocument, parseInkDocument } from "../../../records/ink/ink-document";
 import { inkSheetId, inkSidecarPaths } from "../../../records/ink/note-paths";
 import type { DataLayerInternals } from "../internals";
@@ -71,7 +72,7 @@ export async function startEmptyInk(data: DataLayerInternals, noteId: string): P
 async function replaceLostInk(data: DataLayerInternals, noteId: string, bytes: Uint8Array): Promise<void> {
   const { fs, history, index } = data;
   const writer = await acquireInkWriter(data);
-  if (!writer) throw new Error("Another window is writing in the handwritten notes of this vault. Close it first.");
+  if (!writer) throw new Error(INK_WRITTEN_ELSEWHERE);
   await writer.authority.run(() =>
     data._lockedWrite(noteId, async () => {
       const pair = inkSidecarPaths(requireNote(data, noteId));
