@@ -1,6 +1,8 @@
 import { countOf } from "../../shared/count-of";
+import { isInFolder } from "../../shared/fs/paths";
 import { daysAgo } from "../../ui/kit/days-ago";
 import { formatSize } from "../../ui/kit/format-size";
+import { VAULT_CONFIG_FOLDER } from "../../ui/note/registry-files";
 import { itemTypePresentation } from "../../ui/note/types/presentation";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
 import type { TrashItem } from "./joined-copies";
@@ -28,12 +30,28 @@ export function keyOf({ kind, trashFilename, id }: TrashEntry): string {
   return `${KEY_BEGINNINGS[kind]}:${kind === "orphan-version" ? id : trashFilename}`;
 }
 
-/** Copies of files go by their path, everything else by its title. */
-export function titleOf({ kind, originalPath, title, others = [] }: TrashItem): string {
-  const isCopy = kind === "sync-trash" || kind === "duplicate-trash";
-  const name = (isCopy ? originalPath : title) || "(untitled)";
+/** Files that nobody titles go by their path. */
+export function titleOf({ originalPath = "", title, others = [] }: TrashItem): string {
+  const name = settingsName(originalPath) ?? (title || originalPath || "(untitled)");
   return others.length > 0 ? `${name} and ${countOf(others.length, "other")}` : name;
 }
+
+/** What a file of the vault's settings holds: "Settings: Note types". Null for all other files. */
+function settingsName(path: string): string | null {
+  if (!isInFolder(path, VAULT_CONFIG_FOLDER)) return null;
+  const [name = ""] = path.slice(VAULT_CONFIG_FOLDER.length + 1).split(/[./]/);
+  const words = SETTINGS_NAMES[name] ?? name.replaceAll("-", " ");
+  return `Settings: ${words.charAt(0).toUpperCase()}${words.slice(1)}`;
+}
+
+const SETTINGS_NAMES: Readonly<Record<string, string>> = {
+  "file-placements": "Order of files",
+  "general-settings": "General",
+  "property-defs": "Properties",
+  "style-settings": "Appearance",
+  "tag-registry": "Tags",
+  "tasks-view": "Tasks",
+};
 
 /** What it is, how large, and how long it has been here. */
 export function describeEntry(

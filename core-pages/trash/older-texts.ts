@@ -4,6 +4,7 @@ import { buildElement, type ElementChild } from "../../ui/kit/build-element";
 import { showConfirmDialog } from "../../ui/kit/dialogs";
 import { formatHistoryTime } from "../../ui/note-actions/history-text";
 import type { ReplacedByRestore, TrashEntry } from "../../ui/vault/data-layer/operations/history";
+import { titleOf } from "./entry-text";
 import { entriesOf, type TrashItem } from "./joined-copies";
 
 interface OlderText extends ReplacedByRestore {
@@ -46,7 +47,10 @@ export async function askForOlderTexts(
     (await showConfirmDialog({
       heading: `Give ${countOf(older.length, "file")} an older text?`,
       bodyNode: questionOf(
-        listOf("Nobody deleted these. They get the text of that time, and the trash keeps the present one:", older),
+        listOf(
+          "Nobody deleted these. They get the text of that time, and the trash or their History keeps the present one:",
+          older,
+        ),
         written.length > 0 && listOf("These were written in since then, and stay as they are:", written),
       ),
       confirmText: "Bring back the older text",
@@ -63,14 +67,14 @@ function questionOf(...lists: readonly ElementChild[]): HTMLElement {
 
 function listOf(heading: string, files: readonly OlderText[]): HTMLElement {
   const sorted = [...files].sort((a, b) => compareNames(a.path, b.path));
-  const rows = sorted.map(({ path, entry: { deletedAt = 0 } }) =>
+  const rows = sorted.map(({ path, entry }) =>
     buildElement(
       "li",
       {},
-      buildElement("span", { text: path }),
+      buildElement("span", { text: titleOf(entry), title: path }),
       buildElement("span", {
         class: "trash-question-time",
-        text: formatHistoryTime(new Date(deletedAt).toISOString()),
+        text: formatHistoryTime(new Date(entry.deletedAt ?? 0).toISOString()),
       }),
     ),
   );

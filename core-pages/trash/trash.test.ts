@@ -2,7 +2,7 @@
 import { afterEach, expect, it, vi } from "vitest";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
-import { describeEntry, formatAge } from "./entry-text";
+import { describeEntry, formatAge, titleOf } from "./entry-text";
 import { mount, TrashPage } from "./index";
 
 const data = vi.hoisted(() => ({ listTrash: vi.fn(), onVaultChange: vi.fn() }));
@@ -35,6 +35,15 @@ it("names the type of a deleted note as it is named elsewhere", () => {
     "Deleted note · Task · yesterday",
   );
 });
+
+it.each([
+  [".quimbel/favourites.json", undefined, "Settings: Favourites"],
+  [".quimbel/tag-registry.json", undefined, "Settings: Tags"],
+  ["Sketch.ink.json", "Sketch", "Sketch"],
+  ["a.pdf", undefined, "a.pdf"],
+])("calls a copy of %s what people know", (originalPath, title, name) =>
+  expect(titleOf({ kind: "sync-trash", originalPath, ...(title && { title }) })).toBe(name),
+);
 
 const entry = (name: string): TrashEntry => ({ kind: "note-trash", trashFilename: name, title: name, type: "note" });
 const rows = () => [...document.querySelectorAll(".trash-row-title")].map((title) => title.textContent);

@@ -68,6 +68,8 @@ export interface InkNotes {
   restoreTrash(entry: TrashEntry): Promise<string>;
   /** Gives a note the handwriting of one of its versions. */
   restoreVersion(noteId: string, filename: string): Promise<void>;
+  /** Gives a note the handwriting of a copy, or brings back both. Gives the note's path. */
+  restoreCopy(path: string, page: Uint8Array, wrapper: Uint8Array | null): Promise<string>;
   /** The handwriting at this path as it was read or written last, with what its file was then. */
   lastRead(
     noteId: string,

@@ -1,10 +1,11 @@
 import { isMissingEntryError } from "../../../../shared/fs/errors";
-import { isMarkdownPath } from "../../../../shared/fs/paths";
+import { isMarkdownPath, splitPath } from "../../../../shared/fs/paths";
 import { declaredNoteType, noteTypeOf } from "../../../note/types/type-names";
 import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
 import { HISTORY_FOLDER, SYNC_TRASH_FOLDER } from "../../../records/history/constants";
 import { parseSafetyTrashEntryName } from "../../../records/history/trash-name";
 import { noteFolderName } from "../../../records/history/version-name";
+import { isInkSidecarPath } from "../../../records/ink/note-paths";
 import { parseSavedViewRecord } from "../../../records/search/saved-views";
 import { type ListedSafetyTrashEntry, listSafetyTrashEntries } from "../../history/safety-trash";
 import { baseNameOf } from "../../index/path-rules";
@@ -13,6 +14,7 @@ import { parseNoteFile } from "../notes/note-files";
 import type { TrashEntry } from "../operations/history";
 import { DUPLICATE_TRASH_FOLDER, pathBesideNote, SAVED_VIEW_TRASH_FOLDER, TRASH_FOLDER } from "../vault-files";
 import { canRead } from "../workspace/workspace-policies";
+import { otherFileOfInk, otherHalfOf } from "./handwriting-copies";
 import { type NoteTrashName, parseNoteTrashName } from "./trash-names";
 
 /** So many files are read at once. */
@@ -27,10 +29,10 @@ export async function listTrash(data: DataLayerInternals): Promise<readonly Tras
   // A note that the index hasn't met yet must not look as if only its History were left.
   if (isPersonal) await data._runDeferredScan();
   const notes = await listNotes(data);
-  const copies = await listCopies(data, SYNC_TRASH_FOLDER, "sync-trash");
+  const copies = await listSyncCopies(data);
   const lists = await Promise.all([
     data.ink?.listTrash() ?? [],
-    copies,
+    withTitles(data, copies),
     listCopies(data, DUPLICATE_TRASH_FOLDER, "duplicate-trash"),
     isPersonal ? listSavedViews(data) : [],
     isPersonal ? listOrphans(data, notes, copies) : [],
@@ -74,7 +76,10 @@ export async function titleOfDeleted(data: DataLayerInternals, noteId: string): 
   return latest && latest.title !== latest.filename ? latest.title : null;
 }
 
-function titleInTrash({ title }: Readonly<Record<string, unknown>>, { filename }: NoteTrashName): string {
+function titleInTrash(
+  { title }: Readonly<Record<string, unknown>>,
+  { filename }: Pick<NoteTrashName, "filename">,
+): string {
   return typeof title === "string" && title !== "" ? title : baseNameOf(filename);
 }
 
@@ -107,6 +112,33 @@ async function listNotes(data: DataLayerInternals): Promise<TrashEntry[]> {
         hasDrawing: names.has(pathBesideNote(name, DRAWING_FILE_SUFFIX)),
       }),
     };
+  });
+}
+
+export function listSyncCopies(data: DataLayerInternals): Promise<TrashEntry[]> {
+  return listCopies(data, SYNC_TRASH_FOLDER, "sync-trash");
+}
+
+/** Copies of notes by what these are called. One that went with its handwriting is one thing, and comes back with it. */
+async function withTitles(data: DataLayerInternals, copies: readonly TrashEntry[]): Promise<TrashEntry[]> {
+  const notes = new Map<string, TrashEntry[]>();
+  for (const copy of copies) {
+    const { originalPath = "", cause } = copy;
+    if (cause === "replaced" || !isMarkdownPath(originalPath)) continue;
+    const known = notes.get(originalPath);
+    if (known) known.push(copy);
+    else notes.set(originalPath, [copy]);
+  }
+  return readEach(copies, async (copy) => {
+    const { originalPath = "", trashFilename, cause } = copy;
+    const isPage = isInkSidecarPath(originalPath);
+    if (!isPage && !isMarkdownPath(originalPath)) return copy;
+    const path = isPage ? otherFileOfInk(originalPath)! : originalPath;
+    if (isPage && cause !== "replaced" && otherHalfOf(notes.get(path) ?? [], copy)) return null;
+    const there = data.index.getNoteMetaByPath(path)?.title;
+    if (isPage || cause === "replaced") return { ...copy, title: there ?? baseNameOf(splitPath(path).filename) };
+    const { frontmatter } = parseNoteFile(await data.fs.read(`${SYNC_TRASH_FOLDER}/${trashFilename}`));
+    return { ...copy, title: titleInTrash(frontmatter, splitPath(path)) };
   });
 }
 

@@ -1,9 +1,11 @@
-import { isMarkdownPath, joinPath, splitPath } from "../../../../shared/fs/paths";
+import { isInFolder, isMarkdownPath, joinPath, splitPath } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
+import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
 import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
 import { SYNC_TRASH_FOLDER } from "../../../records/history/constants";
 import { contentMark, parseSafetyTrashEntryName } from "../../../records/history/trash-name";
 import { historyVersionPath } from "../../../records/history/version-name";
+import { isInkSidecarPath } from "../../../records/ink/note-paths";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import { SAVED_VIEWS_PATH } from "../../../records/search/constants";
 import { parseSavedViewRecord } from "../../../records/search/saved-views";
@@ -26,7 +28,9 @@ import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { sameBytes } from "../writing/file-comparison";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
 import { renewLinks } from "./former-names";
+import { isOfInk, otherHalfOf, restoreInkCopy } from "./handwriting-copies";
 import { INK_RESTORE_REFUSAL, NoteStillThereError, restoreNoteBytes } from "./note-restores";
+import { listSyncCopies } from "./trash-listing";
 import { deleteTrashFile, parseNoteTrashName } from "./trash-names";
 
 /** Brings something back and takes it out of the trash. Until all of it is back, the trash keeps it. */
@@ -183,6 +187,8 @@ export async function whatRestoreReplaces(
   if (!copy || !there || copy.size > MAX_BOUNDED_READ) return null;
   const [bytes, present] = await Promise.all([data.fs.read(`${folder}/${name}`), data.fs.read(path)]);
   if (sameBytes(bytes, present)) return null;
+  // Nothing reads settings or handwriting under another name: what is there goes into the trash, or into History.
+  if (standsAlone(path)) return { path, isWrittenSince: false };
   const isWrittenSince = await isOtherNow(data, entry, present);
   return !isWrittenSince && (await isStillThere(data, path, bytes, entry)) ? null : { path, isWrittenSince };
 }
@@ -191,6 +197,10 @@ const COPY_FOLDERS: Partial<Record<TrashEntry["kind"], string>> = {
   "sync-trash": SYNC_TRASH_FOLDER,
   "duplicate-trash": DUPLICATE_TRASH_FOLDER,
 };
+
+function standsAlone(path: string): boolean {
+  return isInFolder(path, VAULT_CONFIG_FOLDER) || isInkSidecarPath(path);
+}
 
 /** Whether a file holds something else by now than what replaced the copy. False where nobody has noted that. */
 async function isOtherNow(data: DataLayerInternals, entry: TrashEntry, present: Uint8Array): Promise<boolean> {
@@ -221,6 +231,7 @@ async function copyBack(
   keptAt: number | undefined,
 ): Promise<string> {
   const bytes = await data.fs.read(trashPath);
+  if (isOfInk(path, bytes)) return restoreInkCopy(data, path, bytes, otherHalfOf(await listSyncCopies(data), entry));
   const isTaken = (await isStillThere(data, path, bytes, entry)) || (await isWrittenSince(data, path, bytes, entry));
   const target = isTaken ? await freePathBeside(data, path) : path;
   const noteId = target === path ? data.index.getNoteMetaByPath(path)?.id : undefined;
@@ -236,6 +247,7 @@ async function isWrittenSince(
   bytes: Uint8Array,
   entry: TrashEntry,
 ): Promise<boolean> {
+  if (standsAlone(path)) return false;
   if (!(await data.fs.stat(path)) || !(await isOtherNow(data, entry, await data.fs.read(path)))) return false;
   const note = data.index.getNoteMetaByPath(path);
   if (!note || parseNoteFile(bytes).frontmatter["id"] !== note.id) return true;

@@ -9,6 +9,7 @@ import { captureInkEditor, captureInkRecoveryScope } from "./ink-editor";
 import { INK_PAIR_PENDING, readInkPairIntent } from "./ink-pair-journal";
 import { InkPairs } from "./ink-pairs";
 import { describePending, recoverInkOperations } from "./ink-recovery";
+import { restoreInkCopy } from "./ink-safety-copies";
 import { InkSources } from "./ink-sources";
 import { readInkVersionSnapshot, restoreInkVersion, startEmptyInk } from "./ink-versions";
 import { InkEditorEvents } from "./ink-watch";
@@ -37,6 +38,7 @@ export function inkOperations(data: DataLayerInternals): InkOperations {
     listTrash: () => pairs.list(),
     restoreTrash: (entry) => pairs.restore(entry),
     restoreVersion: (noteId, filename) => restoreInkVersion(data, noteId, filename),
+    restoreCopy: (...args) => restoreInkCopy(data, ...args),
     writeSidecar: (...args) => writeInkAttachment(data, ...args),
     lastRead: (noteId, path) => sources.lastRead(noteId, path),
     claimInkOfCopy: (...args) => claimInkOfCopy(data, ...args),

@@ -11,7 +11,7 @@ import {
   INK_TRASH_OWNER_MAX_BYTES,
   NOTE_TRASH_FOLDER,
 } from "../../../records/ink/constants";
-import { INK_WRITTEN_ELSEWHERE, InkFileOperationError } from "../../../records/ink/errors";
+import { InkFileOperationError } from "../../../records/ink/errors";
 import { encodeInkDocument, parseInkDocument } from "../../../records/ink/ink-document";
 import { isInkOperationId } from "../../../records/ink/lifecycle";
 import { type InkNoteLocation, type InkPair, inkSidecarPaths } from "../../../records/ink/note-paths";
@@ -48,7 +48,7 @@ import { carryInkPair, carryInkPairBack, type RewrittenWrapper } from "./ink-pai
 import { clearInkPairIntent, readInkPairIntent, saveInkPairIntent } from "./ink-pair-journal";
 import { listPending } from "./ink-recovery";
 import type { InkEditorEvents } from "./ink-watch";
-import { acquireInkWriter } from "./ink-writer";
+import { withInkWriter } from "./ink-writer";
 
 const NEVER = () => {};
 
@@ -190,7 +190,7 @@ export class InkPairs {
     }
     const { rawText, frontmatter, content } = await readNoteFile(fs, source.wrapperPath);
     const text = patchNoteFile(rawText, { ...frontmatter, inkFile: undefined }, content);
-    const path = await this.withWriter(() =>
+    const path = await withInkWriter(this.data, () =>
       data._restoreNoteBytes(noteId, new TextEncoder().encode(text), undefined, original.wrapperPath, files),
     );
     for (const file of [...left, source.wrapperPath]) await fs.delete(file);
@@ -204,7 +204,7 @@ export class InkPairs {
     const saved = await readInkPairIntent(data, operationId, NEVER);
     if (!saved) return clearInkPairIntent(data, operationId);
     const { intent, rewritten } = saved;
-    await this.withWriter(() =>
+    await withInkWriter(this.data, () =>
       data._lockedWrite(intent.noteId, async () => {
         const lifecycle = await readInkLifecycleRecord(data, intent.noteId, NEVER);
         // The note itself moves last. Where it is, all that names it looks for it, and there its other files go.
@@ -228,7 +228,7 @@ export class InkPairs {
     const intent = await this.plan(change);
     const rewritten = change.rewritten ?? null;
     this.begun.add(intent.operationId);
-    return this.withWriter(async () => {
+    return withInkWriter(this.data, async () => {
       await saveInkPairIntent(data, intent, rewritten);
       const { noteId, operationId, expectedLifecycleRevision } = intent;
       try {
@@ -402,14 +402,6 @@ export class InkPairs {
     } finally {
       this.events.tell(noteId, { kind: "moved" });
     }
-  }
-
-  /** A storage that can't grant exclusive writing has no other window that writes handwriting, either. */
-  private async withWriter<T>(work: () => Promise<T>): Promise<T> {
-    if (!this.data.deps.inkWriteOwner) return work();
-    const writer = await acquireInkWriter(this.data);
-    if (!writer) throw new Error(INK_WRITTEN_ELSEWHERE);
-    return writer.authority.run(work);
   }
 }
 

@@ -4,6 +4,7 @@ import { INK_LIMITS } from "../../../records/ink/constants";
 import { INK_WRITTEN_ELSEWHERE } from "../../../records/ink/errors";
 import { createEmptyInkSheet, encodeInkDocument, parseInkDocument } from "../../../records/ink/ink-document";
 import { inkSheetId, inkSidecarPaths } from "../../../records/ink/note-paths";
+import type { InkSheet } from "../../../records/ink/types";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
 import type { InkVersionResult } from "../operations/ink";
@@ -41,18 +42,28 @@ export async function readInkVersionSnapshot(
   }
 }
 
-/** Gives a note the handwriting of a version. What it holds now becomes a version first. */
+/** Gives a note the handwriting of a version. */
 export async function restoreInkVersion(data: DataLayerInternals, noteId: string, filename: string): Promise<void> {
   const version = await data.readInkVersion(noteId, filename);
   if (version.status !== "ready") throw new Error("The ink note is not available for restore.");
+  await putInkBack(data, noteId, version.sheet, version.bytes);
+}
+
+/** Gives a note earlier handwriting of its own. What it holds now becomes a version first. */
+export async function putInkBack(
+  data: DataLayerInternals,
+  noteId: string,
+  sheet: InkSheet,
+  bytes: Uint8Array,
+): Promise<void> {
   const current = await data.readInk(noteId);
   const isLost = current.status === "corrupt" || (current.status === "missing" && current.part === "sidecar");
-  if (isLost) return replaceLostInk(data, noteId, version.bytes);
+  if (isLost) return replaceLostInk(data, noteId, bytes);
   if (current.status !== "ready") throw new Error("The ink note is not available for restore.");
   const result = await data.commitInk(noteId, {
     expectedRevision: current.revision,
     expectedLifecycleRevision: current.lifecycleRevision,
-    sheet: version.sheet,
+    sheet,
   });
   if (result.status !== "committed" && result.status !== "unchanged") {
     throw new Error(`Ink restore did not complete: ${result.status}`);

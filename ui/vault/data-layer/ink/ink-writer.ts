@@ -1,4 +1,5 @@
 import type { VaultWriterAuthority } from "../../../../shared/fs/writer-authority-types";
+import { INK_WRITTEN_ELSEWHERE } from "../../../records/ink/errors";
 import type { SourceLocalWriter } from "../../startup/source-write-runtime";
 import type { DataLayerInternals } from "../internals";
 
@@ -18,4 +19,12 @@ export async function acquireInkWriter({ deps }: DataLayerInternals): Promise<So
 
 export function isInkWriter(authority: VaultWriterAuthority | undefined): boolean {
   return authority?.state() === "owned";
+}
+
+/** A storage that can't grant exclusive writing has no other window that writes handwriting, either. */
+export async function withInkWriter<T>(data: DataLayerInternals, work: () => Promise<T>): Promise<T> {
+  if (!data.deps.inkWriteOwner) return work();
+  const writer = await acquireInkWriter(data);
+  if (!writer) throw new Error(INK_WRITTEN_ELSEWHERE);
+  return writer.authority.run(work);
 }
