@@ -5,7 +5,7 @@ import os from "node:os";
 import path from "node:path";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { utf8ToBytes } from "@noble/hashes/utils.js";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { type RunningServer, startAccountServer } from "../../../server/account-server";
 import { readSettings } from "../../../server/settings";
 import { testBundle, wrapFor } from "../../../server/test-shares";
@@ -310,6 +310,14 @@ it("tells a server that is away, slow or another from one that refuses", async (
   other.closeAllConnections();
   await new Promise((resolve) => other.close(resolve));
   expect(await failureAt(address)).toEqual(["AccountTransportError", "unreachable", expect.anything()]);
+});
+
+it("hears that something is done also from a browser, where such an answer has an empty body", async () => {
+  const done = new Response("");
+  Object.defineProperty(done, "status", { value: 204 });
+  vi.stubGlobal("fetch", async () => done);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await expect(new HttpRequester("https://sync.example.org").request("PUT", "/vaults/v/key")).resolves.toBeUndefined();
 });
 
 it("never lets an old session take a newer one's place", async () => {

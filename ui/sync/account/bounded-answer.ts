@@ -1,9 +1,10 @@
 /**
- * The same answer, whose body fails once it is longer than that. Nothing that the server says of its length counts: a
- * packed one may be a thousand times as long.
+ * What an answer says, which fails once it is longer than that. Nothing that the server says of its length counts: a
+ * packed one may be a thousand times as long. Its status stays behind: browsers give a body also to a 204, and let
+ * nobody else make such an answer.
  */
 export function boundedAnswer(response: Response, maxBytes: number): Response {
-  const { body, status, headers } = response;
+  const { body, headers } = response;
   if (!body) return response;
   let read = 0;
   const counted = new TransformStream<Uint8Array, Uint8Array>({
@@ -13,7 +14,7 @@ export function boundedAnswer(response: Response, maxBytes: number): Response {
       else controller.enqueue(chunk);
     },
   });
-  return new Response(body.pipeThrough(counted), { status, headers });
+  return new Response(body.pipeThrough(counted), { headers });
 }
 
 export class AnswerTooLongError extends Error {
