@@ -54,6 +54,11 @@ async function openPane({ data }: Pick<TestVault, "data">, actor: string) {
         node.id === id ? withProps(node, { ...node.data.props, text: words }) : node,
       );
     },
+    size(id: string, fontSize: number) {
+      pane.nodes = mapChanged(pane.nodes, (node) =>
+        node.id === id ? withProps(node, { ...node.data.props, fontSize }) : node,
+      );
+    },
     add(...nodes: CanvasNode[]) {
       pane.nodes = [...pane.nodes, ...make(nodes)];
     },
@@ -180,33 +185,34 @@ it("leaves a contested card to whoever saved first, keeps the other version, and
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const vault = await openVault();
   const [one, two] = [await openPane(vault, "one"), await openPane(vault, "two")];
-  one.write("x", "theirs");
+  one.size("x", 20);
   await one.save();
-  two.write("x", "mine");
+  two.size("x", 30);
   two.add(text("new"));
   expect(await two.save()).toBe("contested");
   expect(two.onContested).toHaveBeenCalledOnce();
-  expect(two.nodes.map((node) => node.data.props["text"])).toEqual(["theirs", "y", "new"]);
-  expect((await vault.versions("b")).some((version) => version.includes('"mine"'))).toBe(true);
-  two.write("x", "both");
+  expect(two.nodes.map((node) => node.data.props["fontSize"])).toEqual([20, 16, 16]);
+  expect((await vault.versions("b")).some((version) => /"fontSize": ?30/.test(version))).toBe(true);
+  two.size("x", 40);
   expect(await two.save()).toBe("saved");
-  expect((await vault.stored()).nodes.map(({ props }) => props["text"])).toEqual(["both", "y", "new"]);
+  expect((await vault.stored()).nodes.map(({ props }) => props["fontSize"])).toEqual([40, 16, 16]);
   warn.mockRestore();
 });
 
-it("leaves both in a contested text in which somebody writes on meanwhile", async () => {
-  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+it("leaves the words of both in a text that is written on two sides, also while somebody goes on", async () => {
   const vault = await openVault();
   const [one, two] = [await openPane(vault, "one"), await openPane(vault, "two")];
+  const words = async () => (await vault.stored()).nodes[0]!.props["text"];
   one.write("x", "theirs");
   await one.save();
   two.write("x", "mine");
   const saving = two.save();
   two.write("x", "mine and more");
-  expect(await saving).toBe("contested");
+  expect(await saving).toBe("saved");
+  expect(await words()).toBe("theirs mine");
   expect(await two.save()).toBe("saved");
-  expect((await vault.stored()).nodes[0]!.props["text"]).toBe("theirs mine and more");
-  warn.mockRestore();
+  expect(await words()).toBe("theirs mine and more");
+  expect(two.onContested).not.toHaveBeenCalled();
 });
 
 it("writes an empty board only when the last card was removed", async () => {

@@ -7,7 +7,13 @@ import { mergeCanvasThreeWay } from "../../../ui/records/canvas/three-way-merge"
 import type { CanvasDocument } from "../../../ui/records/canvas/types";
 import type { SidecarOperations } from "../../../ui/vault/data-layer/operations/sidecars";
 import type { CanvasNodeList, CanvasSaveOptions } from "../contracts/editor";
-import { asCanvasDocument, type ForeignChange, hasForeignChanges, settleContestedCanvas } from "./take-in";
+import {
+  asCanvasDocument,
+  type ForeignChange,
+  hasForeignChanges,
+  joinTypedWords,
+  settleContestedCanvas,
+} from "./take-in";
 
 export interface BoardFilePorts {
   readonly canvasId: string;
@@ -105,7 +111,7 @@ export class BoardFile {
     const hasNodes = (canvas: CanvasDocument) => canvas.nodes.length > 0;
     if (!allowEmpty && !hasNodes(local) && hasNodes(base) && hasNodes(theirs)) return { ...attempt, kind: "empty" };
     if (theirs === base) return { ...attempt, kind: "merged" };
-    const merged = mergeCanvasThreeWay(base, local, theirs);
+    const merged = mergeCanvasThreeWay(base, ...joinTypedWords(base, local, theirs));
     if (merged.kind === "conflict") return { ...attempt, kind: "conflict", reason: merged.reason };
     const isForeign = hasForeignChanges(merged.classification);
     return { ...attempt, kind: "merged", next: isForeign ? asCanvasDocument(merged.value) : local, isForeign };

@@ -2,7 +2,7 @@ import { asPlainObject, isPlainObject, jsonEqual } from "../../../shared/json/va
 import { mergeBodies } from "../../../ui/note-session/merge-bodies";
 import { ARROW_NODE } from "../../../ui/records/canvas/constants";
 import type { CanvasThreeWayClassification } from "../../../ui/records/canvas/three-way-classify";
-import type { CanvasDocument, CanvasNode } from "../../../ui/records/canvas/types";
+import type { CanvasDocument, CanvasNode, CanvasProps } from "../../../ui/records/canvas/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
 import { TYPED_MEMBERS } from "../history/typing";
@@ -62,15 +62,49 @@ function withOthersParts(node: CanvasBoardNode, then: CanvasBoardNode, other: Ca
   const [before, own] = [then.data.props, node.data.props];
   const touched = Object.keys({ ...before, ...own }).filter((name) => !jsonEqual(before[name], own[name]));
   const theirs = other.data.props;
-  const merge = (name: string) => {
-    const [base, typed, written] = [before[name], own[name], theirs[name]];
-    const isWritten = TYPED_MEMBERS.some((member) => member === name) && typeof written === "string";
-    return isWritten && typeof typed === "string" ? mergeBodies(String(base ?? ""), typed, written) : typed;
+  const props = {
+    ...theirs,
+    ...Object.fromEntries(touched.map((name) => [name, own[name]])),
+    ...wordsOfBoth(before, own, theirs),
   };
-  const props = { ...theirs, ...Object.fromEntries(touched.map((name) => [name, merge(name)])) };
   const isMoved = !sameFlowNodeBounds(then, flowNodeToCanvasNode(node));
   const placed = isMoved ? node : placeFlowNode(node, flowNodeToCanvasNode(other));
   return { ...placed, data: { ...placed.data, source: other.data.source, props } };
+}
+
+/** The texts that both sides have changed, each with the words of both. */
+function wordsOfBoth(base: CanvasProps, typed: CanvasProps, written: CanvasProps): CanvasProps {
+  const texts = TYPED_MEMBERS.flatMap((name) => {
+    const [before = "", own, other] = [base[name], typed[name], written[name]];
+    if (typeof own !== "string" || typeof other !== "string" || own === before || other === before) return [];
+    return [[name, mergeBodies(String(before), own, other)]];
+  });
+  return Object.fromEntries(texts);
+}
+
+/** Both sides of a change with the same words wherever both have typed: there is nothing left to contest. */
+export function joinTypedWords(
+  base: CanvasDocument,
+  ours: CanvasDocument,
+  theirs: CanvasDocument,
+): readonly [ours: CanvasDocument, theirs: CanvasDocument] {
+  const [before, mine] = [base, ours].map((canvas) => new Map(canvas.nodes.map((node) => [node.id, node])));
+  const joined = new Map<string, CanvasProps>();
+  for (const { id, type, props } of theirs.nodes) {
+    const [old, own] = [before!.get(id), mine!.get(id)];
+    if (old?.type !== type || own?.type !== type || own.props === old.props) continue;
+    const words = wordsOfBoth(old.props, own.props, props);
+    if (Object.keys(words).length > 0) joined.set(id, words);
+  }
+  if (joined.size === 0) return [ours, theirs];
+  const withWords = (canvas: CanvasDocument) => ({
+    ...canvas,
+    nodes: canvas.nodes.map((node) => {
+      const words = joined.get(node.id);
+      return words ? { ...node, props: { ...node.props, ...words } } : node;
+    }),
+  });
+  return [withWords(ours), withWords(theirs)];
 }
 
 /**
