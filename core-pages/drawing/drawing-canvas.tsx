@@ -19,6 +19,7 @@ import { keepShapeLibrary, readShapeLibrary } from "./shape-library";
 import { TargetMoves } from "./target-moves";
 import { isDrawingCardNearViewport } from "./viewport";
 import "@excalidraw/excalidraw/index.css";
+import "./component-look.css";
 
 export interface DrawingCanvasPorts {
   readonly cards: DrawingCardPorts;
