@@ -6,9 +6,11 @@ import type { ImportRoutine } from "../../ui/import/routines/routine";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton, createIconButton } from "../../ui/kit/controls";
 import { showConfirmDialog, showPromptDialog } from "../../ui/kit/dialogs";
+import { isShown } from "../../ui/kit/focus";
 import { joinTabStops } from "../../ui/kit/joined-stops";
 import { openWhenLoaded } from "../../ui/kit/keep-typing";
 import { openMenu } from "../../ui/kit/menu";
+import { whenReleased } from "../../ui/kit/pressed";
 import { createSettingsSelect } from "../../ui/kit/settings/controls";
 import { showToast } from "../../ui/kit/toast";
 import type { UnregisteredProperty } from "../../ui/note/properties/infer";
@@ -28,6 +30,8 @@ import { keptRenames } from "../../ui/note-actions/vault-renames/unfinished-rena
 import { quoteQueryValue } from "../../ui/search/language/write";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
+import type { VaultChange } from "../../ui/vault/index/changes";
+import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { createManagerFilter, showManager } from "./manager-controls";
 import { type PropertyUsage, readPropertyUsage, type UsedProperty } from "./property-usage";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
@@ -45,6 +49,9 @@ export const propertiesTab: SettingsTabContent = {
 
 const TYPES = FILLABLE_TYPES.map((value) => ({ value, label: PROPERTY_KINDS[value].label }));
 
+/** Many notes may change in a row. */
+const RELOAD_MS = 500;
+
 type Row = VirtualRow &
   (
     | { readonly shape: "heading"; readonly text: string; readonly note: string }
@@ -53,6 +60,11 @@ type Row = VirtualRow &
   );
 
 const NOTHING: PropertyUsage = { registered: [], unregistered: [] };
+
+/** Each word that somebody writes changes the time of its note. */
+function touchesProperties({ kind, changedKeys }: VaultChange): boolean {
+  return kind !== "updated" || (changedKeys?.some((key) => key !== "updated") ?? true);
+}
 
 /** The properties of the vault: those with a definition, and those that notes hold without one. */
 class PropertyManager implements MountedTab {
@@ -88,6 +100,10 @@ class PropertyManager implements MountedTab {
   private selected = new Set<string>();
   private readonly chosenTypes = new Map<string, string>();
   private isDestroyed = false;
+  /** Notes or definitions changed since they were counted. */
+  private isStale = false;
+  private reloading: ReturnType<typeof setTimeout> | undefined;
+  private readonly stopFollowing: readonly (() => void)[];
 
   constructor(
     panel: HTMLElement,
@@ -114,14 +130,37 @@ class PropertyManager implements MountedTab {
       updateRow: (element, row) => this.updateRow(element, row),
     });
     this.status.textContent = "Loading properties…";
+    this.stopFollowing = [
+      getNoteTypeRegistry().subscribe(() => this.changed(), { emitCurrent: false }),
+      requireVaultData().onVaultChange((event) => {
+        if (event.fullReset || fileChangesOf(event).some(touchesProperties)) this.changed();
+      }),
+    ];
+  }
+
+  /** Somebody comes back to the tab. */
+  navigate(): void {
+    if (this.isStale) void this.reload();
+  }
+
+  private changed(): void {
+    this.isStale = true;
+    clearTimeout(this.reloading);
+    this.reloading = setTimeout(async () => {
+      await whenReleased(this.list);
+      if (this.isStale && isShown(this.list.parentElement!)) void this.reload();
+    }, RELOAD_MS);
   }
 
   destroy(): void {
     this.isDestroyed = true;
+    clearTimeout(this.reloading);
+    for (const stop of this.stopFollowing) stop();
     this.virtual.dispose();
   }
 
   async reload(): Promise<void> {
+    this.isStale = false;
     const usage = await readPropertyUsage(requireVaultData());
     if (this.isDestroyed) return;
     this.usage = usage;

@@ -3,6 +3,7 @@ import { buildElement } from "../../ui/kit/build-element";
 import { isShown } from "../../ui/kit/focus";
 import { createIcon } from "../../ui/kit/icons";
 import { afterNextFrame } from "../../ui/kit/next-frame";
+import { whenReleased } from "../../ui/kit/pressed";
 import { createTypeahead, flashScrollTarget } from "../../ui/kit/typeahead";
 import type { PageId } from "../../ui/records/workspace/core-pages";
 import type { PageParams } from "../../ui/records/workspace/layout";
@@ -25,7 +26,12 @@ interface TabRecord {
   /** Counts the mounts: only the newest one may stay. */
   generation: number;
   mounted: MountedTab | null;
+  /** Settings changed elsewhere since it was filled. */
+  isStale: boolean;
 }
+
+/** A field in which somebody may be in the middle of a word, or of a choice. Older browsers pass over what they don't know. */
+const FILLED_IN = ':is(input:not([type="checkbox"], [type="radio"], [type="button"]), textarea, select:open)';
 
 /** The frame of the settings: tabs in groups, and one search over all that they hold. */
 export class SettingsPage implements SettingsPagePorts {
@@ -36,8 +42,6 @@ export class SettingsPage implements SettingsPagePorts {
   private stopSearch = () => {};
   private readonly stopFollowing: () => void;
   private readonly stopWaiting: () => void;
-  /** Settings changed under somebody who is using the page. */
-  private isStale = false;
   private select = buildElement("select");
   private search = buildElement("input");
   private panels = buildElement("div");
@@ -52,8 +56,10 @@ export class SettingsPage implements SettingsPagePorts {
     this.build(ctx.initialParams ?? {});
     this.stopFollowing = onChange(() => {
       if (isOwnChange()) return;
-      this.isStale = true;
-      this.followSettings(document.activeElement);
+      for (const record of this.tabs.values()) {
+        record.isStale = record.content.followsSettings === true && record.generation > 0;
+      }
+      void this.followSettings();
     });
     container.addEventListener("focusout", this.leave);
     let isBuilt = false;
@@ -104,16 +110,21 @@ export class SettingsPage implements SettingsPagePorts {
     this.container.replaceChildren();
   }
 
-  private readonly leave = ({ relatedTarget }: FocusEvent) => this.followSettings(relatedTarget as Element | null);
+  /** Only the next task knows where the focus has gone. */
+  private readonly leave = () => void setTimeout(() => this.followSettings());
 
-  private followSettings(focused: Element | null): void {
-    if (!this.isStale || this.isDestroyed || this.container.contains(focused)) return;
-    this.isStale = false;
+  /** Fills tabs anew whose settings changed elsewhere, each as soon as nobody fills in one of its fields. */
+  private async followSettings(): Promise<void> {
+    if (![...this.tabs.values()].some(({ isStale }) => isStale)) return;
+    await whenReleased(this.container);
+    if (this.isDestroyed) return;
     for (const record of this.tabs.values()) {
-      if (!record.content.followsSettings) continue;
-      const { scrollTop } = record.panel;
+      const { panel, isStale } = record;
+      const focused = document.activeElement;
+      if (!isStale || (panel.contains(focused) && focused?.matches(FILLED_IN))) continue;
+      const { scrollTop } = panel;
       void this.mountTab(record, {});
-      record.panel.scrollTop = scrollTop;
+      panel.scrollTop = scrollTop;
     }
   }
 
@@ -211,7 +222,15 @@ export class SettingsPage implements SettingsPagePorts {
       "data-panel": id,
       "aria-labelledby": button.id,
     });
-    const record: TabRecord = { tab, content: this.contents[id]!, button, panel, generation: 0, mounted: null };
+    const record: TabRecord = {
+      tab,
+      content: this.contents[id]!,
+      button,
+      panel,
+      generation: 0,
+      mounted: null,
+      isStale: false,
+    };
     this.tabs.set(id, record);
     return record;
   }
@@ -242,6 +261,7 @@ export class SettingsPage implements SettingsPagePorts {
   private async mountTab(record: TabRecord, params: PageParams): Promise<void> {
     const { tab, content, panel } = record;
     const generation = ++record.generation;
+    record.isStale = false;
     record.mounted?.destroy?.();
     record.mounted = null;
     panel.replaceChildren();

@@ -105,6 +105,29 @@ it("says what is missing when a tab can't be filled", async () => {
   page.destroy();
 });
 
+it("shows what another device has set, once nobody fills in a field there", async () => {
+  const general: SettingsTabContent = {
+    followsSettings: true,
+    mount: (panel) =>
+      panel.replaceChildren(buildElement("input", { value: appSettings.getSettings().general.weekStart })),
+  };
+  const container = document.body.appendChild(buildElement("div"));
+  const contents = Object.fromEntries(SETTINGS_TABS.map(({ id }) => [id, { mount() {} }]));
+  const page = new SettingsPage(container, context, { ...contents, general });
+  const field = () => container.querySelector<HTMLInputElement>(".settings-panel input")!;
+  page.openTab("general");
+  appSettings.updateSettings({ general: { weekStart: "sunday" } });
+  await vi.waitFor(() => expect(field().value).toBe("sunday"));
+  field().focus();
+  field().value = "Half a wo";
+  appSettings.updateSettings({ general: { weekStart: "monday" } });
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(field().value).toBe("Half a wo");
+  page.openTab("general");
+  await vi.waitFor(() => expect(field().value).toBe("monday"));
+  page.destroy();
+});
+
 it("adds to a list before what is fixed, and nothing twice", () => {
   const onChange = vi.fn();
   const list = createChipList({ values: ["Milk", "Other"], fixed: ["other"], max: 3, onChange });

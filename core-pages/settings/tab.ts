@@ -22,7 +22,7 @@ export interface MountedTab {
 export interface SettingsTabContent {
   /** Filled with the page, so that the search finds its rows. All others are filled when first opened. */
   readonly isEager?: boolean;
-  /** Its rows are built anew when the settings change elsewhere. Never while somebody is on the page. */
+  /** Its rows are built anew when the settings change elsewhere. Never while somebody fills in one of them. */
   readonly followsSettings?: boolean;
   /** Shown when `mount` fails: what is missing, and the reason where the error has none. */
   readonly failure?: { readonly title: string; readonly text: string };

@@ -100,6 +100,7 @@ class TagManager implements MountedTab {
     this.status.textContent = "Loading tags…";
     if (this.rows.length > 0) this.render();
     document.addEventListener("quimbel:tagUsageChanged", this.usageChanged);
+    document.addEventListener("quimbel:tagRegistryChanged", this.coloursChanged);
     // A vault that was just opened finds its notes only now.
     this.stopFollowing = openVaultData()?.onVaultChange(({ fullReset }) => fullReset && this.usageChanged());
     void this.start();
@@ -108,6 +109,7 @@ class TagManager implements MountedTab {
   destroy(): void {
     this.isDestroyed = true;
     document.removeEventListener("quimbel:tagUsageChanged", this.usageChanged);
+    document.removeEventListener("quimbel:tagRegistryChanged", this.coloursChanged);
     this.stopFollowing?.();
     this.virtual.dispose();
   }
@@ -115,6 +117,15 @@ class TagManager implements MountedTab {
   private readonly usageChanged = () => {
     // Each renamed note tells of itself; counting all of them anew each time would hold up the others.
     if (!this.isRenaming) void this.refresh();
+  };
+
+  private readonly coloursChanged = () => {
+    const registry = getVaultTags()?.getCachedTagRegistry() ?? {};
+    this.rows = this.rows.map((row) => {
+      const color = colourOf(registry, row.tag);
+      return color === row.color ? row : { ...row, color };
+    });
+    this.render();
   };
 
   private tags(): TagRegistryCache {

@@ -40,6 +40,7 @@ export function tagDataOf(data: TaggedDocuments): TagData {
     listFiles: () => data.listFiles(),
     get: async (noteId) => ({ content: await data.readNoteBody(noteId) }),
     subscribeChanges: (listener) => data.onVaultChange((event) => listener(keyedChangesOf(event))),
+    onRegistryChange: (listener) => data.onVaultFileChange(TAG_REGISTRY_PATH, listener),
     getNoteInlineTags: (noteId) => index?.getNoteInlineTags(noteId),
     getSearchIndexStatus: () => index?.getSearchIndexStatus() ?? { state: "loading" },
   };

@@ -60,6 +60,8 @@ export interface TagData {
   listFiles(): readonly TaggedNoteMeta[];
   get(noteId: string): Promise<{ readonly content?: string | null } | null>;
   subscribeChanges?(listener: (changes: readonly TagNoteChange[]) => void): (() => void) | Promise<() => void>;
+  /** Tells when another device or program has changed the registry. */
+  onRegistryChange?(listener: () => void): () => void;
   /** The inline tags of a note as the search index knows them. */
   getNoteInlineTags?(noteId: string): Iterable<string> | null | undefined;
   getSearchIndexStatus?(): { readonly state: string };

@@ -155,7 +155,18 @@ export class TagRegistryCache {
   private followChanges(): void {
     const { data } = this.ports;
     if (this.subscription || !data.subscribeChanges) return;
-    const subscribe = async () => (await data.subscribeChanges?.((changes) => this.notesChanged(changes))) ?? null;
+    const subscribe = async () => {
+      const stopNotes = await data.subscribeChanges?.((changes) => this.notesChanged(changes));
+      const stopRegistry = data.onRegistryChange?.(() => {
+        this.invalidateTagListCache();
+        // A damaged file leaves what was read before, and the next list says so.
+        void this.registry.load().catch(() => {});
+      });
+      return () => {
+        stopNotes?.();
+        stopRegistry?.();
+      };
+    };
     this.subscription = subscribe().catch(() => {
       // The next load of the registry tries again.
       this.subscription = null;
