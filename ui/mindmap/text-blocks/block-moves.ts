@@ -120,12 +120,21 @@ function moveLines({ lines, blank, join }: TextLines, span: BlockSpan, to: numbe
   if (start !== at && isBlankLine(rest[start]) && leavesGap) {
     rest.splice(start, 1);
     if (at > start) at -= 1;
+  } else if (start !== at && heldApart(lines, span)) {
+    rest.splice(start, 0, blank);
+    if (at > start) at += 1;
   }
   moved[0] = numberedAt(moved[0]!, rest, at);
   const above = isParted(rest[at - 1], moved[0]) ? [blank] : [];
   const below = isParted(moved.at(-1), rest[at]) ? [blank] : [];
   const parts = [rest.slice(0, at), above, moved, below, countFrom(moved[0], rest.slice(at))];
   return { content: join(parts.flat()), line: at + above.length };
+}
+
+/** Whether the lines around a block are of two blocks that would become one without it. */
+function heldApart(lines: readonly string[], { start, end }: Pick<WrittenLines, "start" | "end">): boolean {
+  const [above = "", below = ""] = [lines[start - 1], lines[end]];
+  return joins(above, below) && !(joins(above, lines[start]!) && joins(lines[end - 1]!, below));
 }
 
 function isGap(line: string | undefined): boolean {
@@ -163,6 +172,7 @@ export function removeLines(text: string, parts: readonly WrittenLines[]): strin
     const above = lines.slice(0, start);
     if (isGap(below[0]) && isBlankLine(above.at(-1))) above.pop();
     else if (start === 0 && isBlankLine(below[0]) && below.length > 1) below.shift();
+    else if (heldApart(lines, { start, end })) above.push(above.at(-1)!.endsWith("\r") ? "\r" : "");
     lines = [...above, ...below];
   }
   const lastLine = lines.pop() ?? "";

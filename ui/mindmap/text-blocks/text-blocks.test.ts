@@ -188,6 +188,7 @@ it.each<Move>([
   ["Windows line ends", "a\r\n\r\nb\r\n\r\nc", "a", "c", "after", "b\r\n\r\nc\r\n\r\na"],
   ["indented code at the end", "b\n\n    a\n", "a", "b", "before", "    a\n\nb\n\n"],
   ["behind indented code at the end", "a\n\nb\n\n    x\n", "a", "x", "after", "b\n\n    x\n\na\n"],
+  ["from between two quotes, which stay two", "> q\n- a\n> r\n\nb", "a", "b", "after", "> q\n\n> r\n\nb\n- a"],
   ["beside itself", "a\n\nb", "a", "a", "after", "target-inside-source"],
   ["where it is", "a\nb", "a", "b", "before", "no-change"],
   ["into itself", "- a\n  - b", "a", "b", "after", "target-inside-source"],
@@ -219,11 +220,15 @@ it.each([
   ["in a list", "- a\n- x\n- c", 1, "- a\n- c"],
   ["in a list of numbers", "1. a\n2. x\n3. c\n\n7. d", 1, "1. a\n2. c\n\n7. d"],
   ["at the top", "x\n\na\n", 0, "a\n"],
+  ["between two tables", "| a |\r\n---\r\n| b |\r\n", 1, "| a |\r\n\r\n| b |\r\n"],
   ["Windows line ends", "a\r\nb", 1, "a"],
   ["with the lines to the note's end", "a\nx\n", 1, "a\n", 2],
-])("takes a line out without leaving a gap: %s", (_, text, line, expected, count = 1) => {
-  expect(removeLines(text, [writtenLines(text.split("\n"), line, line + count)])).toBe(expected);
-});
+])(
+  "takes a line out, and leaves no more of a gap than its neighbours need: %s",
+  (_, text, line, expected, count = 1) => {
+    expect(removeLines(text, [writtenLines(text.split("\n"), line, line + count)])).toBe(expected);
+  },
+);
 
 it("finds the selected blocks that are nested in no other", () => {
   const { blocks, find } = read("- a\n  - b\n    - c\n- d");

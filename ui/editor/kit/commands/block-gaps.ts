@@ -12,7 +12,7 @@ type LineKind = "item" | "closed" | "rule" | "html" | "quote" | "table" | "words
 function kindOf(text: string): LineKind {
   const { quote, marker, level } = readLineStart(text);
   if (quote !== "") return "quote";
-  if (/^ {0,3}(?:([-*_])(?:[ \t]*\1){2,}|--+|=+)[ \t]*$/.test(text)) return "rule";
+  if (/^ {0,3}(?:([-*_])(?:[ \t]*\1){2,}|--+|=+)\s*$/.test(text)) return "rule";
   if (marker !== "") return "item";
   if (level > 0 || openFence(text) || /^ {0,3}<!--/.test(text)) return "closed";
   if (/^\s*\|/.test(text)) return "table";
