@@ -35,6 +35,21 @@ it("shares one observation, and leaves out what the application did itself", asy
   await expect.poll(() => [saf.listeners.size, saf.isObserved]).toEqual([0, false]);
 });
 
+it("hears of changes also when somebody subscribes right after the last one has left", async () => {
+  const saf = createTestSaf(new MemoryVaultFs());
+  const watcher = new AndroidSafWatcher(saf, TREE_URI, { isRecentAppSafActivityForRootMarker: () => false });
+  watcher.subscribe("", () => {})();
+  const heard = vi.fn();
+  const leave = watcher.subscribe("", heard);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([saf.listeners.size, saf.isObserved]).toEqual([1, true]);
+  for (const listener of saf.listeners) listener({ changedUri: documentUri("notes/a.md") });
+  expect(heard).toHaveBeenCalledWith({ type: "modified", path: "notes/a.md" });
+  leave();
+  await watcher.dispose();
+  expect([saf.listeners.size, saf.isObserved]).toEqual([0, false]);
+});
+
 it.each([
   [TREE_URI, documentUri("notes/a b.md"), "notes/a b.md"],
   [TREE_URI, documentUri(""), ""],

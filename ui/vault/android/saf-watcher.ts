@@ -8,6 +8,8 @@ export class AndroidSafWatcher implements IVaultWatcher {
   private readonly subscribers = new Set<(event: VaultWatchEvent) => void>();
   /** What stops the observation that all subscribers share. */
   private stop: (() => Promise<void>) | null = null;
+  /** The end of the observation before, while that lasts. */
+  private ending: Promise<void> | null = null;
 
   constructor(
     private readonly plugin: SafPlugin,
@@ -30,10 +32,23 @@ export class AndroidSafWatcher implements IVaultWatcher {
     const { stop } = this;
     this.subscribers.clear();
     this.stop = null;
-    await stop?.();
+    if (stop) {
+      const ending = stop().finally(() => {
+        if (this.ending === ending) this.ending = null;
+      });
+      this.ending = ending;
+    }
+    await this.ending;
   }
 
+  /** The bridge has one observation for all: the end of the last one would end a new one, too. */
   private start(): () => Promise<void> {
+    if (!this.ending) return this.observe();
+    const observed = this.ending.then(() => this.observe());
+    return async () => (await observed)();
+  }
+
+  private observe(): () => Promise<void> {
     const { plugin, treeUri } = this;
     const listening = Promise.resolve(plugin.addListener("safChanged", (change) => this.handleNativeEvent(change)));
     const observing = plugin.startObserving({ treeUri });
