@@ -23,7 +23,8 @@ export class WriteQueues {
     return this.tails.has(key);
   }
 
-  get busyKeys(): number {
-    return this.tails.size;
+  /** The keys under which something runs or waits. */
+  busyKeys(): IterableIterator<string> {
+    return this.tails.keys();
   }
 }

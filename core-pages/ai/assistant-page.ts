@@ -149,7 +149,10 @@ export class AssistantPage {
       askBeforeLeaving(this.transcript.element, "The assistant"),
       this.followPrivacy(),
       () => this.typing.dispose(),
-      followOpenDocument(async () => this.keepDraft()),
+      followOpenDocument(
+        async () => this.keepDraft(),
+        () => true,
+      ),
     ];
     void startApiKeys().then(() => this.refresh());
     this.showConversation();

@@ -181,7 +181,10 @@ export class DrawingEditor {
       });
       this.endings.push(
         () => mounted.destroy(),
-        followOpenDocument(() => this.session.flush()),
+        followOpenDocument(
+          () => this.session.flush(),
+          () => this.session.isSaved,
+        ),
         // Also for cards that only undo can bring back.
         data.onFilePathMoves((moves) => {
           for (const { from, to } of moves) this.canvas?.moves.add(from, to);

@@ -42,6 +42,7 @@ export function createNoteEditors(data: DataLayerInternals, now: () => number): 
     keepNoteVersion: (noteId, { text }) => data.keepNoteVersion(noteId, text, "external-change"),
     keepUnsavedText: (noteId, body, _, run) => data.keepUnsavedText(noteId, body, run),
     keepLastWords: nothing,
+    getOpenTitle: () => null,
     reportUnsavedNote: () => nothing,
     reportKeptInHistory: nothing,
     createRetry: (retry) => {

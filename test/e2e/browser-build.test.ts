@@ -86,6 +86,12 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
     .getByRole("option", { name: /Presents/ })
     .first()
     .click();
+  const text = page.getByRole("textbox", { name: "Note text" });
+  await text.press("Control+End");
+  await page.keyboard.type(" and Bob");
+  await page.reload();
+  await text.getByText("A xylophone for Ann and Bob").waitFor();
+  await expect.poll(() => read("Presents.md")).toContain("A xylophone for Ann and Bob");
   await browser.close();
 
   const { page: again } = await start();

@@ -20,6 +20,18 @@ export interface FileBackingOwner {
   onRest(): void;
 }
 
+/** What an open note has that its file doesn't. */
+export interface UnsavedText {
+  readonly text: string;
+  /** What the file holds, as far as is known. */
+  readonly saved: string;
+  /** What it may hold by now. */
+  readonly writing: string | null;
+  /** The note's History has words that the file has refused. */
+  readonly isInHistory: boolean;
+  readonly hasFailed: boolean;
+}
+
 type SaveKind =
   | "local"
   /** Writes the text even if the file has it, and even if the note was deleted. */
@@ -95,6 +107,16 @@ export class FileBacking {
 
   get failure(): Error | null {
     return this.error;
+  }
+
+  /** The text, as long as the file may lack some of it. */
+  get unsavedText(): UnsavedText | null {
+    const hasLost = this.lost.length > 0;
+    if (!this.pending && !this.write && !hasLost) return null;
+    const hasFailed = hasLost || this.error !== null || this.unsavedRun !== null;
+    // Whether the write that runs arrives isn't known.
+    const writing = this.write ? this.writing : null;
+    return { text: this.owner.body.text, saved: this.saved, writing, isInHistory: this.isInHistory, hasFailed };
   }
 
   /** To be called after each change of the text that was made here. */
@@ -428,13 +450,16 @@ export class FileBacking {
     });
   }
 
+  private get isInHistory(): boolean {
+    return (this.unsavedRun?.kept ?? null) !== null;
+  }
+
   /** Hands the text to the host, for a window that ends before it is in the file. Null once it is there. */
   private keepLastWords(saved: readonly string[] | null): void {
     if (this.handOver !== null) this.ports.clearTimer(this.handOver);
     this.handOver = null;
     // The next start offers what History has. Written by the host as well, it could stand there twice.
-    const isInHistory = (this.unsavedRun?.kept ?? null) !== null;
-    const isWanted = !isInHistory && this.saved.length <= MAX_LAST_WORDS_LENGTH;
+    const isWanted = !this.isInHistory && this.saved.length <= MAX_LAST_WORDS_LENGTH;
     const words = saved && isWanted ? lastWordsOf(this.owner.body.text, saved) : null;
     if (!words && !this.hasHandedOver) return;
     this.hasHandedOver = words !== null;

@@ -2,7 +2,7 @@ import { watchPageHide } from "../kit/page-hide";
 import { LiveDocRegistry } from "../vault/live/live-doc-registry";
 import type { NoteSessionLease } from "./lease";
 import { RefusedNotes } from "./refused-notes";
-import { type AcquireOptions, createNoteSessionRegistry, type PausedNoteInput } from "./registry";
+import { type AcquireOptions, createNoteSessionRegistry, type PausedNoteInput, type UnsavedNoteText } from "./registry";
 import { createVaultPorts } from "./vault-ports";
 import { createSessionIdentity, workspaceIdentityKey } from "./workspace-authority";
 
@@ -32,6 +32,16 @@ export async function acquireNoteSession(noteId: string, options: AcquireOptions
 /** Makes every open note read-only, so that the vault can be closed, switched or moved. */
 export function pauseNoteSessionInput(): PausedNoteInput {
   return noteSessions.pauseInput();
+}
+
+/** Saves what can be saved now. Never rejects. */
+export function flushNoteSessions(): Promise<void> {
+  return noteSessions.flush();
+}
+
+/** The open notes whose files don't have all of their text yet. */
+export function unsavedNoteTexts(): readonly UnsavedNoteText[] {
+  return noteSessions.unsavedTexts();
 }
 
 /** Saves the open locked notes, which can't be saved once they are closed. False when one of them isn't. */

@@ -15,6 +15,9 @@ export interface NoteSessionPorts {
   subscribeAuthority(identity: NoteSessionIdentity, listener: (authority: NoteSessionAuthority) => void): () => void;
   isNoteLocked(noteId: string, identity: NoteSessionIdentity): boolean;
 
+  /** The title, also of a note that is gone by now. Null for a locked one. */
+  getOpenTitle(identity: NoteSessionIdentity): string | null;
+
   getFileBackedCapability(noteId: string, identity: NoteSessionIdentity): NoteSessionCapabilities;
   readFileBackedNote(noteId: string, identity: NoteSessionIdentity): Promise<FileBackedNote>;
   updateFileBackedNote(

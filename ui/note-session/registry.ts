@@ -1,6 +1,7 @@
 import { createLease } from "./create-lease";
 import { NoteSessionEntry, type NoteSessionState } from "./entry";
 import { NoteSessionReadOnlyError, NoteSessionReleasedError } from "./errors";
+import type { UnsavedText } from "./file-backing";
 import type { NoteSessionLease } from "./lease";
 import { LeaseRecord } from "./lease-record";
 import { LeftTexts } from "./left-texts";
@@ -18,6 +19,12 @@ export interface PausedNoteInput {
   flush(): Promise<void>;
   /** Ends every pause, not only this one. */
   resume(): void;
+}
+
+export interface UnsavedNoteText extends UnsavedText {
+  readonly noteId: string;
+  /** Null for a locked note, of which nothing leaves the window unsealed. */
+  readonly title: string | null;
 }
 
 export interface NoteSessionDiagnostics {
@@ -39,6 +46,8 @@ export interface NoteSessionRegistry {
   pauseInput(): PausedNoteInput;
   /** Saves what can be saved now, as when the window is hidden. Never rejects. */
   flush(): Promise<void>;
+  /** The notes whose files don't have all of their text yet. */
+  unsavedTexts(): readonly UnsavedNoteText[];
   /** Saves the open locked notes. False when one of them has text that isn't saved. */
   flushLocked(): Promise<boolean>;
   getDiagnostics(): NoteSessionDiagnostics;
@@ -214,6 +223,12 @@ export function createNoteSessionRegistry(
     },
     async flush() {
       await Promise.allSettled([...entries.values()].map(flushEntry));
+    },
+    unsavedTexts() {
+      return [...entries.values()].flatMap(({ identity, opened }) => {
+        const unsaved = opened?.file.unsavedText;
+        return unsaved ? [{ ...unsaved, noteId: identity.noteId, title: ports.getOpenTitle(identity) }] : [];
+      });
     },
     async flushLocked() {
       leftTexts.forgetLocked();

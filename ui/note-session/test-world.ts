@@ -193,6 +193,7 @@ export class TestWorld {
         return { wait, stop };
       },
       keepLastWords: () => {},
+      getOpenTitle: () => null,
       persistenceDebounceMs: 1000,
       persistenceMaxWaitMs: 1500,
       now: () => this.time,

@@ -149,6 +149,10 @@ export function createVaultPorts(
       }
     },
 
+    getOpenTitle(identity) {
+      const meta = getWorkspaceScope().dataLayer?.getFile(identity.noteId) ?? lastSeen.get(identity)?.meta;
+      return meta && !meta.locked ? meta.title : null;
+    },
     getFileBackedCapability: () => CAPABILITIES,
     readFileBackedNote: read,
     async updateFileBackedNote(...change) {

@@ -105,7 +105,10 @@ export class CanvasEditor implements CanvasEditorCore {
   private isDisposed = false;
   private readonly lastTry = new DiskRetry(() => this.leave());
   private keptList: CanvasNodeList | null = null;
-  private readonly stopFollowing = followOpenDocument(() => this.bringToRest());
+  private readonly stopFollowing = followOpenDocument(
+    () => this.bringToRest(),
+    () => !this.saves.isDirty,
+  );
 
   private constructor(private readonly ports: CanvasEditorPorts) {
     ({ canvasId: this.canvasId, page: this.page, data: this.data } = ports);

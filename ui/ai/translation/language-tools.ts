@@ -39,4 +39,7 @@ export function forgetTranslations(): Promise<void> {
 
 // What was translated in the last seconds would have to be asked for again. The browser keeps nothing that is stored
 // only while its page goes.
-followOpenDocument(() => translations.flush());
+followOpenDocument(
+  () => translations.flush(),
+  () => true,
+);

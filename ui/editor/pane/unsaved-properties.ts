@@ -13,6 +13,11 @@ export interface UnsavedProperty {
 export class UnsavedProperties {
   private readonly notes = new Map<string, Map<string, UnsavedProperty>>();
 
+  /** The notes that have some. */
+  get size(): number {
+    return this.notes.size;
+  }
+
   of(noteId: string): readonly (readonly [key: string, property: UnsavedProperty])[] {
     return [...(this.notes.get(noteId) ?? [])];
   }

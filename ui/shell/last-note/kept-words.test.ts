@@ -34,6 +34,14 @@ it.each([
   expect(await text(keptWordsPath("n1"))).toBeNull();
 });
 
+it("puts words into a note that had got some of them when its page ended", async () => {
+  const words = { noteId: "n1", heading: "Plan", before: "One, two.\n", writing: "One.\n", typed: "" };
+  const fs = new MemoryVaultFs({ "Plan.md": `${header}One.\n`, [keptWordsPath("n1")]: JSON.stringify(words) });
+  const { data, text } = await openTestVault(fs);
+  await writeKeptWords(fs, data, [keptWordsPath("n1")]);
+  expect((await text("Plan.md"))?.split("\n---\n").at(-1)).toBe("");
+});
+
 it("keeps the words of a note that is gone in its History, and tells of them", async () => {
   const fs = await filesWithKeptWords({});
   const { data, versions } = await openTestVault(fs);

@@ -26,6 +26,8 @@ export interface TypedAhead {
   readonly heading: string;
   /** The note's text before, and with the words. */
   readonly before: string;
+  /** Another text that the note may have had: it was being saved. */
+  readonly writing?: string | null;
   readonly typed: string;
 }
 
@@ -46,10 +48,15 @@ export async function readKeptWords(fs: Pick<Files, "read">, path: string): Prom
   }
 }
 
-function isTypedAhead(value: unknown): value is TypedAhead {
+export function isTypedAhead(value: unknown): value is TypedAhead {
   return (
     isPlainObject(value) && ["noteId", "heading", "before", "typed"].every((key) => typeof value[key] === "string")
   );
+}
+
+/** A note's text with words that were kept for it, and with whatever came into it since. */
+export function withKeptWords({ before, writing, typed }: TypedAhead, current: string): string {
+  return mergeKeptWords(current === writing ? writing : before, typed, current);
 }
 
 /** Writes the words that an earlier start has kept, and didn't live to write, into their notes. */
@@ -58,6 +65,13 @@ export async function writeKeptWords(fs: Files, data: VaultDataLayer, paths: Ite
     const words = await readKeptWords(fs, path);
     if (!words || (await putIntoNote(data, words))) await fs.delete(path);
   }
+}
+
+const waiting = new Map<KeptWords, TypedAhead>();
+
+/** What is typed during this start, and is in no note yet. */
+export function wordsTypedAhead(): readonly TypedAhead[] {
+  return [...waiting.values()];
 }
 
 /** Keeps what is typed into one note on the disk until the note has it: the power may fail before. */
@@ -74,6 +88,7 @@ export class KeptWords {
 
   keep(before: string, typed: string, heading = this.note.heading): void {
     this.latest = { ...this.note, heading, before, typed };
+    waiting.set(this, this.latest);
     this.isOnDisk = true;
     if (!this.writing) this.timer ??= setTimeout(() => this.write(), KEEP_AFTER_MS);
   }
@@ -96,6 +111,7 @@ export class KeptWords {
   async forget(): Promise<void> {
     clearTimeout(this.timer);
     this.latest = null;
+    waiting.delete(this);
     await this.writing;
     if (this.isOnDisk) await this.fs.delete(keptWordsPath(this.note.noteId)).catch(() => {});
   }
@@ -153,13 +169,13 @@ function nextChangeOf(noteId: string): Promise<void> {
  * when another start has to try again.
  */
 async function putIntoNote(data: VaultDataLayer, words: TypedAhead): Promise<boolean> {
-  const { noteId, heading, before, typed } = words;
+  const { noteId, heading, typed } = words;
   try {
     // A locked note refuses as well.
     if (await data.get(noteId).catch(() => null)) {
       await data.reviseNote(noteId, "manual", (body) => {
         const current = liveBodyText(body);
-        const wanted = mergeKeptWords(before, typed, current);
+        const wanted = withKeptWords(words, current);
         return wanted === current ? null : { body: wanted };
       });
       return true;

@@ -10,9 +10,8 @@ import { showToast } from "../../kit/toast";
 import { parseColumnsDocument } from "../../note/structure/columns-document";
 import { noteFontPropertyKey } from "../../note/types/builtins";
 import { getReadingMode } from "../../note-actions/reading-mode";
-import { mergeKeptWords } from "../../note-session/merge-bodies";
 import { type NoteSource, noteSourceOf, recordOfSource } from "../../vault/index/note-source";
-import type { KeptWords, TypedAhead } from "./kept-words";
+import { type KeptWords, type TypedAhead, withKeptWords } from "./kept-words";
 import type { LastNote } from "./last-note";
 import { focusCell, focusedCell, followComposition, handOver } from "./typed-ahead";
 import "../../editor/pane/editor-pane.css";
@@ -94,7 +93,7 @@ export class LastNotePicture {
     this.editor.getView().contentDOM.setAttribute("aria-label", `Text of ${note.heading}`);
     this.before = this.editor.getContent();
     if (left) {
-      this.editor.setContent(mergeKeptWords(left.before, left.typed, this.before));
+      this.editor.setContent(withKeptWords(left, this.before));
       this.changed();
     }
     this.ending = new Promise((resolve) => {

@@ -8,6 +8,7 @@ import { loadWorkspaceLayout } from "../workspace-renderer/layout-store";
 import { KeptWords, keptWordsPath, readKeptWords, writeKeptWords } from "./kept-words";
 import { leafOfLastNote, readLastNote } from "./last-note";
 import type { LastNotePicture } from "./last-note-picture";
+import { takeLeftWords } from "./page-end";
 
 /** A longer text would hold up the start that it is to shorten. */
 const MAX_BYTES = 200_000;
@@ -34,10 +35,13 @@ export async function lastNoteIsReplaceable(): Promise<void> {
  */
 export async function showLastNoteAhead(fs: IVaultFs): Promise<void> {
   vaultFs = fs;
-  leftWords = listStateRecords({ fs }, TYPED_AHEAD_FOLDER).then(
-    (paths) => new Set(paths),
-    () => new Set(),
-  );
+  leftWords = takeLeftWords(fs)
+    .catch((error: unknown) => console.warn("[shell] The words of an earlier page stay with this browser:", error))
+    .then(() => listStateRecords({ fs }, TYPED_AHEAD_FOLDER))
+    .then(
+      (paths) => new Set(paths),
+      () => new Set(),
+    );
   const isStarting = () => startupProgress.snapshot().status === "loading";
   const ports = { store: localStorage, vaultKey: () => readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "" };
   const note = readLastNote(ports);

@@ -29,6 +29,8 @@ export interface WriteOperations {
   /** Resolves once every write that was asked for has ended. */
   _writesSettled(): Promise<void>;
 
+  /** Whether anything is being written but these notes. */
+  isWritingBeside(noteIds: ReadonlySet<string>): boolean;
   /** Whether the disk takes a small file now. A full or protected one doesn't. */
   takesFiles(): Promise<boolean>;
 

@@ -53,8 +53,8 @@ export class NoteWriteQueues {
     return this.queues.settled();
   }
 
-  get busyNotes(): number {
-    return this.queues.busyKeys;
+  busyNotes(): Iterable<string> {
+    return this.queues.busyKeys();
   }
 
   private turnOf(noteId: string): NoteTurn {

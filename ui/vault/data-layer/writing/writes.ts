@@ -36,6 +36,9 @@ export function writeOperations(data: DataLayerInternals): WriteOperations {
       await documents.settled();
     },
 
+    isWritingBeside: (noteIds) =>
+      [...notes.busyNotes()].some((noteId) => !noteIds.has(noteId)) || [...documents.busyKeys()].length > 0,
+
     async takesFiles() {
       try {
         await data.fs.write(TRIAL_PATH, new Uint8Array(TRIAL_BYTES));
