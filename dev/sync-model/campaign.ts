@@ -12,6 +12,7 @@ const WEIGHTS: readonly (readonly [Step[1], number])[] = [
   ["set", 6],
   ["move", 9],
   ["swap", 2],
+  ["renew", 2],
   ["moveFolder", 2],
   ["copy", 2],
   ["flatten", 1],

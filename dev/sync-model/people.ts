@@ -66,6 +66,13 @@ export class People {
     return texts.flatMap((text) => this.states.get(idIn(text) ?? "") ?? []);
   }
 
+  /** The first word of each file that began in the place of another since all came to rest, with the words of that one. */
+  private readonly renewals = new Map<string, { readonly device: ModelDevice; readonly before: readonly string[] }>();
+  /** Beside which words each was written. */
+  private readonly company = new Map<string, { readonly device: ModelDevice; readonly words: readonly string[] }>();
+  /** All files, as they were when all came to rest. */
+  private readonly restedTexts = new Set<string>();
+
   /** What each device has written since all came to rest. */
   private readonly news = new Map<ModelDevice, string[]>();
   /** Some may not know yet that they can only read. */
@@ -118,8 +125,25 @@ export class People {
     });
   }
 
+  /** What somebody wrote into a file while another gave it a new name, and that now stands in the new file. */
+  misplaced(texts: readonly string[]): string[] {
+    return [...this.renewals].flatMap(([renewal, { device, before }]) => {
+      const [text] = texts.filter((other) => wordsIn(other).includes(renewal));
+      return wordsIn(text ?? "").filter((word) => {
+        const company = this.company.get(word);
+        return company && company.device !== device && before.some((other) => company.words.includes(other));
+      });
+    });
+  }
+
   /** Everybody knows of all that was done. */
   rested(devices: readonly ModelDevice[]): void {
+    this.renewals.clear();
+    this.company.clear();
+    this.restedTexts.clear();
+    for (const { name, disk } of devices) {
+      for (const [path, text] of Object.entries(disk.texts())) this.restedTexts.add(`${name} ${path}\n${text}`);
+    }
     this.removedFrom.clear();
     this.moves.clear();
     this.news.clear();
@@ -167,6 +191,7 @@ export class People {
       if (!path) return;
       const [word, text] = [this.words.next(), device.disk.texts()[path]!];
       this.tell(device, `adds ${word} to ${path}`);
+      this.company.set(word, { device, words: wordsIn(text) });
       if (isPrivate(text) || this.hidden.get(idIn(text) ?? path) === device.owner) this.keep(device, path, text, word);
       device.disk.put(path, this.withWord(path, text, word));
       this.write(device, word);
@@ -253,6 +278,23 @@ export class People {
       await device.disk.rename(to, from);
       await device.disk.rename("swap.tmp", to);
       for (const path of [from, to]) this.takePlace(device, path);
+    },
+    /** Somebody keeps a file under another name, and begins a new one in its place. */
+    renew: async (device: ModelDevice) => {
+      const from = this.pick(visibleFiles(device));
+      const to = this.pick(this.freeNames(device));
+      if (!from || !to || endingOf(from) !== endingOf(to) || device.isConfused) return;
+      const word = this.words.next();
+      const before = device.disk.texts()[from]!;
+      this.tell(device, `moves ${from} to ${to}, and has a new file there: ${word}`);
+      this.endDiary(device);
+      this.moveWords(device, from, to);
+      await device.disk.rename(from, to);
+      device.disk.put(from, firstText(from, word, false));
+      for (const path of [from, to]) this.takePlace(device, path);
+      this.write(device, word);
+      if (this.restedTexts.has(`${device.name} ${from}\n${before}`))
+        this.renewals.set(word, { device, before: wordsIn(before) });
     },
     moveFolder: async (device: ModelDevice) => {
       const [from, to] = this.scheduler.random() < 0.5 ? ["F", "G"] : ["G", "F"];

@@ -199,6 +199,8 @@ class Run {
       device.engine?.beginSharing?.();
     }
     await this.settle();
+    const misplaced = this.people.misplaced(Object.values(this.devices[0]!.files()));
+    if (misplaced.length > 0) throw new Problem(`the new file has what was written into the old one: ${misplaced}`);
     this.people.rested(this.devices);
   }
 
@@ -217,9 +219,9 @@ class Run {
   checkWords(): void {
     const { devices } = this;
     const present = new Set(devices.flatMap((device) => Object.values(device.files()).flatMap(wordsInFile)));
-    // Of two values of one property, somebody is asked about the other one.
+    // Of two values of one property, somebody is asked about the other one, once they have settled all else.
     for (const device of devices) {
-      const asked = device.engine?.conflicts().filter(({ values }) => values) ?? [];
+      const asked = device.engine?.conflicts() ?? [];
       const texts = asked.map(({ path }) => device.files()[path] ?? "");
       for (const word of this.people.statesOf(texts)) present.add(word);
     }

@@ -49,6 +49,21 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     ],
   ],
   [
+    "a note stays until somebody has said which of two values they meant, also when another device deletes it",
+    { devices: 2 },
+    [
+      [1, "rest", 1935017827],
+      [0, "create", 2043450509],
+      [0, "edit", 2096427472],
+      [1, "retouch", 1048820078],
+      [1, "work", 1636290456],
+      [0, "fault", 441237655],
+      [1, "set", 149445489],
+      [1, "delete", 2064487954],
+      [0, "set", 2017877340],
+    ],
+  ],
+  [
     "a file arrives that a program has changed without another size or time",
     { devices: 2 },
     [

@@ -39,9 +39,9 @@ export interface MemoryVaultFsOptions {
 
 type Node =
   | { readonly kind: "dir"; readonly path: string }
-  | ({ readonly kind: "file"; readonly path: string; readonly bytes: VaultBytes } & Times);
+  | ({ readonly kind: "file"; readonly path: string; readonly bytes: VaultBytes } & Traits);
 
-type Times = Required<Pick<VaultFsStat, "modifiedAt" | "changedAt">>;
+type Traits = Required<Pick<VaultFsStat, "modifiedAt" | "changedAt" | "inode">>;
 
 /** What outlives a process: the stored entries by their key, and whether a writer holds the vault. */
 interface Disk {
@@ -52,6 +52,8 @@ interface Disk {
 class WatchedNodes extends Map<string, Node> {
   /** The last time that a file changed. */
   changedAt = 0;
+  /** The last number that a file has got. */
+  inode = 0;
   onFile: (path: string) => void = () => {};
 
   override set(key: string, node: Node): this {
@@ -117,7 +119,8 @@ export class MemoryVaultFs implements IVaultFs {
 
   /** Writes a file as another program does: at once, and without a step. Some give it a time of their own. */
   put(path: string, content: string | Uint8Array, modifiedAt?: number): void {
-    this.putFile(path, toBytes(content), modifiedAt);
+    const present = this.find(path);
+    this.putFile(path, toBytes(content), modifiedAt, present?.kind === "file" ? present.inode : undefined);
   }
 
   /** Every file with its content as text, in the order of their paths. */
@@ -233,11 +236,11 @@ export class MemoryVaultFs implements IVaultFs {
     // With what was written to it until this step.
     const present = this.find(from);
     if (present?.kind !== "file") throw fileNotFoundError(from);
-    const { bytes, modifiedAt } = present;
+    const { bytes, modifiedAt, inode } = present;
     // Fails where a file has the place of a folder, with the source still there.
     this.putFolder(folderOf(normalize(to)));
     this.disk.nodes.delete(this.key(from));
-    this.putFile(to, bytes, modifiedAt);
+    this.putFile(to, bytes, modifiedAt, inode);
   }
 
   async renameDir(from: string, to: string): Promise<void> {
@@ -354,7 +357,7 @@ export class MemoryVaultFs implements IVaultFs {
     if (!present) this.disk.nodes.set(this.key(path), { kind: "dir", path });
   }
 
-  private putFile(path: string, bytes: VaultBytes, modifiedAt = this.now()): void {
+  private putFile(path: string, bytes: VaultBytes, modifiedAt = this.now(), inode?: number): void {
     const normal = normalize(path);
     if (utf8Length(fileNameOf(normal)) > MAX_COMPONENT_BYTES)
       throw systemError("ENAMETOOLONG", `Name too long: ${path}`);
@@ -362,15 +365,16 @@ export class MemoryVaultFs implements IVaultFs {
     if (this.find(path)?.kind === "dir") throw new Error(`Not a file: ${path}`);
     // No two changes have the same time.
     this.disk.nodes.changedAt = Math.max(this.disk.nodes.changedAt + 1, this.now());
-    const { changedAt } = this.disk.nodes;
-    this.disk.nodes.set(this.key(path), { kind: "file", path: normal, bytes, modifiedAt, changedAt });
+    if (inode === undefined) this.disk.nodes.inode += 1;
+    const traits = { modifiedAt, changedAt: this.disk.nodes.changedAt, inode: inode ?? this.disk.nodes.inode };
+    this.disk.nodes.set(this.key(path), { kind: "file", path: normal, bytes, ...traits });
   }
 }
 
 function statOf(node: Node): VaultFsStat {
-  return node.kind === "dir"
-    ? { kind: "dir", size: 0, modifiedAt: 0 }
-    : { kind: "file", size: node.bytes.length, modifiedAt: node.modifiedAt, changedAt: node.changedAt };
+  if (node.kind === "dir") return { kind: "dir", size: 0, modifiedAt: 0 };
+  const { bytes, modifiedAt, changedAt, inode } = node;
+  return { kind: "file", size: bytes.length, modifiedAt, changedAt, inode };
 }
 
 function systemError(code: string, message: string): Error {

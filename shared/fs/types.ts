@@ -160,6 +160,11 @@ export interface VaultFsStat {
    * one. Missing where the storage doesn't tell.
    */
   readonly changedAt?: number;
+  /**
+   * The storage's own number for a file, which goes with it to another name, while a copy has another one. Once the file is
+   * no more, the next one may get it. Missing where the storage has none.
+   */
+  readonly inode?: number;
   /** Set on a symbolic link only; its `kind` is "file", and size and time are its own. */
   readonly symbolicLink?: true;
 }

@@ -416,8 +416,8 @@ function mayBeUnreachable({ name }: fs.Dirent): boolean {
 function describe(stats: fs.Stats | null | undefined): VaultFsStat | null {
   if (stats?.isDirectory()) return FOLDER;
   if (!stats?.isFile() && !stats?.isSymbolicLink()) return null;
-  const { size, mtimeMs: modifiedAt, ctimeMs: changedAt } = stats;
-  const file = { kind: "file", size, modifiedAt, changedAt } as const;
+  const { size, mtimeMs: modifiedAt, ctimeMs: changedAt, ino: inode } = stats;
+  const file = { kind: "file", size, modifiedAt, changedAt, inode } as const;
   return stats.isFile() ? file : { ...file, symbolicLink: true };
 }
 

@@ -248,7 +248,13 @@ function serveWrites(load: (module: string) => unknown): void {
       const handle = folders.get(folder) as number;
       const stats = lookAt(wayInto(handle, name));
       const stat = stats?.isFile()
-        ? ({ kind: "file", size: stats.size, modifiedAt: stats.mtimeMs, changedAt: stats.ctimeMs } as const)
+        ? ({
+            kind: "file",
+            size: stats.size,
+            modifiedAt: stats.mtimeMs,
+            changedAt: stats.ctimeMs,
+            inode: stats.ino,
+          } as const)
         : null;
       return { stat, hasMoved: !isAt(handle, folder) };
     });

@@ -66,6 +66,8 @@ export interface ManifestEntry extends AcceptedVersion {
   readonly mtime: number;
   /** When anything about it had changed last. Missing where nobody can tell. */
   readonly changedAt?: number;
+  /** The storage's number for it. */
+  readonly inode?: number;
   /** The note's id at that time, by which a note is found again that was moved and edited behind our back. */
   readonly noteId: string | null;
   readonly lastSeenAt: number;

@@ -1,5 +1,8 @@
 import { alreadyExistsError, fileChangedError } from "../../../shared/fs/errors";
 import { folderOf, isInFolder } from "../../../shared/fs/paths";
+import { decodeUtf8 } from "../../note/text/decode-utf8";
+import { diffTextToEdits } from "../../note/text/diff-text";
+import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import type { ApplyResult, IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
 import { type SyncConflictRecord, sectionsOf } from "../../records/sync/conflict";
 import { type EditedVersion, reviewTokenOf } from "../../records/sync/conflict-resolution";
@@ -42,8 +45,8 @@ export interface Choice {
   readonly reviewToken?: string;
 }
 
-/** Of so much that goes at once, a copy is worth its place. */
-const MANY_BYTES = 100;
+/** Of so many letters that go at once, a copy is worth its place. */
+const MANY_LETTERS = 20;
 
 const NOWHERE = { path: null, contentHash: null, size: 0, mtime: 0 } as const;
 
@@ -167,6 +170,9 @@ export class Arrival {
     if (!local && entry?.isOwn) return { kind: "remote", unchanged: false };
     // What the others had of it is no longer the same note.
     if (local && !incoming && isPrivateNote(context, path, local.bytes)) return { kind: "local", bytes: local.bytes };
+    // Somebody is still to be asked about a value that they gave it here.
+    if (local && !incoming && this.clashes && !entry?.conflict)
+      return { kind: "conflict", conflictKind: "delete-conflict", reason: "edit/delete conflict" };
     // Nobody goes through a film byte by byte.
     if (local && local.hash === incomingHash && syncedFileKind(path) === "opaque")
       return { kind: "remote", unchanged: true };
@@ -330,7 +336,7 @@ export class Arrival {
     const isFromElsewhere = isSent && (lastAppliedRemoteAt ?? 0) > (lastUploadedAt ?? 0);
     // Of a picture, the next one has nothing.
     if (this.choice || syncedFileKind(this.revision.path) === "opaque") return !this.choice && isFromElsewhere;
-    return (isSent || this.isJoined) && bytes.length - after.length < MANY_BYTES;
+    return (isSent || this.isJoined) && lettersGone(bytes, after) < MANY_LETTERS;
   }
 
   private async finish(
@@ -471,6 +477,13 @@ export class Arrival {
     await context.unfinishedReports.end(recorded.conflictId);
     return { kind: "conflicted" };
   }
+}
+
+/** How much of a note's text the next one has no more. Its header has another time with each change. */
+function lettersGone(before: Uint8Array, after: Uint8Array): number {
+  const [old, next] = [before, after].map((bytes) => decodeUtf8(bytes) ?? "") as [string, string];
+  const edits = diffTextToEdits(parseFrontmatter(old).content, parseFrontmatter(next).content);
+  return edits.reduce((sum, { removed }) => sum + removed.length, 0);
 }
 
 /** An open conflict, with whose choice the section of another one goes from the report, too. */

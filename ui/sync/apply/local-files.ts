@@ -29,7 +29,7 @@ export interface LocalContent {
 export type LocalMembers = Pick<ManifestEntry, "path" | "contentHash" | "size" | "noteId" | "lastSeenAt"> & FileTimes;
 
 /** By which a change shows without a look into the file. */
-export type FileTimes = Pick<ManifestEntry, "mtime" | "changedAt">;
+export type FileTimes = Pick<ManifestEntry, "mtime" | "changedAt" | "inode">;
 
 /** What one revision does to the files here, in their turn. Whatever it replaces is kept first. */
 export class LocalFiles {
@@ -129,13 +129,14 @@ export class LocalFiles {
   /** What an entry says of a file with this content, which lay here before or was just written. */
   async describe(path: string, content: Uint8Array, before: LocalContent | null): Promise<LocalMembers> {
     const isUntouched = before && (await this.hashes.areSame(before.onDisk.bytes, content));
-    const { mtime, changedAt } = isUntouched ? before.onDisk : timesOf(await this.context.vault.fs.stat(path));
+    const { mtime, changedAt, inode } = isUntouched ? before.onDisk : timesOf(await this.context.vault.fs.stat(path));
     return {
       path,
       contentHash: await this.hashes.of(content),
       size: content.length,
       mtime,
       changedAt,
+      inode,
       noteId: noteIdIn(path, content),
       // Somebody may have written right after. The next look reads the file.
       lastSeenAt: isUntouched ? this.context.now() : mtime,
@@ -144,7 +145,7 @@ export class LocalFiles {
 }
 
 export function timesOf(stat: VaultFsStat | null): FileTimes {
-  return { mtime: stat?.modifiedAt ?? 0, changedAt: stat?.changedAt };
+  return { mtime: stat?.modifiedAt ?? 0, changedAt: stat?.changedAt, inode: stat?.inode };
 }
 
 /** Somebody else has changed, moved or removed the file in between. */

@@ -243,6 +243,40 @@ it("finds what changed without a sign, as on a disk that tells no other times", 
   await stop();
 });
 
+it("follows a note without an id to its new name, also when a new one has the old name", async () => {
+  const [server, state] = [new BenchServer(), new MemorySyncStateStore()];
+  const files = { "Today.md": "Monday\n", "Copied.md": "Draft\n", "Kept.md": "Plan\n" };
+  const [here, there] = [new MemoryVaultFs(files), new MemoryVaultFs()];
+  const ours = await server.connect("a", here);
+  await exchanged(ours);
+  const before = await server.connect("b", there, state);
+  await expect.poll(() => there.texts()).toEqual(here.texts());
+  await exchanged(before);
+  await before.stop();
+  there.put("Today.md", "Monday\nand more\n");
+  there.put("Copied.md", "Draft\nand more\n");
+  there.put("Kept.md", "Plan\nand more\n");
+  await here.rename("Today.md", "Monday.md");
+  here.put("Today.md", "Tuesday\n");
+  here.put("Copy.md", "Draft\n");
+  here.put("Copied.md", "My\nDraft\n");
+  // As editors do that keep a copy.
+  await here.rename("Kept.md", "Kept.md~");
+  here.put("Kept.md", "My\nPlan\n");
+  ours.look(["Today.md", "Monday.md", "Copied.md", "Copy.md", "Kept.md", "Kept.md~"]);
+  await exchanged(ours);
+  const theirs = await server.connect("b", there, state);
+  const expected = {
+    "Today.md": "Tuesday\n",
+    "Monday.md": "Monday\nand more\n",
+    "Copied.md": "My\nDraft\nand more\n",
+    "Copy.md": "Draft\n",
+    "Kept.md": "My\nPlan\nand more\n",
+  };
+  for (const fs of [here, there]) await expect.poll(() => fs.texts()).toMatchObject(expected);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("asks about a property that two devices changed at once, and goes on with the note's text", async () => {
   const note = (status: string, text: string) => `---\nid: a\nstatus: ${status}\n---\n${text}\n`;
   const server = new BenchServer();

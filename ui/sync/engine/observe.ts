@@ -7,6 +7,7 @@ import { Slices } from "../../../shared/slices";
 import { COARSE_TIME_MS, LONGEST_READ_BYTES, MOVE_WINDOW_MS } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
+import { extensionOf } from "../../vault/fs/classification";
 import { timesOf } from "../apply/local-files";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { isHiddenNote, isPublished } from "../apply/private-note";
@@ -40,6 +41,7 @@ export async function observe(
 class Observation {
   /** Null where nothing is. */
   private readonly sights = new Map<string, Sight | null>();
+  private readonly byInode = new Map<number, string>();
   private readonly unreadable = new Set<string>();
   /** Where another note lies now than the private one that was there, as their texts tell. */
   private readonly replaced = new Set<string>();
@@ -155,6 +157,7 @@ class Observation {
       if (sight === undefined) this.unreadable.add(path);
       else {
         this.sights.set(path, sight);
+        if (sight?.inode !== undefined) this.byInode.set(sight.inode, path);
         unreadable.delete(path);
       }
     } catch (error) {
@@ -189,10 +192,17 @@ class Observation {
 
   /**
    * Whether another file lies in this one's place. A note may have got or lost its id where it is, unless the note with
-   * that id was here before, and isn't where it was.
+   * that id was here before, and isn't where it was. One without an id may have a copy with its old text, but the file
+   * itself is somewhere else only if the storage says so, too.
    */
-  private isOther(entry: ManifestEntry, { noteId }: Sight): boolean {
-    if (entry.noteId === noteId) return false;
+  private isOther(entry: ManifestEntry, { noteId, inode }: Sight): boolean {
+    if (entry.noteId === noteId) {
+      if (noteId !== null || entry.inode === undefined || entry.inode === inode) return false;
+      const at = this.byInode.get(entry.inode);
+      // Editors that keep the text before as "a.md~" write the file anew, which is still the same for everybody.
+      const isMoved = at !== undefined && extensionOf(at) === extensionOf(entry.path!);
+      return isMoved && this.sights.get(at)?.contentHash === entry.contentHash;
+    }
     if (entry.noteId !== null && noteId !== null) return true;
     if (noteId === null) return [...this.sights.values()].some((other) => other?.noteId === entry.noteId);
     return someOf(this.engine.manifest.withNoteId(noteId)).some(
@@ -268,7 +278,7 @@ class Observation {
   }
 
   private found(entry: ManifestEntry, path: string, sight: Sight): void {
-    const { contentHash, size, mtime, changedAt, noteId, readAt } = sight;
+    const { contentHash, size, mtime, changedAt, inode, noteId, readAt } = sight;
     const { forNobody, handedOver, isShared, missing, now, resting, worklist } = this.engine;
     missing.delete(entry.file);
     if (entry.contentHash !== contentHash) {
@@ -286,7 +296,7 @@ class Observation {
     if (isSame && sight.changedAt === entry.changedAt && isSettled(entry, mtime)) return;
     // Somebody has given it the server's place after all.
     const staysAt = path === entry.serverPath ? undefined : entry.staysAt;
-    const seen = { path, staysAt, contentHash, size, mtime, changedAt, noteId, lastSeenAt: readAt ?? now() };
+    const seen = { path, staysAt, contentHash, size, mtime, changedAt, inode, noteId, lastSeenAt: readAt ?? now() };
     this.files.set(entry.file, { ...entry, ...seen, ...(!isSame && { isOwn: isOwn || undefined }) });
   }
 

@@ -61,11 +61,11 @@ it("keeps one version of what another device saves every few words, and each tha
   };
   for (const text of ["1", "2", "3"]) await write(there, theirs, text);
   expect(await kept()).toEqual([["0"], ["0"]]);
-  await write(here, ours, "mine");
+  await write(here, ours, "my words of this afternoon");
   await write(there, theirs, "4");
   expect(await kept()).toEqual([
-    ["0", "3", "mine"],
-    ["0", "mine"],
+    ["0", "3", "my words of this afternoon"],
+    ["0", "my words of this afternoon"],
   ]);
   await Promise.all([theirs.stop(), ours.stop()]);
 });

@@ -109,6 +109,7 @@ export const isManifestEntry = holding<ManifestEntry>({
   size: isWhole,
   mtime: isTime,
   changedAt: optional(isTime),
+  inode: optional(isTime),
   noteId: orNull(isText),
   lastSeenAt: isTime,
   lastUploadedAt: orNull(isTime),
