@@ -1,4 +1,4 @@
-import { buildElement } from "../../ui/kit/build-element";
+import { buildElement, uniqueElementId } from "../../ui/kit/build-element";
 import { createButton, createIconButton, createSelect } from "../../ui/kit/controls";
 import type { DateKey } from "../../ui/records/routines/date-keys";
 import { longDate } from "./day-cells";
@@ -67,6 +67,8 @@ export class HabitsToolbar {
   private readonly selecting: HTMLButtonElement;
   private readonly all: HTMLButtonElement;
   private readonly controls: HTMLElement;
+  private readonly arranging: HTMLButtonElement;
+  private isArranging = false;
   private groupSignature = "";
 
   constructor(ports: ToolbarPorts) {
@@ -82,7 +84,6 @@ export class HabitsToolbar {
     this.group = createSelect({ label: "Group habits by", choices: [], onChoose: (key) => ports.setGroup(key) });
     this.sort = createButton({
       label: "Sort",
-      small: true,
       icon: "sort",
       onClick: () => ports.sort(this.sort),
       attributes: { "aria-haspopup": "dialog" },
@@ -104,7 +105,7 @@ export class HabitsToolbar {
     });
     this.controls = buildElement(
       "div",
-      { class: "habits-controls" },
+      { class: "habits-controls", id: uniqueElementId("habits-controls") },
       search,
       createSelect({
         label: "Filter by cadence",
@@ -124,6 +125,13 @@ export class HabitsToolbar {
       buildElement("label", { class: "habits-group" }, buildElement("span", { text: "Group by" }), this.group),
       this.sort,
     );
+    this.arranging = createIconButton({
+      label: "Search, filter and sort",
+      icon: "filter",
+      onClick: () => this.arrange(!this.isArranging),
+      attributes: { "aria-controls": this.controls.id },
+    });
+    this.arrange(false);
     this.element = buildElement(
       "div",
       { class: "habits-top" },
@@ -134,11 +142,15 @@ export class HabitsToolbar {
         this.goals,
         buildElement(
           "div",
-          { class: "kit-segmented", role: "tablist", "aria-label": "Habit archive filter" },
-          this.tabs,
+          { class: "habits-actions" },
+          buildElement(
+            "div",
+            { class: "kit-segmented", role: "tablist", "aria-label": "Habit archive filter" },
+            this.tabs,
+          ),
+          buildElement("div", { class: "kit-toolbar" }, this.arranging, this.addProperty, this.selecting, this.all),
+          ports.addHabit && createButton({ label: "New", icon: "add", onClick: ports.addHabit }),
         ),
-        buildElement("div", { class: "kit-toolbar" }, this.addProperty, this.selecting, this.all),
-        ports.addHabit && createButton({ label: "New", icon: "add", onClick: ports.addHabit }),
       ),
       this.controls,
     );
@@ -147,9 +159,12 @@ export class HabitsToolbar {
   update(state: ToolbarState): void {
     const { completed, total } = state.goals;
     this.date.textContent = longDate(state.today);
+    const progress = buildElement("div", { class: "kit-progress" });
+    progress.style.setProperty("--progress", String(total > 0 ? completed / total : 0));
     this.goals.replaceChildren(
       buildElement("strong", { text: `${completed}/${total}` }),
       buildElement("span", { text: "Goals" }),
+      progress,
     );
     this.goals.setAttribute("aria-label", `${completed} of ${total} current habit goals complete`);
     this.goals.dataset["state"] = total > 0 && completed >= total ? "complete" : completed > 0 ? "partial" : "none";
@@ -159,7 +174,11 @@ export class HabitsToolbar {
       tab.setAttribute("aria-selected", isShown);
       tab.setAttribute("aria-checked", isShown);
     }
-    this.controls.hidden = !state.hasHabits;
+    this.arranging.hidden = !state.hasHabits;
+    const { query, cadence, status, paused } = state.filter;
+    // Closed, it still tells that not all habits are there.
+    const isNarrowed = query.trim() !== "" || [cadence, status, paused].some((choice) => choice !== "all");
+    this.arranging.classList.toggle("habits-narrowed", isNarrowed);
     const signature = JSON.stringify(state.groupOptions);
     if (signature !== this.groupSignature) {
       this.groupSignature = signature;
@@ -178,6 +197,13 @@ export class HabitsToolbar {
     name(this.selecting, state.isSelecting ? "Cancel selection" : "Select habits");
     name(this.all, state.areAllExpanded ? "Collapse all" : "Expand all");
     this.all.classList.toggle("habits-collapse", state.areAllExpanded);
+  }
+
+  /** Most people have a handful of habits, which they see without all that. */
+  private arrange(isArranging: boolean): void {
+    this.isArranging = isArranging;
+    this.controls.hidden = !isArranging;
+    this.arranging.setAttribute("aria-expanded", String(isArranging));
   }
 }
 

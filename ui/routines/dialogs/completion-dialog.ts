@@ -69,7 +69,7 @@ export function showHabitCompletionDialog(
     // Who did it after all did as much as was planned, as on a day without a check-in.
     const first = occurrence?.status === "completed" ? (occurrence.value ?? null) : (override ?? target).quantity;
     const value = createInput("number", first, { min: 0, step: "any" });
-    const note = buildElement("textarea", { class: "kit-input", rows: 2 });
+    const note = buildElement("textarea", { class: "kit-input habit-dialog-note", rows: 1 });
     note.value = occurrence?.note ?? "";
     const hasOverride = buildElement("input", { type: "checkbox", onChange: showFields });
     hasOverride.checked = override !== null;
@@ -87,8 +87,12 @@ export function showHabitCompletionDialog(
     const message = buildElement("p", { class: "quimbel-dialog-status", role: "status" });
     const save = createButton({ label: "Save", kind: "primary", onClick: () => void submit() });
     shell.body.append(
-      buildElement("div", { class: "kit-segmented", role: "radiogroup", "aria-label": "Status" }, states),
-      fields.date.element,
+      buildElement(
+        "div",
+        { class: "habit-dialog-row habit-dialog-head" },
+        buildElement("div", { class: "kit-segmented", role: "radiogroup", "aria-label": "Status" }, states),
+        fields.date.element,
+      ),
       fields.value.element,
       fields.note.element,
       buildElement(
