@@ -3,6 +3,7 @@ import { whenDayChanges } from "../../kit/day-change";
 import { createIcon } from "../../kit/icons";
 import { localDateKey } from "../../records/routines/completion-inputs";
 import { addDaysToDateKey, dateKeysInRange } from "../../records/routines/date-keys";
+import { getSearchDateContext, subscribeSearchWeekStart } from "../../search/dates/context";
 import { isDateKey, journalDateOf } from "./journal-entry";
 import "./date-navigation.css";
 
@@ -23,7 +24,7 @@ export interface JournalDateNavigation {
 }
 
 const RECENT_DAYS = 7;
-const DAY_NAMES = ["Mo", "Tu", "We", "Th", "Fr", "Sa", "Su"];
+const DAY_NAMES = ["Su", "Mo", "Tu", "We", "Th", "Fr", "Sa"];
 
 const format = (options: Intl.DateTimeFormatOptions) =>
   new Intl.DateTimeFormat("en-GB", { timeZone: "UTC", ...options });
@@ -63,7 +64,7 @@ export function createJournalDateNavigation(options: JournalDateNavigationOption
     { signal },
   );
   render();
-  const stopFollowing = whenDayChanges(render);
+  const endings = [whenDayChanges(render), subscribeSearchWeekStart(render)];
 
   function select(key: string): void {
     if (!isDateKey(key)) return;
@@ -167,6 +168,7 @@ export function createJournalDateNavigation(options: JournalDateNavigationOption
     const [year, number] = month.split("-").map(Number) as [number, number];
     const first = new Date(Date.UTC(year, number - 1, 1));
     const days = new Date(Date.UTC(year, number, 0)).getUTCDate();
+    const firstDay = getSearchDateContext().weekStart === "monday" ? 1 : 0;
     const arrow = (text: string, label: string, step: number) =>
       buildElement("button", {
         type: "button",
@@ -190,8 +192,8 @@ export function createJournalDateNavigation(options: JournalDateNavigationOption
       buildElement(
         "div",
         { class: "journal-calendar-grid" },
-        DAY_NAMES.map((text) => buildElement("span", { class: "journal-calendar-day-name", text })),
-        Array.from({ length: (first.getUTCDay() + 6) % 7 }, () =>
+        [...DAY_NAMES.slice(firstDay), ...DAY_NAMES.slice(0, firstDay)].map((text) => buildElement("span", { class: "journal-calendar-day-name", text })),
+        Array.from({ length: (first.getUTCDay() - firstDay + 7) % 7 }, () =>
           buildElement("span", { class: "journal-calendar-cell journal-calendar-cell--empty" }),
         ),
         Array.from({ length: days }, (_, at) => {
@@ -232,7 +234,7 @@ export function createJournalDateNavigation(options: JournalDateNavigationOption
     destroy() {
       if (isDestroyed) return;
       isDestroyed = true;
-      stopFollowing();
+      for (const end of endings) end();
       listening.abort();
       element.remove();
     },
