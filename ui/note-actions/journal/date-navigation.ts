@@ -192,7 +192,9 @@ export function createJournalDateNavigation(options: JournalDateNavigationOption
       buildElement(
         "div",
         { class: "journal-calendar-grid" },
-        [...DAY_NAMES.slice(firstDay), ...DAY_NAMES.slice(0, firstDay)].map((text) => buildElement("span", { class: "journal-calendar-day-name", text })),
+        [...DAY_NAMES.slice(firstDay), ...DAY_NAMES.slice(0, firstDay)].map((text) =>
+          buildElement("span", { class: "journal-calendar-day-name", text }),
+        ),
         Array.from({ length: (first.getUTCDay() - firstDay + 7) % 7 }, () =>
           buildElement("span", { class: "journal-calendar-cell journal-calendar-cell--empty" }),
         ),

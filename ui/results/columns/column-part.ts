@@ -44,7 +44,8 @@ export function createColumnPart(view: SearchView): ColumnPart {
       return view.active.columns.flatMap((entry): TableColumn[] => {
         if (entry.visible === false) return [];
         const column = resolve(entry.key);
-        const pinned = entry.pinned === true;
+        // Without it nobody knows whose values they read, so it stays unless somebody has taken it off.
+        const pinned = entry.pinned ?? entry.key === "title";
         const pinnedLeft = pinnedWidth;
         if (pinned) pinnedWidth += widthOf(entry, column);
         const { labelOverride, align } = entry;

@@ -27,6 +27,14 @@ export function mountCardCoverImage(element: HTMLElement, target: string, option
     onUnavailable();
   };
   image.addEventListener("error", giveUp);
+  // What is drawn anew has its height at once.
+  const showShape = () => element.toggleAttribute("data-tall", tallPictures.has(target));
+  showShape();
+  image.addEventListener("load", () => {
+    if (image.naturalHeight > image.naturalWidth) tallPictures.add(target);
+    else tallPictures.delete(target);
+    showShape();
+  });
   const stop = whenNearViewport(element, () => {
     addressOf(target, dataApi).then((address) => {
       if (!isWanted) return;
@@ -40,6 +48,9 @@ export function mountCardCoverImage(element: HTMLElement, target: string, option
     stop();
   };
 }
+
+/** The covers of books and films, of which a flat strip would show nothing. */
+const tallPictures = new Set<string>();
 
 async function addressOf(target: string, dataApi: MediaData): Promise<string | null> {
   if (!/^https:/i.test(target)) return dataApi.getAssetUrl(target);

@@ -68,8 +68,11 @@ export function openTableColumnMenu(view: SearchView, event: Event, column: Tabl
         buildFooterChoice(view, column, entry),
         buildWidths(view, key, entry),
         dropdownSeparator(),
-        act(entry.pinned ? "Unpin" : "Pin to the left", entry.pinned ? "unpin" : "pin", () =>
-          editColumn(view, key, ({ pinned: _, ...others }) => (entry.pinned ? others : { ...others, pinned: true })),
+        act(column.pinned ? "Unpin" : "Pin to the left", column.pinned ? "unpin" : "pin", () =>
+          editColumn(view, key, ({ pinned: _, ...others }) =>
+            // The title is pinned without being told.
+            column.pinned === (key === "title") ? { ...others, pinned: !column.pinned } : others,
+          ),
         ),
         column.derivedId !== undefined &&
           column.dataKey === undefined &&

@@ -17,7 +17,7 @@ import { buildGroupHeader, buildHiddenGroupsBody } from "./group-rows";
 import { buildHeader } from "./header";
 import { attachRowGutter } from "./row-gutter";
 import { DRAWN_WHOLE, type RowPainter, RowWindow } from "./row-window";
-import { attachHorizontalWheelScroll, attachStickyTableHeader } from "./scrolling";
+import { attachHorizontalWheelScroll, attachStickyTableHeader, markMovedSideways } from "./scrolling";
 import { CONTROL_WIDTH, pinAt, type TableFrame } from "./table-frame";
 
 /** As high as a row is by the style sheet, where nothing is laid out. */
@@ -82,6 +82,7 @@ export class ResultsTable implements RowPainter, TableFrame {
     this.attachments.push(
       attachStickyTableHeader(view, this),
       attachHorizontalWheelScroll(this.scroller),
+      markMovedSideways(this.scroller),
       listenForPresses(view, this),
       installValueInteractions(this.table, {
         ...(view.options.onHoverWikilink && { onHoverWikilink: view.options.onHoverWikilink }),

@@ -53,3 +53,10 @@ export function attachHorizontalWheelScroll(scroller: HTMLElement): () => void {
   scroller.addEventListener("wheel", turned, { passive: false });
   return () => scroller.removeEventListener("wheel", turned);
 }
+
+/** Tells the style sheet that columns lie behind the pinned ones. */
+export function markMovedSideways(scroller: HTMLElement): () => void {
+  const moved = () => scroller.toggleAttribute("data-moved", scroller.scrollLeft > 0);
+  scroller.addEventListener("scroll", moved, { passive: true });
+  return () => scroller.removeEventListener("scroll", moved);
+}

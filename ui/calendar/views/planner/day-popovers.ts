@@ -73,7 +73,10 @@ export class DayPopovers {
 
   private build(kind: Kind, date: DateKey, anchor: HTMLElement, isHover: boolean): void {
     this.close();
-    if (!anchor.isConnected || (kind === "tasks" && this.planner.tasksOn(date).total === 0)) return;
+    const hasTasks = this.planner.tasksOn(date).total > 0;
+    // Who presses a day hears that nothing is planned; who only points at it reads that on the day itself.
+    const isShown = hasTasks || (kind === "day" && (!isHover || this.planner.rowsForDay(date).length > 0));
+    if (!anchor.isConnected || !isShown) return;
     const { full } = formatCalendarDayLabels(date);
     const handle = openPopover(
       {

@@ -67,9 +67,12 @@ function buildCard(planner: PlannerInternals, date: string): HTMLElement {
     ),
   );
   card.dataset["stripDay"] = date;
-  card.addEventListener("pointerenter", ({ pointerType }) => {
-    if (pointerType !== "touch") planner.openDay(date, card, true);
-  });
+  // Only a pointer that rests: its list would cover what a passing one is on its way to.
+  for (const type of ["pointerenter", "pointermove"] as const) {
+    card.addEventListener(type, ({ pointerType }) => {
+      if (pointerType !== "touch") planner.openDay(date, card, true);
+    });
+  }
   card.addEventListener("pointerleave", ({ pointerType }) => {
     if (pointerType !== "touch") planner.leaveDay();
   });
