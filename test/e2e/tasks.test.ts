@@ -39,7 +39,8 @@ it("offers when to be reminded again above the message about the task that was d
   const card = (title: string) => page.locator(".reminder-card", { hasText: title });
   const undo = page.getByRole("button", { name: "Undo" });
   await card("Bins").getByRole("button", { name: "Done" }).click();
-  await undo.waitFor();
+  // A message stays for as long as the pointer rests on it.
+  await page.locator(".quimbel-toast", { has: undo }).dispatchEvent("pointerenter");
   await card("Bins").waitFor({ state: "detached" });
   await card("Dentist").getByRole("button", { name: "More postpone options" }).click();
   await page.getByRole("menuitem", { name: /^Tomorrow/ }).click();

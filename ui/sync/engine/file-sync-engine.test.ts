@@ -336,7 +336,8 @@ it("keeps one copy of a note in which two people write for a while, and one of w
   expect(runs.length).toBeGreaterThan(2);
   expect([new Set(runs).size, runs.includes(undefined)]).toEqual([1, false]);
   const paragraph = "Words that somebody may want to have again. ".repeat(3);
-  for (const text of [`One\n\n${paragraph}\n`, "One\n"]) {
+  // What takes its place may be as long.
+  for (const text of [`One\n\n${paragraph}\n`, `One\n\n${paragraph.toUpperCase()}\n`]) {
     here.put("a.md", text);
     ours.look(["a.md"]);
     ours.hurry();
