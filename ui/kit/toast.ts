@@ -124,6 +124,11 @@ export function installToasts(): void {
   toastContainer();
 }
 
+/** Something fixed to the window's lower edge. Messages find their place above it only if it comes before them. */
+export function addBelowToasts(element: HTMLElement): void {
+  toastContainer().before(element);
+}
+
 function toastContainer(): HTMLElement {
   const existing = document.getElementById(CONTAINER_ID);
   if (existing) return existing;

@@ -2,7 +2,7 @@ import { buildElement, shownText } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { rememberFocus } from "../../kit/focus-place";
 import { openMenu } from "../../kit/menu";
-import type { ToastOptions } from "../../kit/toast";
+import { addBelowToasts, type ToastOptions } from "../../kit/toast";
 import { buildReminderNotificationPlan, createReminderPlanSender, type ReminderNotifier } from "./notification-plan";
 import {
   fromLocalDateTimeInput,
@@ -53,7 +53,7 @@ const LONGEST_WAIT_MS = 60_000;
 
 /** The tasks whose time has come, at the window's edge: open, do, dismiss or put off. */
 export function createReminderTray(options: ReminderTrayOptions): ReminderTray {
-  const { parent = document.body, now = Date.now } = options;
+  const { parent, now = Date.now } = options;
   const cards = new Map<string, ReminderCard>();
   const busy = new Set<string>();
   /** What was written and isn't in the index yet. */
@@ -104,7 +104,8 @@ export function createReminderTray(options: ReminderTrayOptions): ReminderTray {
     summary,
     list,
   );
-  parent.append(element);
+  if (parent) parent.append(element);
+  else addBelowToasts(element);
 
   const primary = () => resolvePostponePreset(options.readDefaultPostpone());
   const postponed = () => new Date(postponeTime(primary().id, now())).toISOString();
