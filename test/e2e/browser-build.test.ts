@@ -66,18 +66,19 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
   expect(await read("Plan.md")).toBeNull();
 
   // As another program does.
-  const files = { "Other.md": "From elsewhere\n", ...counterPackage("Pressed", { platforms: ["web"] }) };
-  await page.evaluate(async (contents) => {
-    for (const [place, text] of Object.entries(contents)) {
-      let folder = await (await navigator.storage.getDirectory()).getDirectoryHandle("My notes");
-      const steps = place.split("/");
-      const name = steps.pop()!;
-      for (const step of steps) folder = await folder.getDirectoryHandle(step, { create: true });
-      const stream = await (await folder.getFileHandle(name, { create: true })).createWritable();
-      await stream.write(text);
-      await stream.close();
-    }
-  }, files);
+  const write = (files: Readonly<Record<string, string>>) =>
+    page.evaluate(async (contents) => {
+      for (const [place, content] of Object.entries(contents)) {
+        let folder = await (await navigator.storage.getDirectory()).getDirectoryHandle("My notes", { create: true });
+        const steps = place.split("/");
+        const name = steps.pop()!;
+        for (const step of steps) folder = await folder.getDirectoryHandle(step, { create: true });
+        const stream = await (await folder.getFileHandle(name, { create: true })).createWritable();
+        await stream.write(content);
+        await stream.close();
+      }
+    }, files);
+  await write({ "Other.md": "From elsewhere\n" });
   await page.getByRole("treeitem", { name: "Other" }).click();
   await page.getByText("From elsewhere").first().waitFor();
   await page.keyboard.press("Control+k");
@@ -92,6 +93,22 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
   await page.reload();
   await text.getByText("A xylophone for Ann and Bob").waitFor();
   await expect.poll(() => read("Presents.md")).toContain("A xylophone for Ann and Bob");
+
+  // The drive with the folder is pulled out, and comes back after the page was loaded anew.
+  const kept = (await read("Presents.md"))!;
+  await page.evaluate(async () =>
+    (await navigator.storage.getDirectory()).removeEntry("My notes", { recursive: true }),
+  );
+  await text.press("Control+End");
+  await page.keyboard.type(", and a drum");
+  await page.getByText("The note could not be saved. The vault's folder is gone.").waitFor();
+  const question = page.waitForEvent("dialog");
+  void page.reload();
+  await (await question).accept();
+  await page.getByText("The folder “My notes” can't be found. Is its drive connected?").waitFor();
+  await write({ "inbox/Presents.md": kept, ...counterPackage("Pressed", { platforms: ["web"] }) });
+  await page.getByRole("button", { name: "Try again" }).click();
+  await expect.poll(() => read("Presents.md")).toContain("A xylophone for Ann and Bob, and a drum");
   await browser.close();
 
   const { page: again } = await start();

@@ -4,7 +4,7 @@ import { showToast } from "../kit/toast";
 import { DeviceStateStore } from "../platform/state-store";
 import { forgetSearchCache } from "../search/index/installed";
 import { FsAccessFs } from "../vault/adapters/fs-access-fs";
-import { BrowserVaultFolder, requestAccess } from "../vault/startup/browser-vault-folder";
+import { BrowserVaultFolder, isGranted, isReadable, requestAccess } from "../vault/startup/browser-vault-folder";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { KnownVaults } from "../vault/startup/known-vaults";
 import type { BrowserVaultPort } from "../vault/startup/ports";
@@ -34,6 +34,7 @@ export const browserVault: BrowserVaultPort = {
   openPrivateStorageVaultFolder: () => browserVaultFolder.openPrivateStorageVaultFolder(),
   getGrantedVaultFolder: () => browserVaultFolder.getGrantedVaultFolder(),
   getActiveVaultKey: () => vaults.getActiveVaultKey(),
+  isAllowed,
   onUnreachable: createUnreachableFilesNotice({ store: localStorage, showToast }),
 };
 
@@ -66,6 +67,7 @@ export const browserVaults: RecentVaults = {
     const known = await vaults.getKnownVault(key);
     if (!known) throw new Error("That vault is no longer in the registry.");
     if (!(await requestAccess(known.handle))) throw new Error("Permission to read/write this folder was denied.");
+    if (!(await isReadable(known.handle))) throw new Error(LOCKED_OUT.gone.message(known.handle.name));
     await vaults.activateKnownVault(key);
     return selectionOf(known);
   },
@@ -101,20 +103,64 @@ function topAddress(): string {
   }
 }
 
+/** Browsers ask only soon after a press. */
+const PRESS_LASTS_MS = 5000;
+let lastPress = Number.NEGATIVE_INFINITY;
+let asking: Promise<boolean> | null = null;
+
+// A button that needs the folder, such as "Try again", may ask for it. Whoever only writes isn't interrupted.
+window.addEventListener(
+  "click",
+  ({ target }) => {
+    if (target instanceof Element && target.closest("button")) lastPress = performance.now();
+  },
+  { capture: true },
+);
+
+async function isAllowed(folder: FileSystemDirectoryHandle): Promise<boolean> {
+  if (asking) return asking;
+  if (await isGranted(folder)) return true;
+  if (asking || performance.now() > lastPress + PRESS_LASTS_MS) return asking ?? false;
+  // One question is enough for all that the press has led to.
+  lastPress = Number.NEGATIVE_INFINITY;
+  asking = requestAccess(folder).finally(() => {
+    asking = null;
+  });
+  return asking;
+}
+
+/** Why the folder of the last time isn't open, and what can be done. */
+const LOCKED_OUT = {
+  unasked: {
+    message: (name: string) => `The browser asks again before Quimbel may open “${name}”.`,
+    label: "Open it",
+  },
+  refused: {
+    message: (name: string) =>
+      `Quimbel wasn't allowed to open “${name}”. If the browser no longer asks, its settings for this page have the permission.`,
+    label: "Ask again",
+  },
+  gone: {
+    message: (name: string) => `The folder “${name}” can't be found. Is its drive connected?`,
+    label: "Try again",
+  },
+};
+
 /** Browsers ask anew after each start whether a page may use a folder, and only when the person presses something. */
-export async function offerLastFolder(): Promise<void> {
+export async function offerLastFolder(reason?: keyof typeof LOCKED_OUT): Promise<void> {
   const folder = await browserVaultFolder.peekVaultFolder();
   if (!folder) return;
+  const { message, label } = LOCKED_OUT[reason ?? ((await isGranted(folder)) ? "gone" : "unasked")];
   const dismiss = showToast({
-    message: `The browser asks again before Quimbel may open “${folder.name}”.`,
-    action: { label: "Open it", onClick: () => void open() },
+    message: message(folder.name),
+    action: { label, onClick: () => void open(folder) },
     duration: 0,
   });
   window.addEventListener(VAULT_FOLDER_CHANGED, () => dismiss(), { once: true });
+}
 
-  async function open(): Promise<void> {
-    if (folder && (await requestAccess(folder))) {
-      window.dispatchEvent(new CustomEvent(VAULT_FOLDER_CHANGED, { detail: { handle: folder } }));
-    } else await offerLastFolder();
-  }
+async function open(folder: FileSystemDirectoryHandle): Promise<void> {
+  if (!(await requestAccess(folder))) await offerLastFolder("refused");
+  else if (!(await isReadable(folder))) await offerLastFolder("gone");
+  else window.dispatchEvent(new CustomEvent(VAULT_FOLDER_CHANGED, { detail: { handle: folder } }));
 }

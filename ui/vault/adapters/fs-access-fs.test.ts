@@ -56,3 +56,43 @@ it.each([{ moves: true }, {}])(
     expect(await text(fs, "a.md")).toBe("words");
   },
 );
+
+it("never takes the files of a folder for deleted that is gone or refused, and goes on once it may", async () => {
+  const folder = memoryDirectoryHandle({ moves: true });
+  const state: { fault: string | null; isAllowed: boolean } = { fault: null, isAllowed: false };
+  for (const name of ["getFileHandle", "getDirectoryHandle", "values", "keys"] as const) {
+    const work = folder[name] as (...request: unknown[]) => unknown;
+    Reflect.set(folder, name, (...request: unknown[]) => {
+      if (state.fault === null) return work.apply(folder, request);
+      const failure = () => Promise.reject(new DOMException("", state.fault!));
+      return name.startsWith("get") ? failure() : { next: failure, [Symbol.asyncIterator]: () => ({ next: failure }) };
+    });
+  }
+  const isAllowed = async () => {
+    if (state.isAllowed) state.fault = null;
+    return state.isAllowed;
+  };
+  const fs = new FsAccessFs(folder, undefined, isAllowed);
+  const heard: string[] = [];
+  fs.onStorageAvailabilityChange(({ kind }) => heard.push(kind));
+  await fs.write("a.md", bytes("words"));
+  expect(await fs.stat("b.md")).toBeNull();
+  for (const [fault, message] of [
+    ["NotFoundError", "The vault's folder is gone."],
+    ["NotAllowedError", "The browser no longer lets Quimbel use the folder “vault”."],
+  ] as const) {
+    state.fault = fault;
+    for (const work of [
+      () => fs.stat("a.md"),
+      () => fs.read("a.md"),
+      () => fs.delete("a.md"),
+      () => fs.write("a.md", bytes("more")),
+      () => all(fs.walk()),
+    ]) {
+      await expect(work()).rejects.toThrow(message);
+    }
+  }
+  state.isAllowed = true;
+  expect(await text(fs, "a.md")).toBe("words");
+  expect(heard).toEqual(["temporarily-unavailable", "permission-lost", "available"]);
+});

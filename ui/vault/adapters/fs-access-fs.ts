@@ -5,10 +5,12 @@ import {
   isErrorNamed,
   PathIdentityError,
   type PathIdentityOperation,
+  vaultFolderGoneError,
 } from "../../../shared/fs/errors";
 import { isPortableVaultPath, joinPath, normalizeVaultFilename } from "../../../shared/fs/paths";
 import type {
   IVaultFs,
+  StorageAvailability,
   VaultBytes,
   VaultCondition,
   VaultDeleteDirOptions,
@@ -18,6 +20,7 @@ import type {
   VaultMoveOptions,
 } from "../../../shared/fs/types";
 import { WriteQueues } from "../../../shared/write-queues";
+import { StorageHealth } from "../fs/storage-health";
 import { checkNotCancelled, checkReadRequest, checkReadSize, checkReplaced } from "./checks";
 
 type Folder = FileSystemDirectoryHandle;
@@ -37,11 +40,14 @@ export class FsAccessFs implements IVaultFs {
   private readonly writeQueues = new WriteQueues();
   /** Under each listed folder, what its last listing left out because no path of ours may name it. */
   private readonly skippedByDir = new Map<string, readonly string[]>();
+  private readonly health = new StorageHealth(() => this.askStorage());
 
   constructor(
     private readonly root: Folder,
     /** Hears of what is left out of a listing. */
     private readonly onUnreachable: (paths: readonly string[]) => void = () => {},
+    /** Whether the person lets the application use the folder. May ask them once more. */
+    private readonly isAllowed: () => Promise<boolean> = async () => true,
   ) {}
 
   async *list(folder: string, { recursive = false }: VaultListOptions = {}): AsyncGenerator<VaultFsEntry> {
@@ -58,10 +64,15 @@ export class FsAccessFs implements IVaultFs {
   private async *entriesOf(folder: Folder, path: string) {
     const handles: { readonly path: string; readonly handle: Entry }[] = [];
     const skipped: string[] = [];
-    for await (const handle of folder.values()) {
-      const child = joinPath(path, normalizeVaultFilename(handle.name));
-      if (isPortableVaultPath(child)) handles.push({ path: child, handle });
-      else skipped.push(child);
+    try {
+      for await (const handle of folder.values()) {
+        const child = joinPath(path, normalizeVaultFilename(handle.name));
+        if (isPortableVaultPath(child)) handles.push({ path: child, handle });
+        else skipped.push(child);
+      }
+    } catch (error) {
+      await this.requireRoot();
+      throw error;
     }
     if (skipped.length > 0) this.skippedByDir.set(path, skipped);
     else this.skippedByDir.delete(path);
@@ -137,12 +148,12 @@ export class FsAccessFs implements IVaultFs {
 
   async rawWrite(path: string, bytes: Uint8Array): Promise<void> {
     const { folder, name } = await this.createParent(path, "write");
-    const present = await openChild(folder, name);
+    const present = await this.openChild(folder, name);
     if (present) this.assertExactHandleName(present, name, path, "write");
-    const file = await folder.getFileHandle(present?.name ?? name, { create: true });
+    const file = await this.use(() => folder.getFileHandle(present?.name ?? name, { create: true }));
     this.assertExactHandleName(file, name, path, "write");
     try {
-      const stream = await file.createWritable();
+      const stream = await this.use(() => file.createWritable());
       try {
         await stream.write(bytes as Uint8Array<ArrayBuffer>);
         await stream.close();
@@ -161,7 +172,7 @@ export class FsAccessFs implements IVaultFs {
     const found = await this.findWithParent(path);
     if (!found) return;
     await checkReplaced(() => this.read(path), condition);
-    await found.folder.removeEntry(found.handle.name).catch(nullIfMissing);
+    await this.use(() => found.folder.removeEntry(found.handle.name)).catch(nullIfMissing);
   }
 
   async mkdir(path: string): Promise<void> {
@@ -175,7 +186,7 @@ export class FsAccessFs implements IVaultFs {
     const { folder, handle } = found;
     if (handle.kind !== "directory") throw new Error(`Not a folder: ${path}`);
     if (!recursive && !(await isEmpty(handle as Folder))) throw new Error("Folder is not empty");
-    await folder.removeEntry(handle.name, { recursive }).catch(nullIfMissing);
+    await this.use(() => folder.removeEntry(handle.name, { recursive })).catch(nullIfMissing);
   }
 
   rename(from: string, to: string, options?: VaultMoveOptions): Promise<void> {
@@ -196,7 +207,7 @@ export class FsAccessFs implements IVaultFs {
     if (isNew && (await this.stat(to))) throw alreadyExistsError();
     await checkReplaced(() => this.read(to), condition);
     const { folder, name } = await this.createParent(to, operation);
-    const present = await openChild(folder, name);
+    const present = await this.openChild(folder, name);
     const isReplaced = present !== null && !(await present.isSameEntry(source));
     try {
       if (source.move) return await source.move(folder, isReplaced ? present.name : name);
@@ -267,10 +278,65 @@ export class FsAccessFs implements IVaultFs {
     return this.writeQueues.run(segmentsOf(path).join("/"), operation);
   }
 
+  storageAvailability(): StorageAvailability {
+    return this.health.current;
+  }
+
+  probeStorageAvailability(): Promise<StorageAvailability> {
+    return this.health.probe();
+  }
+
+  onStorageAvailabilityChange(listener: (availability: StorageAvailability) => void): () => void {
+    return this.health.onChange(listener);
+  }
+
+  private async askStorage(): Promise<StorageAvailability> {
+    try {
+      await this.root.keys().next();
+      return { kind: "available" };
+    } catch (error) {
+      const isGone = isErrorNamed(error, "NotFoundError");
+      return { kind: isGone ? "temporarily-unavailable" : "permission-lost", since: Date.now() };
+    }
+  }
+
+  /** Where the whole folder is gone or refused, that is the failure: nobody may take its files for deleted. */
+  private async requireRoot(): Promise<void> {
+    const { kind } = await this.health.probe();
+    if (kind === "temporarily-unavailable") throw vaultFolderGoneError();
+    if (kind !== "available") throw this.refusal();
+  }
+
+  private refusal(): Error {
+    const message = `The browser no longer lets Quimbel use the folder “${this.root.name}”.`;
+    return Object.assign(new Error(message), { name: "NotAllowedError" });
+  }
+
+  /** Does something with a handle, also where the person has to allow that once more. */
+  private async use<T>(work: () => Promise<T>): Promise<T> {
+    try {
+      return await work();
+    } catch (error) {
+      if (!isErrorNamed(error, "NotAllowedError")) throw error;
+      if (!(await this.isAllowed())) {
+        this.health.set({ kind: "permission-lost", since: Date.now() });
+        throw this.refusal();
+      }
+      this.health.set({ kind: "available" });
+      return work();
+    }
+  }
+
+  private async openChild(folder: Folder, name: string, probably?: Entry["kind"]): Promise<Entry | null> {
+    const entry = await this.use(() => openChild(folder, name, probably));
+    if (!entry && folder === this.root) await this.requireRoot();
+    return entry;
+  }
+
   private async openFolder(segments: readonly string[], path: string): Promise<Folder> {
     let folder = this.root;
     for (const name of segments) {
-      const next = await openChild(folder, name, "directory");
+      const next = await this.openChild(folder, name, "directory");
       if (next?.kind !== "directory") throw fileNotFoundError(path);
       this.assertExactHandleName(next, name, path);
       folder = next as Folder;
@@ -281,8 +347,9 @@ export class FsAccessFs implements IVaultFs {
   private async createFolder(segments: readonly string[], path: string, operation: PathIdentityOperation) {
     let folder = this.root;
     for (const name of segments) {
-      const present = await openChild(folder, name, "directory");
-      const next = await folder.getDirectoryHandle(present?.name ?? name, { create: true });
+      const present = await this.openChild(folder, name, "directory");
+      const parent = folder;
+      const next = await this.use(() => parent.getDirectoryHandle(present?.name ?? name, { create: true }));
       this.assertExactHandleName(next, name, path, operation);
       folder = next;
     }
@@ -299,7 +366,7 @@ export class FsAccessFs implements IVaultFs {
   private async findWithParent(path: string, operation?: PathIdentityOperation) {
     try {
       const { folder, name } = await this.resolveParent(path);
-      const handle = await openChild(folder, name);
+      const handle = await this.openChild(folder, name);
       if (handle) this.assertExactHandleName(handle, name, path, operation);
       return handle && { folder, handle };
     } catch (error) {
@@ -316,7 +383,7 @@ export class FsAccessFs implements IVaultFs {
     const segments = segmentsOf(path);
     let folder = this.root;
     for (const [index, name] of segments.entries()) {
-      const next = await openChild(folder, name);
+      const next = await this.openChild(folder, name);
       if (!next) return;
       const isMoving = index === segments.length - 1 && moving && (await next.isSameEntry(moving));
       if (!isMoving) this.assertExactHandleName(next, name, path, operation);

@@ -46,7 +46,7 @@ async function openPrivateStorage(vault: BrowserVaultPort, ports: StorageKindPor
 }
 
 function browserFolderStorageConfig(folder: FileSystemDirectoryHandle, vault: BrowserVaultPort): VaultStorageConfig {
-  const fs = new FsAccessFs(folder, vault.onUnreachable);
+  const fs = new FsAccessFs(folder, vault.onUnreachable, () => vault.isAllowed(folder));
   const isIgnored = (path: string) => UNWATCHED.some((glob) => glob.test(path));
   return {
     fs,

@@ -135,7 +135,7 @@ export class BrowserVaultFolder {
   }
 }
 
-async function isGranted(handle: FileSystemDirectoryHandle): Promise<boolean> {
+export async function isGranted(handle: FileSystemDirectoryHandle): Promise<boolean> {
   return (await permissionsOf(handle).queryPermission({ mode: "readwrite" })) === "granted";
 }
 
@@ -152,7 +152,7 @@ function permissionsOf(handle: FileSystemDirectoryHandle): FolderPermissions {
 }
 
 /** False for a folder that was deleted or can't be read. */
-async function isReadable(handle: FileSystemDirectoryHandle): Promise<boolean> {
+export async function isReadable(handle: FileSystemDirectoryHandle): Promise<boolean> {
   try {
     await handle.keys().next();
     return true;

@@ -30,6 +30,8 @@ export interface BrowserVaultPort {
   /** The chosen folder, if it may be used without asking. */
   getGrantedVaultFolder(): Promise<FileSystemDirectoryHandle | null>;
   getActiveVaultKey(): string | null;
+  /** Whether the person lets the application use a folder. May ask them once more. */
+  isAllowed(folder: FileSystemDirectoryHandle): Promise<boolean>;
   /** Hears which entries are left out because no path leads to them. */
   onUnreachable(paths: readonly string[]): void;
 }
