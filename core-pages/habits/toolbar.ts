@@ -170,9 +170,7 @@ export class HabitsToolbar {
     this.goals.dataset["state"] = total > 0 && completed >= total ? "complete" : completed > 0 ? "partial" : "none";
     this.goals.hidden = total === 0;
     for (const tab of this.tabs) {
-      const isShown = String(tab.value === state.filter.tab);
-      tab.setAttribute("aria-selected", isShown);
-      tab.setAttribute("aria-checked", isShown);
+      tab.setAttribute("aria-selected", String(tab.value === state.filter.tab));
     }
     this.arranging.hidden = !state.hasHabits;
     const { query, cadence, status, paused } = state.filter;

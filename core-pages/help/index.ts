@@ -100,6 +100,8 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     const headings = [...content.querySelectorAll<HTMLElement>(":scope > h4")];
     headings.forEach((heading, index) => {
       heading.dataset.guideAnchor = `h:${index}`;
+      // They follow the title of the chapter.
+      heading.setAttribute("aria-level", "3");
     });
     body.replaceChildren(
       buildElement("h2", { text: current.title }),

@@ -391,7 +391,7 @@ class MealGrid implements MealGridHandle {
         buildElement(
           "section",
           { class: `meal-agenda-day${day.isToday ? " is-today" : ""}`, "data-day": day.dateKey },
-          buildElement("h3", {
+          buildElement("h2", {
             class: "meal-agenda-day-label",
             text: day.isToday ? `Today · ${day.dayLabel}` : day.dayLabel,
           }),

@@ -20,8 +20,8 @@ import { type MenuChoice, showApplyMenuDialog, showSaveMenuDialog } from "./menu
 import { createMealsButton, createMealsMenu } from "./page-controls";
 import { openNoteMenu, readPlannerSettings, type TabPorts, type TabView } from "./page-services";
 
-/** A narrower page has the days below each other. */
-const COMPACT_BELOW = 720;
+/** A page with room for fewer letters, measured by the size of its text, has the days below each other. */
+const COMPACT_BELOW = 51;
 const MOST_SERVINGS = 99;
 
 /** The week, and all that is done with its meals. */
@@ -138,7 +138,8 @@ export class PlanTab implements TabView {
 
   private fit(): void {
     const { clientWidth } = this.panel;
-    if (clientWidth > 0) this.grid.setCompact(clientWidth < COMPACT_BELOW);
+    const fontSize = Number.parseFloat(getComputedStyle(this.panel).fontSize) || 14;
+    if (clientWidth > 0) this.grid.setCompact(clientWidth / fontSize < COMPACT_BELOW);
   }
 
   private get weekOptions(): MealWeekOptions {

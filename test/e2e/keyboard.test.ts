@@ -150,7 +150,7 @@ async function passThroughText(page: Page): Promise<void> {
   await focused.waitFor();
   for (const key of ["Tab", "Shift+Tab", "Tab"]) {
     await page.keyboard.press(key);
-    if (key === "Tab") await focused.waitFor({ state: "detached" });
+    await focused.waitFor({ state: key === "Tab" ? "detached" : "visible" });
   }
   expect(await text.locator(".cm-bullet").count()).toBe(0);
 

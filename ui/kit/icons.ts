@@ -187,7 +187,7 @@ export function pluginIcon(name: string | undefined): IconName {
 const SVG = "http://www.w3.org/2000/svg";
 
 /**
- * Draws an icon in the colour of the text around it, 16 pixels wide. Takes a name of the list above or, for a
+ * Draws an icon in the colour of the text around it, 16 pixels wide at the usual size of text. Takes a name of the list above or, for a
  * glyph that one page alone needs, an icon imported from the icon set. It says nothing to a screen reader.
  */
 export function createIcon(icon: IconName | IconNode, size = 16): SVGSVGElement {
@@ -206,6 +206,8 @@ export function createIcon(icon: IconName | IconNode, size = 16): SVGSVGElement 
     "stroke-linecap": "round",
     "stroke-linejoin": "round",
     "aria-hidden": "true",
+    // The style sheet lets it grow with the text.
+    ...(size !== 16 && { style: `--icon-size: ${size}px` }),
   };
   for (const [name, value] of Object.entries(attributes)) svg.setAttribute(name, String(value));
   for (const [tag, shape] of typeof icon === "string" ? ICONS[icon] : icon) {

@@ -60,6 +60,8 @@ export function buildMonthGrid(options: MonthGridOptions) {
       "section",
       {
         class: [part("day"), ...marks].join(" "),
+        // Forty-two landmarks would hide those of the window.
+        role: "group",
         "data-calendar-day": date,
         "data-event-date": date,
         "aria-label": dayLabel,

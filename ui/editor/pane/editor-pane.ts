@@ -192,7 +192,7 @@ class NotePane implements EditorPane {
       onError: (message) => this.messages.showToast(message),
       onUnwritten: (key, value, reason) => this.properties.takeUnwritten(key, value, reason),
     });
-    head.append(this.title.element, this.header.el);
+    head.append(buildElement("h1", { class: "editor-pane-title" }, this.title.element), this.header.el);
 
     this.around = new NoteSurroundings({
       options,

@@ -41,8 +41,6 @@ export function createWidthHandle(panel: HTMLElement, options: WidthHandleOption
     "aria-orientation": "vertical",
     "aria-valuemin": least,
     "aria-valuemax": most,
-    // Until somebody sets a width, only the style sheet knows it.
-    onFocus: () => handle.setAttribute("aria-valuenow", String(widthOf(panel))),
     onPointerdown: start,
     onKeydown: (event) => {
       const step = { ArrowLeft: -KEY_STEP, ArrowRight: KEY_STEP }[event.key];
@@ -54,6 +52,8 @@ export function createWidthHandle(panel: HTMLElement, options: WidthHandleOption
     },
   });
   if (stored > 0) setWidth(stored);
+  // Until somebody sets a width, only the style sheet knows it.
+  new ResizeObserver(() => handle.setAttribute("aria-valuenow", String(widthOf(panel)))).observe(panel);
 
   function setWidth(width: number): void {
     const shown = Math.round(Math.max(least, Math.min(most, width)));

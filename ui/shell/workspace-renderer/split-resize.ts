@@ -30,8 +30,8 @@ export function createDivider(index: number, ports: DividerPorts): HTMLElement {
     onPointerdown: startDrag,
     onKeydown: moveByKey,
   });
-  // Read by screen readers when they come by, never earlier.
   divider.addEventListener("focus", announce);
+  announce();
   return divider;
 
   function announce(): void {

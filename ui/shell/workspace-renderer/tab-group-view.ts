@@ -27,7 +27,11 @@ export interface TabGroupState {
 /** One pane of the workspace: a tab bar above the page of the visible tab. */
 export class TabGroupView {
   readonly element: HTMLElement;
-  private readonly strip = buildElement("div", { class: "ws-tabs", role: "tablist", "aria-label": "Open pages" });
+  private readonly strip = buildElement("div", { class: "ws-tabs" });
+  /** Owns the tabs without the buttons that stand between them, which a list of tabs can't hold. */
+  private readonly tabList = buildElement("div", { role: "tablist", "aria-label": "Open pages" });
+  /** For screen readers, on pages that don't show a main heading of their own. */
+  private readonly heading = buildElement("h1", { class: "ws-page-heading visually-hidden" });
   private readonly content = buildElement("div", { class: "ws-content" });
   private readonly overflow: TabOverflow;
   private readonly tabs = new Map<string, TabView>();
@@ -64,10 +68,12 @@ export class TabGroupView {
     this.element = buildElement("section", { class: "ws-group", "data-tab-group-id": groupId, "aria-label": "Pane" }, [
       buildElement("div", { class: "ws-tabbar" }, [
         this.overflow.left,
+        this.tabList,
         this.strip,
         this.overflow.right,
         buildElement("div", { class: "ws-tabbar-actions" }, [this.handle, this.back, this.forward, this.maximizeSlot]),
       ]),
+      this.heading,
       this.content,
     ]);
     const enter = () => gestures.enterPane(this.visibleLeafId);
@@ -92,6 +98,7 @@ export class TabGroupView {
       if (!group.children.some(({ id }) => id === leafId)) this.tabs.delete(leafId);
     }
     const elements = views.map(({ element }) => element);
+    setAttribute(this.tabList, "aria-owns", views.map(({ tabId }) => tabId).join(" "));
     placeElements(this.strip, elements);
     removeStale(this.strip, elements);
     placeElements(
@@ -105,6 +112,7 @@ export class TabGroupView {
     );
     const shown = state.looks.get(seen)?.text;
     setAttribute(this.element, "aria-label", shown ? `Pane: ${shown}` : "Pane");
+    if (this.heading.textContent !== shown) this.heading.textContent = shown ?? "";
     this.element.classList.toggle("ws-focused", state.focused);
     this.handle.hidden = !state.movable;
     setDisabled(this.back, !state.canGoBack);

@@ -36,6 +36,7 @@ export class TabView {
       "button",
       {
         type: "button",
+        id: `ws-tab-${leaf.id}`,
         class: "ws-tab-activate",
         role: "tab",
         onKeydown: (event) => this.handleKey(event),
@@ -114,6 +115,10 @@ export class TabView {
     }
     setAttribute(endButton, "aria-label", `${this.pinned ? "Unpin" : "Close"} ${look.text}`);
     endButton.dataset.tooltip = this.pinned ? "Unpin tab" : "Close tab";
+  }
+
+  get tabId(): string {
+    return this.activateButton.id;
   }
 
   focus(): void {

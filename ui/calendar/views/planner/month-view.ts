@@ -78,7 +78,13 @@ function dayContent(planner: PlannerInternals, date: DateKey): MonthDayContent {
     label: label.filter(Boolean).join(", "),
     badges: [
       total > 0 && buildTaskBadge(planner, date, total, criticalText),
-      overdue > 0 && buildElement("span", { class: "tasks-events-overdue", text: `${overdue} overdue` }),
+      overdue > 0 &&
+        buildElement(
+          "span",
+          { class: "tasks-events-overdue", title: `${overdue} overdue` },
+          String(overdue),
+          buildElement("span", { text: " overdue" }),
+        ),
     ],
     count: rows.length + items.length,
     entry: (index) =>
