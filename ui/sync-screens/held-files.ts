@@ -72,7 +72,7 @@ type Renames = Pick<VaultDataLayer, "renameVaultFile" | "renameFolder">;
 function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: boolean): readonly HeldFiles[] {
   const { nonPortablePaths = [], unrepresentablePaths = [], blockedUploads = [], quarantinedRevisions = [] } = status;
   const { conflicts = [], withheldFiles = [], takenNames = [], unreadablePaths = [], waitingForRoom = 0 } = status;
-  const { stuckUploads = [], changedHere = [] } = status;
+  const { stuckUploads = [], changedHere = [], heldBack = [] } = status;
   const backToShared = async (path: string) => controller.review()?.backToShared?.(path);
   // A note without an id gets one, and goes then.
   const withheld = withheldFiles.filter(({ reason }) => reason !== "missing-note-identity");
@@ -102,7 +102,8 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
   const waitingFor = (reason: string) =>
     quarantinedRevisions.flatMap(({ path, problem }) => (problem === reason ? path : []));
   const [withoutRoom, unwanted] = [waitingFor(DISK_FULL), waitingFor(MANY_GUEST_FILES)];
-  const unusable = quarantinedRevisions.filter(({ path }) => !withoutRoom.includes(path) && !unwanted.includes(path));
+  const isNamedElsewhere = (path: string) => [withoutRoom, unwanted, heldBack].some((paths) => paths.includes(path));
+  const unusable = quarantinedRevisions.filter(({ path }) => !isNamedElsewhere(path));
   const retryAll = async (paths: readonly string[]) =>
     void (await Promise.all(paths.map((path) => controller.retryQuarantinedRevision(path))));
   const [asked, whole] = [conflicts.filter(({ values }) => values), conflicts.filter(({ values }) => !values)];
@@ -183,6 +184,16 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
         actionButton("Retry", `Retry ${path}`, failure, () => controller.retryQuarantinedRevision(path)),
         actionButton("Dismiss", `Dismiss notice for ${path}`, failure, () =>
           controller.dismissQuarantinedRevision(path),
+        ),
+      ],
+    },
+    {
+      paths: heldBack,
+      text: `${count(heldBack, "1 file was", "files were")} changed on this device and on another one, whose version can't be used here yet. Until then, what you write there stays on this device.`,
+      details: new Map(quarantinedRevisions.map(({ path, problem }) => [path, describeProblem(path, problem)])),
+      actions: (path, failure) => [
+        actionButton("Try again", `Try again to join ${path}`, failure, () =>
+          controller.retryQuarantinedRevision(path),
         ),
       ],
     },

@@ -75,10 +75,19 @@ export function syncStatusWord(status: SyncStatus): SyncStatusWord {
 export function hasHeldFiles(status: SyncStatus): boolean {
   const { nonPortablePaths, unrepresentablePaths, takenNames, unreadablePaths } = status;
   const { blockedUploads, quarantinedRevisions, undecidedDeletions, undecidedLeftovers } = status;
+  const { heldBack, stuckUploads, changedHere } = status;
   if (undecidedDeletions || undecidedLeftovers) return true;
   // Others look for these in vain. What its owner keeps to themselves, nobody misses.
   if (status.withheldFiles?.some(({ reason }) => !SHARE_REFUSALS[reason].isWanted)) return true;
-  const paths = [nonPortablePaths, unrepresentablePaths, takenNames, unreadablePaths];
+  const paths = [
+    nonPortablePaths,
+    unrepresentablePaths,
+    takenNames,
+    unreadablePaths,
+    heldBack,
+    stuckUploads,
+    changedHere,
+  ];
   return [...paths, blockedUploads, quarantinedRevisions].some((files) => files?.length);
 }
 

@@ -77,6 +77,8 @@ interface SyncStatusDetails {
   readonly stuckUploads?: readonly string[];
   /** How many more files wait for room on the server, behind those. */
   readonly waitingForRoom?: number;
+  /** Files that were changed here, and stay here until a change of another device can be used. */
+  readonly heldBack?: readonly string[];
   /** How many files are gone here, and stay elsewhere until somebody decides. */
   readonly undecidedDeletions?: number;
   /** How many files were deleted elsewhere, and stay here until somebody decides. */

@@ -131,6 +131,28 @@ it("names what the disk has no room for, and takes it in once there is some", as
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("names what was changed here and waits for a change of another device that can't be taken in", async () => {
+  const server = new BenchServer();
+  const [here, there] = [new MemoryVaultFs({ "a.md": "one\n" }), new MemoryVaultFs()];
+  const ours = await server.connect("a", here);
+  const theirs = await server.connect("b", there, undefined, { onError: () => {} });
+  await expect.poll(() => there.texts()).toEqual({ "a.md": "one\n" });
+  const full = vi.spyOn(there, "write").mockRejectedValue(Object.assign(new Error("no room"), { code: "ENOSPC" }));
+  here.put("a.md", "one\ntwo\n");
+  ours.look(["a.md"]);
+  await expect.poll(() => theirs.progress().quarantinedRevisions).toHaveLength(1);
+  there.put("a.md", "zero\none\n");
+  theirs.look(["a.md"]);
+  await expect.poll(() => theirs.progress()).toMatchObject({ heldBack: ["a.md"], pendingLocal: 1, atRest: 1 });
+  await theirs.dismissQuarantinedRevision("a.md");
+  expect(theirs.progress().heldBack).toEqual(["a.md"]);
+  full.mockRestore();
+  await theirs.retryQuarantinedRevision("a.md");
+  await expect.poll(() => here.texts()).toMatchObject({ "a.md": "zero\none\ntwo\n" });
+  expect(theirs.progress().heldBack).toBeUndefined();
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("deletes nothing elsewhere that has given way to a link, or whose content a cloud service keeps", async () => {
   const server = new BenchServer();
   const here = new MemoryVaultFs({ "a.md": "a", "b/c/d.md": "d", "e.md": "e", "f.md": "f" });

@@ -41,6 +41,10 @@ export interface EngineProgress {
   readonly stuckUploads?: readonly string[];
   /** How many changes of this device wait behind those for which the server has no room. */
   readonly waitingForRoom?: number;
+  /** Files that were changed here, and stay here until a change of another device can be used. */
+  readonly heldBack?: readonly string[];
+  /** How many changes of this device don't move for now, for whichever of these reasons. */
+  readonly atRest?: number;
   /** How many of them are deletions that somebody has yet to confirm. */
   readonly undecidedDeletions?: number;
   /** How many files were deleted elsewhere, and stay here until somebody decides. */
@@ -57,6 +61,7 @@ export interface EngineProgress {
 const NAMED_AFTER_MS = 60_000;
 /** By then, a long file was sent for some minutes at least. */
 const NAMED_AFTER_ATTEMPTS = 8;
+const NAMED_AFTER_REFUSALS = 3;
 
 export function progressOf(
   engine: EngineInternals,
@@ -75,11 +80,26 @@ export function progressOf(
     !manifest.outgoing(file) &&
     !arriving.has(file) &&
     !engine.withheld.has(file);
-  const waitingForRoom = full < MAX_SEALED ? 0 : [...dirty].filter(isWaiting).length;
+  const withoutRoom = full < MAX_SEALED ? [] : [...dirty].filter(isWaiting);
+  const waitingForRoom = withoutRoom.length;
   const undecidedDeletions = engine.deletions.isPutOff ? worklist.gone.size : 0;
   const undecidedLeftovers = engine.olderCopy.isPutOff ? worklist.leftovers.size : 0;
   const pathOf = (file: string) => placeOf(manifest.get(file)!);
-  const stuckUploads = outgoing.filter((entry) => isStuck(entry, remote)).map(({ file }) => pathOf(file));
+  const stuck = outgoing.flatMap((entry) => (isStuck(entry, remote) ? entry.file : []));
+  const stuckUploads = stuck.map(pathOf);
+  const isHeld = (file: string) =>
+    dirty.has(file) && !arriving.has(file) && !engine.withheld.has(file) && !manifest.outgoing(file);
+  const behindOthers = setAside.list().flatMap(({ path, reason }) => {
+    const file =
+      reason === "invalid-revision" && (manifest.at(path) ?? manifest.get(manifest.head(path)?.file ?? ""))?.file;
+    return file && isHeld(file) ? file : [];
+  });
+  const heldBack = [...new Set(behindOthers)].map(pathOf);
+  const refused = engine.resting.refused(NAMED_AFTER_REFUSALS).filter(isHeld);
+  const undecided = undecidedDeletions > 0 ? worklist.gone : [];
+  const atRest = remote.isReadOnly
+    ? 0
+    : new Set([...withoutRoom, ...stuck, ...behindOthers, ...refused, ...undecided]).size;
   const isChangedHere = (file: string) => !arriving.has(file) && manifest.get(file)!.serverRevId !== null;
   const changedHere = remote.isForNobody ? [...dirty].filter(isChangedHere).map(pathOf).sort(compareText) : [];
   const pathsOf = (reason: SuppressedPathRecord["reason"]) =>
@@ -96,10 +116,14 @@ export function progressOf(
     unrepresentablePaths: pathsOf("unrepresentable-path").map(({ path }) => path),
     takenNames: [...worklist.absent].map(pathOf).sort(compareText),
     nonPortablePaths: [...worklist.unportable].map(pathOf).sort(compareText),
-    unreadablePaths: [...unreadable]
-      .filter(([path, since]) => now() - since >= NAMED_AFTER_MS && isSyncedHere(path))
-      .map(([path]) => path)
-      .sort(compareText),
+    unreadablePaths: [
+      ...new Set([
+        ...[...unreadable].flatMap(([path, since]) =>
+          now() - since >= NAMED_AFTER_MS && isSyncedHere(path) ? path : [],
+        ),
+        ...refused.map(pathOf),
+      ]),
+    ].sort(compareText),
     withheldFiles: [
       ...withheld.filter(([file]) => !worklist.withdrawn.has(file)),
       ...[...worklist.withdrawn].map((file) => [file, "withdrawn"] as const),
@@ -110,6 +134,8 @@ export function progressOf(
     ...(changedHere.length > 0 && { changedHere }),
     ...(stuckUploads.length > 0 && { stuckUploads }),
     ...(waitingForRoom > 0 && { waitingForRoom }),
+    ...(heldBack.length > 0 && { heldBack }),
+    ...(atRest > 0 && { atRest }),
     ...(undecidedDeletions > 0 && { undecidedDeletions }),
     ...(undecidedLeftovers > 0 && { undecidedLeftovers }),
   };

@@ -254,10 +254,10 @@ it("counts what is read, then what is sent, and never what has only just come", 
     total: 500,
   });
   expect(isReadingFiles(runner.status())).toBe(false);
-  const isFull = { pendingLocal: 400, waitingForRoom: 400, unseen: 0, unread: 0, pendingRemote: 0 };
+  const isFull = { pendingLocal: 400, waitingForRoom: 400, atRest: 400, unseen: 0, unread: 0, pendingRemote: 0 };
   expect(await progress(isFull)).toBeNull();
   expect(runner.status()).toMatchObject({ kind: "online", waitingForRoom: 400 });
-  expect(await progress({ ...isFull, pendingLocal: 0, waitingForRoom: 0 })).toBeNull();
+  expect(await progress({ ...isFull, pendingLocal: 0, waitingForRoom: 0, atRest: 0 })).toBeNull();
 
   expect(await progress({ pendingLocal: 0, unseen: 0, unread: 0, pendingRemote: 400 })).toMatchObject({ total: 400 });
   const arrived = { pendingLocal: 150, unseen: 150, unread: 150, pendingRemote: 100 };

@@ -352,10 +352,8 @@ export class FileSyncRunner implements SyncRunner {
     this.progressTimer = undefined;
     if (!this.sync) return;
     const { engine, line } = this.sync;
-    const { pendingLocal, unseen, unread, pendingRemote, startFailure, ...files } = engine.progress();
-    // Nothing of that goes on by itself.
-    const { waitingForRoom = 0, undecidedDeletions = 0 } = files;
-    const moving = Math.max(unseen, pendingLocal - waitingForRoom - undecidedDeletions);
+    const { pendingLocal, unseen, unread, pendingRemote, startFailure, atRest = 0, ...files } = engine.progress();
+    const moving = Math.max(unseen, pendingLocal - atRest);
     const counts = { pendingLocal: moving, unseen, unread, pendingRemote };
     // The line waits for the engine, and would only say that it connects.
     const status = startFailure === undefined ? this.statusOf(line.state, counts) : notStarted(startFailure);

@@ -14,6 +14,8 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
   const changedHere = paths((part) => part.changedHere ?? []);
   const stuckUploads = paths((part) => part.stuckUploads ?? []);
   const waitingForRoom = sum((part) => part.waitingForRoom ?? 0);
+  const heldBack = paths((part) => part.heldBack ?? []);
+  const atRest = sum((part) => part.atRest ?? 0);
   const undecidedDeletions = sum((part) => part.undecidedDeletions ?? 0);
   const undecidedLeftovers = sum((part) => part.undecidedLeftovers ?? 0);
   const startFailure = parts.find((part) => part.startFailure !== undefined)?.startFailure;
@@ -39,6 +41,8 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     ...(changedHere.length > 0 && { changedHere }),
     ...(stuckUploads.length > 0 && { stuckUploads }),
     ...(waitingForRoom > 0 && { waitingForRoom }),
+    ...(heldBack.length > 0 && { heldBack }),
+    ...(atRest > 0 && { atRest }),
     ...(undecidedDeletions > 0 && { undecidedDeletions }),
     ...(undecidedLeftovers > 0 && { undecidedLeftovers }),
     ...(parts.some(({ isOutOfRoom }) => isOutOfRoom) && { isOutOfRoom: true as const }),
