@@ -196,6 +196,40 @@ it("has the rows of all pages although notes change, and none of a view that was
   vi.unstubAllGlobals();
 });
 
+it("goes on with all selected files once a change has given them their ids, also those of other pages", async () => {
+  const names = Array.from({ length: 12 }, (_, index) => String.fromCharCode(97 + index));
+  const { data } = await openTestVault(Object.fromEntries(names.map((name) => [`${name}.md`, name])));
+  installActiveDataLayer(data);
+  const pagination = { mode: "custom", pageSize: 10 };
+  const config = { query: "type:note", views: [{ id: "all", name: "Notes", type: "table", pagination }] };
+  const view = new SearchViewController(document.createElement("div"), config, null, null, {});
+  view.start();
+  await vi.waitFor(() => expect(view.rows).toHaveLength(10));
+  const { selection } = view.parts;
+  selection!.setSelection((await view.loadAllRows()).map(({ id }) => id));
+  view.refresh();
+  await vi.waitFor(() => expect(view.rows).toHaveLength(10));
+  const selected = () => [...selection!.selectedIds].flatMap((id) => view.rowOf(id) ?? []);
+  expect(selected()).toHaveLength(12);
+  for (const Author of ["Ada", "Bo"]) {
+    expect(await applyBulkPropertyUpdate(view, selected(), { Author })).toEqual({ updated: 12, failed: 0 });
+    const authors = () => data.listFiles().filter(({ custom }) => custom?.["Author"] === Author);
+    expect(authors()).toHaveLength(12);
+    await vi.waitFor(() =>
+      expect(
+        selected()
+          .map(({ id }) => id)
+          .sort(),
+      ).toEqual(
+        authors()
+          .map(({ id }) => id)
+          .sort(),
+      ),
+    );
+  }
+  view.destroy();
+});
+
 it("says and finds the next morning what is due then", async () => {
   const task = (id: string, due: string) => noteText(id, id, "", `type: task\ndue: ${due}\n`);
   const { data } = await openTestVault({ "a.md": task("a", "2026-12-31"), "b.md": task("b", "2027-01-01") });

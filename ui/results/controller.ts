@@ -725,9 +725,11 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     if (!selection || selection.selectedIds.size === 0) return beside;
     if (this.rowsQuery !== this.query || !pagination || pagination.pageCount < 2) return beside;
     const shown = new Set(rows.map(({ id }) => id));
-    for (const id of selection.selectedIds) {
-      const row = this.rowOf(id);
-      if (row && !shown.has(id) && this.data.getFile(id)?.id === id) beside.set(id, row);
+    for (const selected of selection.selectedIds) {
+      const row = this.rowOf(selected);
+      // A file that has got its id with a change is selected as the note that it is now.
+      const id = this.data.getFile(selected)?.id;
+      if (row && id !== undefined && !shown.has(id)) beside.set(id, id === selected ? row : asNote(row, id));
     }
     return beside;
   }
@@ -799,4 +801,8 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   private async loadCollapsed(): Promise<void> {
     if ((await this.collapsed.load(this.viewStateKey())) && this.groupBy !== null) this.render();
   }
+}
+
+function asNote({ _bare, bareRef, ...row }: ViewRow, id: string): ViewRow {
+  return { ...row, id };
 }

@@ -202,8 +202,9 @@ it("sees each change of the vault, whether it brings other notes or only other v
   expect(ids(await searchVault("weed"))).toEqual([id]);
 });
 
-it("lists notes alone, without private ones", async () => {
-  expect((await listMatchingNotes("roses")).map(({ id }) => id)).toEqual(["garden", "water"]);
+it("lists notes alone, also those without an id, and no private ones", async () => {
+  const found = await listMatchingNotes("roses");
+  expect(found.map(({ id }) => id)).toEqual(["garden", "water", "bare:Loose roses.md"]);
 });
 
 it("works out a note's lookups once their module is loaded", async () => {

@@ -81,7 +81,7 @@ async function prepareOnce(query: string, options: SearchOptions, scope: Workspa
 
 export type FoundNote = Pick<NoteMeta, "id" | "title" | "type" | "subdir" | "filename">;
 
-/** All notes that match, in order. Private ones are never among them. Fails for a query that makes no sense. */
+/** All notes that match, in order, but for private ones. Fails for a query that makes no sense. */
 export async function listMatchingNotes(
   query: string,
   options: Pick<SearchOptions, "signal" | "dateContext" | "workspaceScope" | "index"> = {},
@@ -92,7 +92,7 @@ export async function listMatchingNotes(
   if (!data) return [];
   const prepared = await prepareOnce(
     query,
-    { ...options, workspaceScope: scope, limit: ALL, includeBare: false, includeAssets: false },
+    { ...options, workspaceScope: scope, limit: ALL, includeAssets: false },
     scope,
   );
   assertWorkspaceScopeCurrent(scope);

@@ -3,6 +3,7 @@ import { filterAutocompleteItems } from "../../kit/autocomplete-utils";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { propertyKindOf } from "../../note/properties/kinds";
 import type { TagCount } from "../../note/tags/records";
+import { isNoteId } from "../../vault/index/path-rules";
 import type { FoundNote } from "../engine/search-vault";
 import { fieldText, quoteQueryValue } from "../language/write";
 import type { SearchOperatorHint } from "./operator-hints";
@@ -116,7 +117,9 @@ export function suggestReferences(word: QueryWord, key: string, partial: string,
   for (const { title } of notes) titles.set(title.toLowerCase(), (titles.get(title.toLowerCase()) ?? 0) + 1);
   return filterAutocompleteItems(notes, partial, { labelFn: ({ title }) => title }).map(({ id, title, subdir }) => {
     const isAmbiguous = (titles.get(title.toLowerCase()) ?? 0) > 1;
-    return valueSuggestion(word, title, isAmbiguous ? subdir : "", `${fieldText(key)}:${id}`, false);
+    // A file without an id has nothing else by which a property could name it.
+    const value = isNoteId(id) ? id : quoteQueryValue(title);
+    return valueSuggestion(word, title, isAmbiguous ? subdir : "", `${fieldText(key)}:${value}`, false);
   });
 }
 

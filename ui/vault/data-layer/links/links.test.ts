@@ -178,9 +178,11 @@ it("turns plain block ids into hidden ones in the whole vault", async () => {
   const vault = await open({
     "A.md": noteText("a", "A", "Text ^abcdefgh\n"),
     "B.md": noteText("b", "B", "Text"),
+    "Plain.md": "Mine ^ijklmnop\n",
   });
-  expect(await vault.data.normalizeObsidianBlockIdsInVault()).toEqual({ scanned: 2, converted: 1 });
+  expect(await vault.data.normalizeObsidianBlockIdsInVault()).toEqual({ scanned: 3, converted: 2 });
   expect(await vault.text("A.md")).toContain("Text <!--^=abcdefgh-->");
+  expect(await vault.text("Plain.md")).toBe("Mine <!--^=ijklmnop-->\n");
 });
 
 it("shows what links to a note or a block, and where their links lead", async () => {

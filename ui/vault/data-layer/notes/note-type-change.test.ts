@@ -11,8 +11,8 @@ const TYPES = JSON.stringify({
   book: { label: "Book", properties: [{ key: "author" }, { key: "pages" }] },
   film: { label: "Film", properties: [{ key: "director" }] },
 });
-const open = async (note: string) => {
-  const vault = await openTestVault({ "A.md": note, ".quimbel/note-types.json": TYPES });
+const open = async (note: string, others: Readonly<Record<string, string>> = {}) => {
+  const vault = await openTestVault({ "A.md": note, ...others, ".quimbel/note-types.json": TYPES });
   opened.push(vault);
   return vault;
 };
@@ -50,6 +50,19 @@ it("changes the type with the properties that come and go, once", async () => {
   // The answer got lost, so the caller asks again.
   expect(await data.commitNoteTypeChange("a", change, options)).toMatchObject({ status: "committed", changed: false });
   expect(await text("A.md")).toBe(after);
+});
+
+it("changes the type of a file that gets its id with the change, or has got one since it was planned", async () => {
+  const file = BOOK.replace("id: a\ntitle: A\n", "");
+  const { data, text } = await open(file, { "B.md": file });
+  const { id: _, title: __, ...header } = HEADER;
+  const change = plan("film", header);
+  await data.ensureId("bare:B.md");
+  for (const path of ["A.md", "B.md"]) {
+    const result = await data.commitNoteTypeChange(`bare:${path}`, change, OPTIONS);
+    expect(result).toMatchObject({ status: "committed", changed: true });
+    expect(await text(path)).toMatch(/^---\nid: .*\ntype: film\n/);
+  }
 });
 
 it.each([["zk:202401"], ["a/b"], ["../a"], ["x".repeat(252)], ["x".repeat(300)]])(

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../../shared/error-message";
 import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { isPlainObject, jsonEqual } from "../../../../shared/json/values";
-import { ownValue } from "../../../note/properties/plain-data";
+import { ownValue, recordFrom } from "../../../note/properties/plain-data";
 import { NOTE_TYPE_REGISTRY_PATH } from "../../../note/registry-files";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { isBuiltinNoteType } from "../../../note/types/builtins";
@@ -55,7 +55,8 @@ export async function commitNoteTypeChange(
     return rejected("invalid-plan", messageOf(error));
   }
   const { noteRevision } = plan.evidence;
-  const revisionOf = options.noteRevision as (meta: NoteMeta, frontmatter: NoteFrontmatter) => string;
+  const hashOf = options.noteRevision as (meta: NoteMeta, frontmatter: NoteFrontmatter) => string;
+  const revisionOf = (meta: NoteMeta, frontmatter: NoteFrontmatter) => hashOf(meta, asPlanned(frontmatter, plan));
   let refusal: Refusal | null = null;
   let isApplied = false;
   try {
@@ -75,7 +76,8 @@ export async function commitNoteTypeChange(
         // Without another type, the note's file alone tells what became of the change.
         recoverAllChanges: options.mode !== "additions-only",
         allowPrivate: true,
-        async guard(meta, frontmatter) {
+        async guard(meta, header) {
+          const frontmatter = asPlanned(header, plan);
           isApplied = isAlreadyApplied(frontmatter, plan, edits);
           refusal =
             checkType(frontmatter, plan, isApplied) ??
@@ -141,6 +143,16 @@ function editsOf(plan: NoteTypeChangePlan, options: TypeChangeOptions, now: numb
 function fieldsOfNewType(type: string, frontmatter: object, now: number): NoteFrontmatter {
   if (type === "task") return { status: "todo" };
   return type === "habit" ? (habitFieldsForNote(frontmatter, now) as unknown as NoteFrontmatter) : {};
+}
+
+/** What every note has. */
+const IDENTITY = ["id", "title", "created", "updated"];
+
+/** A header without what its file has got with its id, if it had none when the change was planned. */
+function asPlanned(frontmatter: NoteFrontmatter, { evidence }: NoteTypeChangePlan): NoteFrontmatter {
+  const isKnown = (key: string) => Object.hasOwn(evidence.frontmatter, key);
+  if (isKnown("id")) return frontmatter;
+  return recordFrom(Object.entries(frontmatter).filter(([key]) => isKnown(key) || !IDENTITY.includes(key)));
 }
 
 /** A note without a time of change has got one with the change. */

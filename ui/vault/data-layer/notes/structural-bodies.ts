@@ -1,4 +1,6 @@
 import { convertPlainBlockIds } from "../../../note/structure/anchor-tokens";
+import { pathOfFileKey } from "../../index/path-rules";
+import type { FileKey } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { TextChange } from "../operations/texts";
 
@@ -6,17 +8,19 @@ const BLOCK_ID_CONVERSION = "block-id-conversion";
 
 export async function applyStructuralBody(
   data: DataLayerInternals,
-  noteId: string,
+  key: FileKey,
   change: (body: string) => string,
   { source }: { readonly source: string },
 ): Promise<void> {
-  data.assertCanMutateNoteById(noteId, "update");
+  const path = pathOfFileKey(key);
+  if (path === null) data.assertCanMutateNoteById(key, "update");
+  else data.workspace.policy.assertCanMutate(path, "update");
   data.triggerDeferredScan();
   const edit: TextChange = (body) => {
     const next = data._normalizeBlockIdsForWrite(change(body));
     return next === body ? null : { body: next };
   };
-  await data._text(noteId).revise(edit, { origin: source });
+  await data._text(key).revise(edit, { origin: source });
 }
 
 export async function convertBlockIdsInVault(
@@ -27,7 +31,7 @@ export async function convertBlockIdsInVault(
   await data._runDeferredScan();
   let scanned = 0;
   let converted = 0;
-  for (const { id, locked } of data.index.listNoteMeta()) {
+  for (const { id, locked } of data.listFiles()) {
     assertWorkspace();
     scanned += 1;
     const body = locked ? null : await data._text(id).read();

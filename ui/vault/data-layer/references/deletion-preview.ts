@@ -1,6 +1,6 @@
 import { compareText } from "../../../../shared/json/values";
 import { inkSidecarPaths } from "../../../records/ink/note-paths";
-import { notePath } from "../../index/path-rules";
+import { notePath, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { ReferenceTarget } from "../../references/records";
 import type { DataLayerInternals } from "../internals";
@@ -17,8 +17,10 @@ export async function previewFileDeletion(
   const owners = new Set<string>();
   const keys: string[] = [];
   for (const selected of selection) {
-    const note = selected.kind === "note" ? index.getNoteMeta(selected.id) : index.getNoteMetaByPath(selected.path);
-    const path = note ? notePath(note) : selected.kind === "path" ? selected.path : null;
+    const key = selected.kind === "note" ? index.currentKeyOf(selected.id) : null;
+    const place = selected.kind === "note" ? pathOfFileKey(key!) : selected.path;
+    const note = key === null ? index.getNoteMetaByPath(place!) : index.getNoteMeta(key);
+    const path = note ? notePath(note) : place;
     if (path === null) throw new Error("A selected file no longer exists");
     workspace.policy.assertCanMutate(path, "delete");
     if (owners.has(path)) continue;

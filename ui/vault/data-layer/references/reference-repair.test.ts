@@ -343,5 +343,12 @@ it("tells what would break if files were deleted", async () => {
   const both = await data.previewFileDeletion([image, note, { kind: "path", path: "Board.md" }]);
   expect(both).toMatchObject({ count: 4, deletedOwnerPaths: ["img/b.png", "Board.md"] });
   expect(both.selectionKey).not.toBe(all.selectionKey);
+  // A file without an id goes by its key, also after it has got one.
+  const bare = { kind: "note", id: "bare:Bare.md" } as const;
+  const before = await data.previewFileDeletion([image, bare]);
+  await data.ensureId(bare.id);
+  const after = await data.previewFileDeletion([image, bare]);
+  for (const preview of [before, after])
+    expect(preview).toMatchObject({ count: 4, deletedOwnerPaths: ["img/b.png", "Bare.md"] });
   await expect(data.previewFileDeletion([{ kind: "path", path: "none" }])).rejects.toThrow("no longer exists");
 });
