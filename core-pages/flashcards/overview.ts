@@ -43,7 +43,7 @@ export function renderOverview(cards: readonly ListedCard[], now: number, action
       ? createEmptyState({
           icon: "flashcards",
           title: "No flashcards yet.",
-          text: "Create one with New, or capture one from the translation popup while reading.",
+          ...(addCard && { text: "Create one with New, or capture one from the translation popup while reading." }),
         })
       : [
           dueRow(),

@@ -5,9 +5,9 @@ import { refusalOfChange } from "../vault/data-layer/workspace/workspace-policie
 
 type Workspace = Pick<VaultDataLayer, "workspacePolicy">;
 
-/** Whether buttons and menus offer to make anything: some may only read what others share. */
-export function offersNewNotes({ workspacePolicy }: Workspace): boolean {
-  return workspacePolicy.role !== "viewer";
+/** Whether buttons, menus and lists of commands offer to make or change anything: some may only read what others share. */
+export function offersNewNotes(vault: Workspace | null): boolean {
+  return vault?.workspacePolicy.role !== "viewer";
 }
 
 /** Tells whoever may not change a path, before a dialog asks for a name or a place. True if so. */

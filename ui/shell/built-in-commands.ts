@@ -1,5 +1,6 @@
 import { afterKeptTyping } from "../kit/keep-typing";
 import { switchThemeMode } from "../kit/theme-presets";
+import { offersNewNotes } from "../note-actions/may-write";
 import type { PageId } from "../records/workspace/core-pages";
 import type { PageParams } from "../records/workspace/layout";
 import type { ShellActions } from "../records/workspace/shell-actions";
@@ -10,6 +11,7 @@ import { isInMeantEditor, meantNote } from "./meant-note";
 import { onceVaultIsOpen } from "./vault-opening";
 import { followWindowParts } from "./window-parts";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
+import { openVaultData } from "./workspace-vault";
 
 export interface BuiltInCommandPorts {
   readonly state: WorkspaceState;
@@ -25,6 +27,7 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
     run: (context) => onceVaultIsOpen(() => (state.vaultReady ? run(context) : undefined)),
     isAvailable: () => state.vaultReady && isAvailable(),
   });
+  const offersNew = () => offersNewNotes(openVaultData());
   const toPage = (id: PageId, run: ShellCommand["run"]) => inVault(run, () => hasPage(id));
   const inWorkspace = (run: (open: Workspace) => void): ShellCommand => ({
     run() {
@@ -48,10 +51,10 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
 
   const goToPart = followWindowParts();
 
-  const newNote = inVault(() => afterKeptTyping(() => actions.newNoteFromShell?.()));
+  const newNote = inVault(() => afterKeptTyping(() => actions.newNoteFromShell?.()), offersNew);
   const commands: Readonly<Record<string, ShellCommand>> = {
     "quick-open": { run: () => actions.openQuickOpen?.() },
-    "new-task-dialog": inVault(() => afterKeptTyping(() => actions.newTaskFromShell?.())),
+    "new-task-dialog": inVault(() => afterKeptTyping(() => actions.newTaskFromShell?.()), offersNew),
     "new-note": {
       ...newNote,
       run: (context) => actions.newNoteAhead?.() || newNote.run(context),
@@ -60,10 +63,11 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
       () => {
         if (isInText()) actions.sendToPage?.({ type: "navigate", insertLinkedNote: true });
       },
-      () => isInText() && getActiveNoteTarget() !== null,
+      () => isInText() && getActiveNoteTarget() !== null && offersNew(),
     ),
-    "new-task": inVault(() =>
-      afterKeptTyping(() => actions.newNoteFromShell?.({ defaultType: "task", showInsertLinkOption: true })),
+    "new-task": inVault(
+      () => afterKeptTyping(() => actions.newNoteFromShell?.({ defaultType: "task", showInsertLinkOption: true })),
+      offersNew,
     ),
     "jump-to-tasks": toPage("tasks", () => actions.navigateToTasks?.()),
     "open-calendar": toPage("calendar", () => actions.shellNavigate?.("calendar", {}, { closeDrawer: true })),

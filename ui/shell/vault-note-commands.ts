@@ -2,7 +2,7 @@ import { afterKeptTyping, openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
 import { nativeFetchCapabilities } from "../meals/import/native-fetch";
 import type { FrontmatterValue } from "../note/text/records";
-import { isRefused } from "../note-actions/may-write";
+import { isRefused, offersNewNotes } from "../note-actions/may-write";
 import { showFolderPickerDialog } from "../note-actions/places/placement-picker";
 import type { PageParams } from "../records/workspace/layout";
 import { shellActions } from "../records/workspace/shell-actions";
@@ -47,12 +47,13 @@ export function provideNoteCommands(
     showToast,
   });
   const isAvailable = () => openVaultData() !== null;
+  const offersChanges = () => isAvailable() && offersNewNotes(openVaultData());
   const capture = async () => {
     // Whoever knows the key writes at once.
     await openWhenLoaded(import("./capture/quick-capture"), ({ captureQuickly }) => captureQuickly(requireVaultData()));
   };
   table.provide("quick-capture", {
-    isAvailable,
+    isAvailable: () => openVaultData()?.workspacePolicy.kind === "personal",
     run() {
       // The words that follow the key must not go into the note that is shown while the vault is still being opened.
       if (shellActions.newNoteAhead?.()) return;
@@ -61,9 +62,12 @@ export function provideNoteCommands(
       });
     },
   });
-  table.provide("edit-tags", { run: ({ target }) => void commands.editNoteTags(target), isAvailable });
+  table.provide("edit-tags", {
+    isAvailable: offersChanges,
+    run: ({ target }) => void commands.editNoteTags(target),
+  });
   table.provide("move-note", {
-    isAvailable,
+    isAvailable: offersChanges,
     run({ target }) {
       if (!moveOther(target)) void commands.moveNoteToFolder(target);
     },
@@ -79,14 +83,14 @@ export function provideNoteCommands(
     if (noteId !== null) openNote(noteId);
   };
   table.provide("import-recipe", {
-    isAvailable: () => isAvailable() && nativeFetchCapabilities().fetchRecipePages,
+    isAvailable: () => offersChanges() && nativeFetchCapabilities().fetchRecipePages,
     async run() {
       const dialog = import("../meals/import/recipe-url-import-dialog");
       openNew(await openWhenLoaded(dialog, ({ showRecipeUrlImportDialog }) => showRecipeUrlImportDialog()));
     },
   });
   table.provide("extract-recipe", {
-    isAvailable,
+    isAvailable: offersChanges,
     async run() {
       const dialog = import("../meals/import/recipe-extract-dialog");
       openNew(await openWhenLoaded(dialog, ({ showRecipeExtractDialog }) => showRecipeExtractDialog()));

@@ -78,8 +78,7 @@ export class PanelActions {
   }
 
   get offersNew(): boolean {
-    const vault = this.ports.vault();
-    return !vault || offersNewNotes(vault);
+    return offersNewNotes(this.ports.vault());
   }
 
   /** Whoever uses a key is told at once, and asked for no name or place in vain. */

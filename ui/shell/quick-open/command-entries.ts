@@ -1,4 +1,5 @@
 import { SLASH_COMMANDS } from "../../editor/kit/editor-command-catalog";
+import { offersNewNotes } from "../../note-actions/may-write";
 import { corePageOf, isPluginPage, type PageId } from "../../records/workspace/core-pages";
 import type { ShellActions } from "../../records/workspace/shell-actions";
 import type { WorkspaceState } from "../../records/workspace/workspace-state";
@@ -8,6 +9,7 @@ import { newSurfaceEntries } from "../navigation-drawer/new-surfaces";
 import { availableSettingsTabs } from "../settings/settings-tabs";
 import { formatCombo, type KeyCombo } from "../shortcuts/combos";
 import type { ShortcutRegistry } from "../shortcuts/shortcut-registry";
+import { openVaultData } from "../workspace-vault";
 import type { QuickOpenEntry } from "./entries";
 
 export interface CommandEntryPorts {
@@ -86,6 +88,7 @@ function keysOf(combo: KeyCombo | null): string | undefined {
 
 /** What the file panel's menus make new, in the vault's top folder. */
 function newSurfaceCommands({ state, actions }: CommandEntryPorts): QuickOpenEntry[] {
+  if (!offersNewNotes(openVaultData())) return [];
   const hasPage = (id: PageId) => state.pages.some((page) => page.id === id);
   return newSurfaceEntries({ shell: actions, hasPage, closeTemporary: () => {} }, "", true).map(({ label, onSelect }) =>
     commandEntry(label.toLowerCase().replaceAll(" ", "-"), label, onSelect, { keywords: "create add" }),

@@ -27,6 +27,8 @@ import "./share.css";
 
 const KEY_LOOK_MS = 2000;
 const PEOPLE_LOOK_MS = 5000;
+/** Each of these looks asks for a key of everybody who has none yet. */
+const WAITING_LOOK_MS = 30_000;
 
 /** What the owner of a vault does with its shared folders. */
 export interface FolderSharing extends StoppingFolders {
@@ -84,6 +86,7 @@ class FolderShareDialog {
   private password: PasswordField | null = null;
   private shareSpaceId: string | null = null;
   private nextLook: ReturnType<typeof setTimeout> | undefined;
+  private lastDeliveryAt = 0;
   private isKeyReplaced = false;
   private withNewKey: readonly string[] = [];
   /** Why nobody can be added now. */
@@ -175,6 +178,7 @@ class FolderShareDialog {
 
   private async loadPeople(shareSpaceId: string): Promise<SharePeople> {
     const { people } = this.sharing;
+    this.lastDeliveryAt = Date.now();
     // Whoever has set up sharing since gets the invitation now.
     this.withNewKey = await people.deliverPendingInvites(shareSpaceId).catch((error) => {
       console.warn("[sync]", error);
@@ -205,7 +209,9 @@ class FolderShareDialog {
     const look = async () => {
       const { shareSpaceId, nextLook } = this;
       if (this.shell.isClosed() || shareSpaceId === null) return;
-      const now = await this.sharing.people.load(shareSpaceId).catch(() => people);
+      const isDue = people.pendingInvites.length > 0 && Date.now() - this.lastDeliveryAt >= WAITING_LOOK_MS;
+      const load = isDue ? this.loadPeople(shareSpaceId) : this.sharing.people.load(shareSpaceId);
+      const now = await load.catch(() => people);
       await whenReleased(this.list);
       // All is loaded anew, or was.
       if (nextLook !== this.nextLook) return;

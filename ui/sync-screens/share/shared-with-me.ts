@@ -5,6 +5,7 @@ import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { showConfirmDialog } from "../../kit/dialogs";
 import { createModalShell, type ModalShellHandle } from "../../kit/modal-shell";
+import { whenReleased } from "../../kit/pressed";
 import { showToast } from "../../kit/toast";
 import type { SharingKeyStatus } from "../../sync/share/account-sharing-key";
 import type { SharedOffer } from "../../sync/share/recipient-sharing-manager";
@@ -55,6 +56,9 @@ class SharedWithMe {
   private readonly lists = buildElement("div");
   /** Folders that could not be opened: they may lie on a disk that isn't there now. */
   private readonly missing = new Set<string>();
+  private shown = "";
+  private turn = 0;
+  private nextLook: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     private readonly shell: ModalShellHandle,
@@ -63,9 +67,19 @@ class SharedWithMe {
     shell.body.append(this.status, this.lists, this.error);
   }
 
-  async load(): Promise<void> {
+  /** What others offer may come at any time, also some minutes after somebody has set up sharing. */
+  private lookAgain(): void {
+    clearTimeout(this.nextLook);
+    this.nextLook = setTimeout(() => {
+      if (!this.shell.isClosed()) void this.load(true);
+    }, LOOK_MS);
+  }
+
+  async load(isQuiet = false): Promise<void> {
     const { session, recipient, here } = this.context;
-    if (this.status.textContent === "") this.status.textContent = "Loading…";
+    this.turn += 1;
+    const { turn } = this;
+    if (!isQuiet && this.status.textContent === "") this.status.textContent = "Loading…";
     try {
       if (!(await session.getSession())) {
         this.status.textContent = "Sign in under Settings → Sync to see what others share with you.";
@@ -80,9 +94,15 @@ class SharedWithMe {
       const isEmpty = offers.length + memberships.length === 0;
       const current = here.current();
       const isOver = current !== null && memberships.every(({ shareSpaceId }) => shareSpaceId !== current.shareSpaceId);
-      this.status.textContent = isEmpty ? await this.describeNothing() : "";
-      // What was offered before somebody had set up sharing comes some minutes later.
-      if (isEmpty) setTimeout(() => !this.shell.isClosed() && void this.load(), LOOK_MS);
+      const status = isEmpty ? await this.describeNothing() : "";
+      const found = JSON.stringify([offers, shares, current, isOver]);
+      await whenReleased(this.lists);
+      if (turn !== this.turn) return;
+      this.status.textContent = status;
+      this.lookAgain();
+      // The same again would take a button away under the pointer.
+      if (found === this.shown) return;
+      this.shown = found;
       this.lists.replaceChildren(
         ...list(
           "Offers",
@@ -103,6 +123,7 @@ class SharedWithMe {
       );
     } catch (error) {
       console.warn("[sync] what others share could not be read", error);
+      if (isQuiet) return this.lookAgain();
       this.status.textContent = "";
       this.error.textContent = "Shared folders could not be loaded. Check your connection and try again.";
     }
