@@ -37,9 +37,15 @@ export class ForNobody {
     return this.ports.remote.isForNobody ? "all" : this.open;
   }
 
-  /** Whether a change at a path is for nobody else. */
-  covers(path: string, entry: Pick<ManifestEntry, "serverRevId"> | undefined): boolean {
-    return this.extent === "all" || (this.holds && entry?.serverRevId == null) || this.unread.has(path);
+  /** Whether a change at a path is for nobody else. What the owner's other devices have there is no new file. */
+  covers(
+    path: string,
+    entry: Pick<ManifestEntry, "serverRevId" | "path" | "isOwn"> | undefined,
+    isKnownElsewhere = false,
+  ): boolean {
+    if (this.extent === "all" || this.unread.has(path)) return true;
+    const isSeen = entry?.path != null && !entry.isOwn;
+    return this.holds && entry?.serverRevId == null && !isSeen && !isKnownElsewhere;
   }
 
   /** What is done there from now on counts like everything else. */

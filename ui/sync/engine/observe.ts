@@ -260,24 +260,25 @@ class Observation {
     }
     for (const path of unclaimed) {
       await this.restIfDue();
-      const entry = newManifestEntry(await this.numberFor(path));
-      const { addressing, now } = this.engine;
+      const { addressing, now, createNumber } = this.engine;
+      const known = await this.numberElsewhere(path);
+      const entry = newManifestEntry(known ?? createNumber(path));
       const made = addressing === "by-file" && { made: { at: now() } };
-      this.found({ ...entry, ...made }, path, this.sights.get(path)!);
+      this.found({ ...entry, ...made }, path, this.sights.get(path)!, known !== null);
     }
     for (const entry of lost.values()) if (entry.path !== null) await this.lose(entry, entry.path);
   }
 
   /** One that was synced elsewhere before keeps the number by which other devices know it, wherever it lies now. */
-  private async numberFor(path: string): Promise<string> {
-    const { options, manifest, remote, createNumber } = this.engine;
+  private async numberElsewhere(path: string): Promise<string | null> {
+    const { options, manifest, remote } = this.engine;
     const { noteId } = this.sights.get(path)!;
     const known = await (options.before?.numberOf(path, noteId) ?? remote.numberInShare(path, noteId));
     const isFree = known !== null && !this.files.has(known) && !manifest.get(known) && !manifest.head(known);
-    return isFree ? known : createNumber(path);
+    return isFree ? known : null;
   }
 
-  private found(entry: ManifestEntry, path: string, sight: Sight): void {
+  private found(entry: ManifestEntry, path: string, sight: Sight, isKnownElsewhere = false): void {
     const { contentHash, size, mtime, changedAt, inode, noteId, readAt } = sight;
     const { forNobody, handedOver, isShared, missing, now, resting, worklist } = this.engine;
     missing.delete(entry.file);
@@ -291,7 +292,7 @@ class Observation {
     if (isShared(path)) handedOver.add(entry.file);
     const isSame = entry.path === path && entry.contentHash === contentHash;
     // Something in it may be older that isn't for others.
-    const isOwn = forNobody.covers(path, entry) || (entry.isOwn === true && isDirty(entry));
+    const isOwn = forNobody.covers(path, entry, isKnownElsewhere) || (entry.isOwn === true && isDirty(entry));
     forNobody.seen(path);
     if (isSame && sight.changedAt === entry.changedAt && isSettled(entry, mtime)) return;
     // Somebody has given it the server's place after all.

@@ -162,12 +162,14 @@ it("gives nobody what lay in a folder before it was connected with a vault that 
     "Projects/New.md": noteText("new", "New", "for everybody"),
   };
   const ofOtherProgram = "---\ntags: [a]\n---\nflour\n";
+  // Nobody else takes it, so that it comes with the vault.
+  const held = { "Projects/Broken.epub": "no book" };
   const laptop = await openOn(vault, "laptop", {
-    ...{ ...shared, "New.md": "for myself" },
+    ...{ ...shared, ...held, "New.md": "for myself" },
     "Projects/Bread.md": ofOtherProgram,
   });
   await laptop.share({ sourcePath: "Projects", name: "Projects" });
-  await expect.poll(laptop.notesOnServer).toEqual(["New.md"]);
+  await expect.poll(laptop.notesOnServer).toEqual(["New.md", ...Object.keys(held)]);
   await expect.poll(laptop.onServer).toContain(OWNER_SHARES_PATH);
 
   await expect.poll(() => files(laptop)["Projects/Bread.md"]).toMatch(/^---\nid: /);
@@ -186,6 +188,7 @@ it("gives nobody what lay in a folder before it was connected with a vault that 
     "Projects/Secret.md": secret,
   });
   const own = {
+    ...held,
     "New.md": "for myself",
     "New-2.md": "long ago",
     "Projects (not shared)/Diary.md": noteText("diary", "Diary", "dear"),
