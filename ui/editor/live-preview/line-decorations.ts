@@ -4,6 +4,7 @@ import { CALENDAR_MANAGED_END_MARKER, CALENDAR_MANAGED_START_MARKER } from "../.
 import { isRule } from "../../note/text/line-start";
 import { caretPosition } from "../kit/caret";
 import { drawLines } from "../kit/drawn-lines";
+import { calendarBlockOf } from "../kit/structure/calendar-block";
 import { getStructureIndex } from "../kit/structure/structure-index";
 import { type TextInView, visibleLines } from "../kit/visible-lines";
 import { buildCalloutDecorations } from "./callouts";
@@ -36,8 +37,11 @@ function buildCalendarMarkerDecorations(view: TextInView): DecorationSet {
   const list = new DecorationList();
   const { doc } = view.state;
   const caret = caretPosition(view.state);
+  const block = calendarBlockOf(view.state);
   for (const { number, from, to, text } of visibleLines(view)) {
-    if (caret >= from && caret <= to) continue;
+    // Nobody can write in the calendar's own lines, and they stay as they read where the caret is.
+    const isCalendars = block !== null && from >= block.from && to <= block.to;
+    if (!isCalendars && caret >= from && caret <= to) continue;
     if (CALENDAR_MARKERS.includes(text)) list.add(from, to, hiddenText);
     if (!text.startsWith(EVENT_TIME_LABEL) || number === 1 || number === doc.lines) continue;
     if (doc.line(number - 1).text !== CALENDAR_MANAGED_START_MARKER) continue;

@@ -139,6 +139,7 @@ export const NOTE_EDITOR_POSITIONS = [
   "blockMove",
   "columns",
   "clashes",
+  "calendarLines",
   "contentFilter",
   "focusMode",
   "structureMode",

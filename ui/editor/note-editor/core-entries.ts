@@ -1,5 +1,6 @@
 import { blockLinks } from "./anchors/block-links";
 import { blockDrag } from "./block-drag/block-handle";
+import { calendarLines } from "./calendar-block";
 import { protectClashMarkers } from "./clashes/clash-markers";
 import { clashBlocks } from "./clashes/clashes";
 import { columnsExtension } from "./columns/columns-extension";
@@ -11,6 +12,7 @@ export const noteEntries: NoteEditorEntries = {
   blockMove: ({ options }) => (options.presentationMode ? [] : blockDrag),
   blockAnchors: ({ options }) => blockLinks(options.onOpenBlockBacklink),
   clashes: [clashBlocks, protectClashMarkers],
+  calendarLines,
   storedBlocks: ({ options }) => [blockInteraction.of(interactionOf(options)), storedBlocks],
   columns: ({ options }) => columnsExtension(options.columnsController ?? null),
 };

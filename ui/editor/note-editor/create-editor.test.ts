@@ -4,6 +4,7 @@ import { foldEffect, foldedRanges } from "@codemirror/language";
 import { EditorView, runScopeHandlers } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import { Doc } from "yjs";
+import { CALENDAR_MANAGED_END_MARKER, CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
 import { caretPosition } from "../kit/caret";
 import type { PropertyPort } from "../kit/contracts/property-port";
 import { STRUCTURE_LEVEL_OFF } from "../kit/contracts/view-modes";
@@ -328,4 +329,26 @@ it("goes on in the line where the caret stands when others add lines above it", 
   ytext.insert(2, "b\n");
   type("c");
   expect(ytext.toString()).toBe("a\nb\nc");
+});
+
+it("leaves the lines of a calendar as they are, and puts words typed at their edges above and below", () => {
+  const block = `${CALENDAR_MANAGED_START_MARKER}\nTime: x\n\nDescription:\nNone\n${CALENDAR_MANAGED_END_MARKER}`;
+  open({ content: `${block}\n\n## Notes\n` });
+  const view = editor.getView();
+  const at = (text: string) => view.state.doc.toString().indexOf(text) + text.length;
+  type("no", at("Description:"));
+  view.dispatch({ changes: { from: at(block), to: at(block) + 2 }, userEvent: "delete.forward" });
+  expect(editor.getContent()).toBe(`${block}\n\n## Notes\n`);
+  type("B", at(block));
+  type("elow");
+  type("A", 0);
+  type("bove");
+  expect(editor.getContent()).toBe(`Above\n${block}\nBelow\n\n## Notes\n`);
+  editor.setContent(`Above\n${block.replace("None", "Tea")}\n`);
+  expect(editor.getContent()).toContain("Tea");
+  type("!", at("Tea"));
+  expect(editor.getContent()).not.toContain("!\n");
+  view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: "Mine" }, userEvent: "input.paste" });
+  type("!", 4);
+  expect(editor.getContent()).toBe("Mine!");
 });

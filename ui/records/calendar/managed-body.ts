@@ -125,8 +125,8 @@ export function placeManagedCalendarBody(existingBody: string, managedBody: stri
 const OWN_LINE = new RegExp(`^(?:${LABEL}:|- .*\\((?:${CALENDAR_ATTENDEE_RESPONSES.join("|")})\\b.*\\)$|${NONE}$)`);
 
 /**
- * The body with its block as the calendar writes it, and below that the lines that somebody wrote into it. The block looks
- * like any other text, and what stands in it goes with the next word from the calendar.
+ * The body with its block as the calendar writes it, and below that what others wrote into it, such as a program that
+ * takes the block for any other text: it goes with the next word from the calendar.
  */
 export function withTypedLinesBelow(body: string, managedBody: string): string {
   const parts = splitManagedCalendarBody(body);
@@ -134,9 +134,21 @@ export function withTypedLinesBelow(body: string, managedBody: string): string {
   const written = new Set(managedBody.split(/\r?\n/));
   const typed = parts.managedBody
     .split(/\r?\n/)
-    .filter((line) => line.trim() !== "" && !written.has(line) && !OWN_LINE.test(line));
+    .map((line) => (written.has(line) ? "" : OWN_LINE.test(line) ? addedTo(line, written) : line))
+    .filter((line) => line.trim() !== "");
   const block = typed.length === 0 ? managedBody : `${managedBody}\n\n${typed.join("\n")}`;
   return parts.bodyTemplate.replace(MANAGED_BODY_PLACEHOLDER, () => block);
+}
+
+/** What somebody has written behind one of the calendar's own lines. */
+function addedTo(line: string, written: ReadonlySet<string>): string {
+  const own = [...written]
+    .filter((start) => start !== "" && line.startsWith(start))
+    .sort((a, b) => b.length - a.length)[0];
+  if (own === undefined) return "";
+  const added = line.slice(own.length);
+  // "Room 55" is another room than "Room 5".
+  return own.endsWith(":") || !/^[\p{L}\p{N}]/u.test(added) ? added.trim() : "";
 }
 
 /** The body without what is left of a block that has lost one of its marks: no word that the new one lacks goes. */

@@ -116,10 +116,10 @@ it("keeps the lines that somebody wrote between those of the calendar, and nothi
   const record = event({ description: "Bring tea" });
   await outcomes(vault, upsert(record));
   await vault.data.reviseNote(idOf(record), "editor", (body) => ({
-    body: body.replace("Bring tea", "Bring tea\nand my slides"),
+    body: body.replace("Description:", "Description: Mine:").replace("Bring tea", "Bring tea\nand my slides"),
   }));
   expect(await outcomes(vault, upsert(record))).toEqual(["updated", true]);
-  const kept = /:end -->\n\nand my slides\n\n## Notes\n$/;
+  const kept = /:end -->\n\nMine:\nand my slides\n\n## Notes\n$/;
   expect(await vault.text(pathOf(record))).toMatch(kept);
   // Under another name, a change on two devices would be a conflict.
   await vault.data.rename(idOf(record), "My talk");
