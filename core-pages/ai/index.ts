@@ -11,14 +11,12 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   offerVault(container, "Assistant");
   // Each vault has conversations of its own.
   const stop = whenVaultOpens((vault) => {
-    page?.leave();
-    page = openAssistantPage(container, ctx, vault);
+    const opened = openAssistantPage(container, ctx, vault);
+    page = opened;
+    return () => opened.leave();
   });
   return {
     focus: () => (page ? page.focus() : container.querySelector("button")?.focus()),
-    destroy() {
-      stop();
-      page?.leave();
-    },
+    destroy: stop,
   };
 }

@@ -25,7 +25,6 @@ export class RoutinesPage {
   private readonly lastRuns = new LastRuns(localStorage);
   private readonly stopWaiting: () => void;
   private data: VaultDataLayer | null = null;
-  private stopListening = () => {};
   /** What stands in place of the list. */
   private view: { destroy(): void; mayLeave?(): Promise<boolean> } | null = null;
   private isDestroyed = false;
@@ -42,13 +41,12 @@ export class RoutinesPage {
     offerVault(this.element, "Import routines");
     let params: PageParams = ctx.initialParams ?? {};
     this.stopWaiting = whenVaultOpens((data) => {
-      this.stopListening();
       this.data = data;
-      this.stopListening = data.onImportRoutinesChange(() => {
-        if (!this.view) void this.showList();
-      });
       this.navigate(params);
       params = {};
+      return data.onImportRoutinesChange(() => {
+        if (!this.view) void this.showList();
+      });
     });
   }
 
@@ -71,7 +69,6 @@ export class RoutinesPage {
   destroy(): void {
     this.isDestroyed = true;
     this.stopWaiting();
-    this.stopListening();
     this.leaveView();
   }
 

@@ -40,7 +40,7 @@ class InboxPage {
   ) {
     container.append(this.root);
     this.show();
-    this.endings = [whenVaultOpens(() => this.show()), onSettingsChange(() => this.show())];
+    this.endings = [whenVaultOpens(() => void this.show()), onSettingsChange(() => this.show())];
   }
 
   focus(): void {

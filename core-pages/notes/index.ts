@@ -53,7 +53,7 @@ class NotesPage {
     this.endings.push(
       () => leaving.abort(),
       ctx.onNavigate((params) => this.receive(params)),
-      whenVaultOpens(() => this.openVault()),
+      whenVaultOpens(() => void this.openVault()),
       subscribeNoteLockNotices(({ noteId, phase }) => {
         if (noteId !== this.noteId) return;
         if (phase === "changed") this.show();

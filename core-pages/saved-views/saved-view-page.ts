@@ -43,7 +43,6 @@ export class SavedViewPage {
   private chosenDefault: string | null = null;
   private isDestroyed = false;
   private readonly endings: (() => void)[];
-  private stopFollowing = () => {};
 
   constructor(
     container: HTMLElement,
@@ -57,9 +56,8 @@ export class SavedViewPage {
       ctx.onNavigate((params) => this.switchTo(idOf(params), resultPageOf(params))),
       whenVaultOpens((data) => {
         this.data = data;
-        this.stopFollowing();
-        this.stopFollowing = data.onSavedViewsChange(() => void this.changed());
         void this.load();
+        return data.onSavedViewsChange(() => void this.changed());
       }),
     ];
   }
@@ -75,7 +73,6 @@ export class SavedViewPage {
     if (this.root.contains(document.activeElement)) void this.saveName();
     this.isDestroyed = true;
     this.closeView();
-    this.stopFollowing();
     for (const end of this.endings) end();
     this.root.remove();
   }

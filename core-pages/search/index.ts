@@ -101,7 +101,6 @@ class SearchPage {
   private isBehind = false;
   /** Keys for results that have yet to come. */
   private early: KeyboardEvent[] = [];
-  private stopWatching: (() => void) | undefined;
   private readonly stopWaiting: () => void;
   private readonly stopListening: () => void;
   /** The query and layout that Back returns to. */
@@ -179,8 +178,8 @@ class SearchPage {
     // Also for a page that a restart brings back before its vault.
     this.stopWaiting = whenVaultOpens((data) => {
       this.closeView();
-      this.followVault(data);
       void this.search(false);
+      return this.followVault(data);
     });
     if (!openVaultData()) void this.search(false);
   }
@@ -195,7 +194,6 @@ class SearchPage {
     this.running?.abort();
     this.stopListening();
     this.stopWaiting();
-    this.stopWatching?.();
     this.indexStatus.dispose();
     this.closeView();
     this.control.destroy();
@@ -269,10 +267,9 @@ class SearchPage {
   }
 
   /** Notes that come, go or change show in the list without a new search by hand, and so does what another day finds. */
-  private followVault(data: VaultDataLayer): void {
+  private followVault(data: VaultDataLayer): () => void {
     let timer: ReturnType<typeof setTimeout> | undefined;
     let stopWaiting = () => {};
-    this.stopWatching?.();
     const searchAgain = () => {
       // Who has gone on to further pages keeps his place.
       if (this.mode !== "list" || this.text === "" || this.rows.length > PAGE_SIZE) return;
@@ -287,7 +284,7 @@ class SearchPage {
       timer = setTimeout(follow, CHANGES_MS);
     });
     const stopFollowing = whenDayChanges(follow);
-    this.stopWatching = () => {
+    return () => {
       clearTimeout(timer);
       stopWaiting();
       stopFollowing();

@@ -50,12 +50,12 @@ export const pluginBlockHost: MarkdownBlockHost = {
 export function followPlugins(): void {
   let stop = () => {};
   whenVaultOpens((vault) => {
-    stop();
     stop = vault.onPersonalPluginChange(open);
     hasPackages(vault).then((isNeeded) => {
       if (isNeeded) open();
       else if (!running) shell?.workspace()?.refreshWorkspacePages({ settled: true });
     }, console.warn);
+    return stop;
   });
 
   function open(): void {

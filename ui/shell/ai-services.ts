@@ -44,6 +44,6 @@ export function startAiServices(): void {
   });
   whenVaultOpens((vault) => {
     bind(vault);
-    vault.onVaultChange(forgetHiddenTexts);
+    return vault.onVaultChange(forgetHiddenTexts);
   });
 }

@@ -18,10 +18,10 @@ export function openImportJobs(): Promise<ImportRoutineJobsController> {
 export function followImportRoutines(): void {
   let stop = () => {};
   whenVaultOpens((vault) => {
-    stop();
     // One may arrive from another device.
     stop = vault.onImportRoutinesChange(open);
     vault.hasImportRoutines().then((isNeeded) => isNeeded && open(), console.warn);
+    return stop;
   });
 
   function open(): void {

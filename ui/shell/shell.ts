@@ -351,7 +351,7 @@ async function openDrawer(): Promise<void> {
     restoreFileBrowserSessionState: (state) => panel.restoreSessionState(state),
   } satisfies typeof shellActions);
   await nextTurn();
-  whenVaultOpens((data) => panel.open(data, activeVaultKey()));
+  whenVaultOpens((data) => void panel.open(data, activeVaultKey()));
 }
 
 /** Opens the folder that the user chooses while none is open, with the tabs in which it was left. */
@@ -476,22 +476,14 @@ function listenToTheWindow(): void {
   }
   const followShortcuts = keepShortcuts(shortcutRegistry, localStorage);
   installWindowKeys((combo) => shortcutRegistry.actionOf(combo) !== null);
-  let forgetSchema = () => {};
-  let forgetEditorServices = () => {};
-  let forgetCopies = () => {};
-  let endReminders = () => {};
-  let endLockedNotes = () => {};
   whenVaultOpens((data) => {
-    forgetSchema();
-    forgetSchema = installVaultSchema(data);
-    forgetEditorServices();
-    forgetEditorServices = installVaultEditorServices(data);
-    forgetCopies();
-    forgetCopies = tellOfHiddenCopies({ data, showToast });
-    endReminders();
-    endReminders = remindOfTasks(data);
-    endLockedNotes();
-    endLockedNotes = startLockedNotesSession(data);
+    const endings = [
+      installVaultSchema(data),
+      installVaultEditorServices(data),
+      tellOfHiddenCopies({ data, showToast }),
+      remindOfTasks(data),
+      startLockedNotesSession(data),
+    ];
     void followShortcuts(data);
     void followVaultSettings(data);
     const tellOfWords = (error: unknown) => console.warn("[shell] Words of an earlier start:", error);
@@ -502,6 +494,9 @@ function listenToTheWindow(): void {
     offerWords(refused.take()).catch(tellOfWords);
     refused.takeMoved(data).then(offerWords).catch(tellOfWords);
     finishLeftRenames(data).catch((error: unknown) => console.warn("[shell] Renamed options:", error));
+    return () => {
+      for (const end of endings) end();
+    };
   });
   document.addEventListener("keydown", (event) => shellActions.handleGlobalKeydown?.(event));
   // The mouse's own buttons for back and forward, which the browser would take for its pages.

@@ -23,17 +23,18 @@ export function tellOfUnusableFile({ path, consequence, error, retry }: Unusable
   const message = `“${path}” can't be used. Until it is repaired, ${consequence}.`;
   const dismiss = showToast({ message, detail: { label: "Why?", text: messageOf(error) }, duration: 0 });
   let vault: VaultDataLayer | null = null;
-  let stopFile = () => {};
   const stopVault = whenVaultOpens((data) => {
     // Another vault has a file of its own there.
-    if (vault && vault !== data) return end();
+    if (vault && vault !== data) {
+      end();
+      return;
+    }
     vault = data;
-    stopFile = data.onVaultFileChange(path, () => void retry().then(end, () => {}));
+    return data.onVaultFileChange(path, () => void retry().then(end, () => {}));
   });
   function end(): void {
     told.delete(path);
     dismiss();
-    stopFile();
     stopVault();
   }
 }

@@ -28,14 +28,13 @@ export function mountVaultPage(
   };
   offerVault(container, title);
   const stop = whenVaultOpens((data) => {
-    close();
     page = open(data);
+    return close;
   });
   return {
     focus: () => (page ? page.focus() : container.querySelector("button")?.focus()),
     destroy() {
       stop();
-      close();
       container.replaceChildren();
     },
   };

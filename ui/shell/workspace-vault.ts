@@ -10,19 +10,35 @@ export function openVaultData(): VaultDataLayer | null {
   return getWorkspaceScope().dataLayer;
 }
 
-/** Calls for the open vault, and for each that is opened after it. The answer ends that. */
-export function whenVaultOpens(listener: (data: VaultDataLayer) => void): () => void {
+/**
+ * Calls for the open vault, and for each that is opened after it. What the listener returns ends what it has begun with a
+ * vault, and is called before the next one. The answer ends all of it.
+ */
+export function whenVaultOpens(listener: (data: VaultDataLayer) => (() => void) | undefined): () => void {
   let stopWaiting = () => {};
+  let leave: (() => void) | undefined;
+  const leaveVault = () => {
+    const left = leave;
+    leave = undefined;
+    left?.();
+  };
+  const enter = (data: VaultDataLayer) => {
+    leaveVault();
+    leave = listener(data);
+  };
   const wait = () => {
     stopWaiting = whenDataLayerInstalled((data) => {
       wait();
-      listener(data);
+      enter(data);
     });
   };
   wait();
   const open = openVaultData();
-  if (open) listener(open);
-  return () => stopWaiting();
+  if (open) enter(open);
+  return () => {
+    stopWaiting();
+    leaveVault();
+  };
 }
 
 /** The open vault as the workspace sees it. */
@@ -34,7 +50,7 @@ export const workspaceVault: WorkspaceVault = {
   resolveWikilinkTarget: async (target, { targetNoteId, sourceNoteId }) =>
     openVaultData()?.resolveWikilinkTarget(target, { targetNoteId, ...(sourceNoteId && { sourceNoteId }) }),
   resolveAssetPath: async (reference, options) => openVaultData()?.resolveAssetPath(reference, options),
-  whenDataLayerReady: (callback) => whenVaultOpens(() => callback()),
+  whenDataLayerReady: (callback) => whenVaultOpens(() => void callback()),
   vaultChangeFeed() {
     const data = requireVaultData();
     return { subscribe: (listener) => data.onVaultChange(listener) };

@@ -5,13 +5,10 @@ import { getSettings } from "../../vault/settings/settings";
 import { whenVaultOpens } from "../workspace-vault";
 import { AndroidCaptureIntake, unsavedMessage } from "./android-intake";
 
-let intake: AndroidCaptureIntake | null = null;
-
 /** Brings what other applications share, and what is said, into whichever vault is open. */
 export function followAndroidCaptures(): void {
   whenVaultOpens((data) => {
-    void intake?.stop();
-    intake = new AndroidCaptureIntake({
+    const intake = new AndroidCaptureIntake({
       data,
       showToast,
       getSettings,
@@ -20,5 +17,6 @@ export function followAndroidCaptures(): void {
       ensureJournalEntry: (date) => ensureJournalEntry(data, date),
     });
     intake.start().catch((error) => showToast({ message: unsavedMessage(error) }));
+    return () => void intake.stop();
   });
 }

@@ -39,7 +39,7 @@ export class RecentPanel {
       if (this.panel.isOpen) this.render();
     };
     recent.subscribeRecentItems(renderIfOpen);
-    whenVaultOpens(renderIfOpen);
+    whenVaultOpens(() => void renderIfOpen());
     whenDayChanges(renderIfOpen);
     onNoteTypesChange(renderIfOpen);
   }

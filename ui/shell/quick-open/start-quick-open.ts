@@ -36,8 +36,9 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
     run: runQuickOpenItem,
   });
   whenVaultOpens((data) => {
-    vault?.dispose();
-    vault = new VaultEntries(data, favouritesStore, quickOpen.refresh);
+    const entries = new VaultEntries(data, favouritesStore, quickOpen.refresh);
+    vault = entries;
+    return () => entries.dispose();
   });
 
   async function runQuickOpenItem({ target: chosen }: QuickOpenEntry): Promise<void> {

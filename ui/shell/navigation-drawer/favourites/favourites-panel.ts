@@ -60,13 +60,11 @@ export class FavouritesPanel {
     this.panel.element.append(this.createFooter(), createPanelSplitHandle());
     favouritesStore.onFavouritesChange(() => this.renderIfOpen());
     onNoteTypesChange(() => this.renderIfOpen());
-    let stopFollowing = () => {};
-    whenVaultOpens((data) => {
-      stopFollowing();
-      stopFollowing = data.onVaultChange(() => {
+    whenVaultOpens((data) =>
+      data.onVaultChange(() => {
         this.redrawing ??= setTimeout(() => this.renderIfOpen(), REDRAW_MS);
-      });
-    });
+      }),
+    );
   }
 
   private renderIfOpen(): void {
