@@ -71,6 +71,8 @@ export function evaluateAuthority(
   const workspace = workspaces.get(identity);
   if (!workspace) return revoked("workspace-changed");
   const change = changeSince(workspace.initialContext, context);
+  // It may be this window's again in a moment.
+  if (change === "viewer" && isEditedElsewhere(context)) return readOnly("edited-elsewhere");
   if (change) {
     workspace.invalidated = true;
     return change === "viewer" || change === "inactive" ? readOnly(change) : revoked(change);
@@ -84,7 +86,11 @@ export function evaluateAuthority(
     return revoked("workspace-changed");
   }
   workspace.scope = current;
-  return context.kind === "personal" && context.editedIn !== undefined ? readOnly("edited-elsewhere") : WRITABLE;
+  return isEditedElsewhere(context) ? readOnly("edited-elsewhere") : WRITABLE;
+}
+
+function isEditedElsewhere(context: WorkspaceContext): boolean {
+  return context.kind !== "unavailable" && context.editedIn !== undefined;
 }
 
 export function subscribeWorkspaceAuthority(

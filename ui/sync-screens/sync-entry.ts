@@ -73,7 +73,7 @@ export async function publishFolderWorkspace(fs: IVaultFs): Promise<void> {
   const binding = read.kind === "binding" ? read.binding : null;
   setActiveWorkspaceContext(
     binding?.kind === "shared-workspace"
-      ? sharedContext(binding, sharedStatus(binding, "starting", "remembered"), false)
+      ? sharedContext(binding, sharedStatus(binding, "starting", "remembered"), undefined)
       : { kind: "personal" },
   );
 }

@@ -1,12 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it } from "vitest";
+import { PERSONAL_WORKSPACE } from "../vault/data-layer/workspace/workspace-context";
+import { setActiveWorkspaceContext } from "../vault/data-layer/workspace-scope";
 import { quiesceForVaultSwitch } from "./vault-switch-quiesce";
 import { vaultEditedElsewhereMessage } from "./vault-write-owner";
 
-const state = globalThis as { __quimbelLastSyncStateDetail?: unknown };
-afterEach(() => {
-  delete state.__quimbelLastSyncStateDetail;
-});
+afterEach(() => setActiveWorkspaceContext(PERSONAL_WORKSPACE));
 
 function quiesce(failing = "") {
   const calls: string[] = [];
@@ -35,11 +34,10 @@ it("saves everything before a switch, and goes on as before when that fails", as
 });
 
 it.each([
-  [undefined, null],
-  [{ kind: "observer", ownerLabel: " " }, "The note could not be saved: this vault is being edited in another window"],
-  [{ kind: "observer", ownerLabel: "Laptop" }, "The note could not be saved: this vault is being edited in Laptop"],
-])("says who has the vault after %j", (last, message) => {
-  state.__quimbelLastSyncStateDetail = last;
+  [PERSONAL_WORKSPACE, null],
+  [{ ...PERSONAL_WORKSPACE, editedIn: "Laptop" }, "The note could not be saved: this vault is being edited in Laptop"],
+])("says who has the vault in %j", (context, message) => {
+  setActiveWorkspaceContext(context);
   const said = vaultEditedElsewhereMessage("The note could not be saved");
   expect(said?.split(",")[0] ?? null).toBe(message);
 });

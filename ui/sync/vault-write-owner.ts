@@ -1,11 +1,11 @@
 import { showToast, type ToastAction } from "../kit/toast";
+import { getWorkspaceContext } from "../vault/data-layer/workspace-scope";
 
 /** Who has the vault to themselves, so that this window can only read it; null when nobody does. */
 export function vaultEditedElsewhere(): { readonly label: string } | null {
-  const { __quimbelLastSyncStateDetail: last } = globalThis as { __quimbelLastSyncStateDetail?: unknown };
-  const { kind, ownerLabel } = (last ?? {}) as { kind?: unknown; ownerLabel?: unknown };
-  if (kind !== "observer") return null;
-  return { label: (typeof ownerLabel === "string" && ownerLabel.trim()) || "another window" };
+  const context = getWorkspaceContext();
+  const label = context.kind === "unavailable" ? undefined : context.editedIn;
+  return label === undefined ? null : { label };
 }
 
 /** Explains why something could not be done, `action` being that in a few words. */

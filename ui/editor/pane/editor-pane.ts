@@ -51,7 +51,7 @@ import { inKindOf, PaneProperties } from "./pane-properties";
 import { PropertyActions } from "./property-actions";
 import { SaveNotices, saveNotices } from "./save-notices";
 import { SaveRetry } from "./save-retry";
-import { createPresenceLine, initialStatus, StatusLine } from "./status-line";
+import { createPresenceLine, StatusLine } from "./status-line";
 import { taskHeader } from "./task-header";
 import { createTitleInput } from "./title-input";
 
@@ -93,7 +93,7 @@ class NotePane implements EditorPane {
   private status: StatusLine | null = null;
   private endSession = () => {};
   private authority: NoteSessionAuthority | null = null;
-  private isLockedBySync = false;
+  private hasNoStorage = false;
   private wantsFocus = () => false;
   private isDestroyed = false;
 
@@ -490,7 +490,6 @@ class NotePane implements EditorPane {
       frontmatter: this.properties.values,
       autoHeight: true,
       initialOutline: options.initialOutline,
-      initialStatus: initialStatus(session.mode),
       // Without a shared text there is nothing that could keep what is typed.
       initialReadOnly: this.isReadOnly() || !ytext,
       followReadingMode: true,
@@ -576,7 +575,7 @@ class NotePane implements EditorPane {
 
   private applyReadOnly(): void {
     this.frame.root.classList.toggle("editor-pane--workspace-readonly", this.isReadOnly());
-    this.editor?.setReadOnly(this.isReadOnly() || this.isLockedBySync || !this.session?.ytext);
+    this.editor?.setReadOnly(this.isReadOnly() || this.hasNoStorage || !this.session?.ytext);
   }
 
   private wasDirty = false;
@@ -640,7 +639,7 @@ class NotePane implements EditorPane {
     if (!this.editor || typeof detail !== "object" || detail === null) return;
     const { kind } = detail as { readonly kind?: unknown };
     this.status?.takeSyncState(kind);
-    this.isLockedBySync = kind === "observer" || kind === "storage-unavailable";
+    this.hasNoStorage = kind === "storage-unavailable";
     this.applyReadOnly();
   };
 

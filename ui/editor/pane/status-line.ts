@@ -1,19 +1,37 @@
 import { buildElement } from "../../kit/build-element";
 import type { NotePersistenceView, NoteSessionAuthority, NoteSessionMode } from "../../note-session/records";
 
-const SYNC_TEXTS: Readonly<Record<string, string>> = {
-  initializing: "Connecting…",
-  scanning: "Connecting…",
-  syncing: "Syncing…",
-  online: "Synced",
-  offline: "Offline",
-  observer: "Editing locked",
-  "storage-unavailable": "Storage unavailable",
-  error: "Sync issue",
+interface Outcome {
+  readonly text: string;
+  /** How the text is coloured; without one it has no meaning of its own. */
+  readonly state?: "success" | "progress" | "warning" | "error";
+}
+
+const SAVED: Outcome = { text: "Saved", state: "success" };
+const SAVING: Outcome = { text: "Saving…", state: "progress" };
+const SAVE_FAILED: Outcome = { text: "Save failed", state: "error" };
+const SYNCED: Outcome = { text: "Synced", state: "success" };
+const CONNECTING: Outcome = { text: "Connecting…", state: "progress" };
+/** Another window has the vault to itself. */
+const LOCKED: Outcome = { text: "Editing locked", state: "warning" };
+
+const SYNC_STATES: Readonly<Record<string, Outcome>> = {
+  initializing: CONNECTING,
+  scanning: CONNECTING,
+  syncing: { text: "Syncing…", state: "progress" },
+  online: SYNCED,
+  offline: { text: "Offline", state: "warning" },
+  observer: LOCKED,
+  "storage-unavailable": { text: "Storage unavailable", state: "error" },
+  error: { text: "Sync issue", state: "error" },
 };
 
-/** Why a note of somebody else can't be changed here. */
-const READ_ONLY_TEXTS: Readonly<Record<string, string>> = { viewer: "View only", inactive: "Read only" };
+/** Why a note can't be changed here. */
+const READ_ONLY_STATES: Readonly<Record<string, Outcome>> = {
+  viewer: { text: "View only" },
+  inactive: { text: "Read only" },
+  "edited-elsewhere": LOCKED,
+};
 
 /**
  * Says what became of the note. Text or properties that aren't saved yet, or couldn't be, come before all that sync
@@ -26,15 +44,15 @@ export class StatusLine {
   /** Properties whose last write failed. */
   private readonly failed = new Set<string>();
   /** What is true once everything is saved. */
-  private settled: string;
-  private readOnly: string | undefined;
+  private settled: Outcome;
+  private readOnly: Outcome | undefined;
 
   constructor(
     private readonly statusEl: HTMLElement,
     mode: NoteSessionMode,
     place: { readonly parent: HTMLElement; readonly class: string; readonly presenceEl: HTMLElement },
   ) {
-    this.settled = initialStatus(mode);
+    this.settled = mode === "live" ? SYNCED : SAVED;
     statusEl.classList.add(place.class);
     statusEl.setAttribute("role", "status");
     statusEl.setAttribute("aria-live", "polite");
@@ -46,7 +64,7 @@ export class StatusLine {
   takePersistence(view: NotePersistenceView): void {
     const wasBusy = this.persistence !== null && isUnsaved(this.persistence);
     this.persistence = view;
-    if (wasBusy && !isUnsaved(view)) this.settled = "Saved";
+    if (wasBusy && !isUnsaved(view)) this.settled = SAVED;
     this.show();
   }
 
@@ -65,7 +83,7 @@ export class StatusLine {
       const others = (this.writing.get(key) ?? 1) - 1;
       if (others > 0) this.writing.set(key, others);
       else this.writing.delete(key);
-      this.settled = "Saved";
+      this.settled = SAVED;
       this.show();
     }
   }
@@ -77,13 +95,13 @@ export class StatusLine {
   }
 
   takeSyncState(kind: unknown): void {
-    const text = typeof kind === "string" && Object.hasOwn(SYNC_TEXTS, kind) ? SYNC_TEXTS[kind] : undefined;
-    if (text) this.settled = text;
+    const state = typeof kind === "string" && Object.hasOwn(SYNC_STATES, kind) ? SYNC_STATES[kind] : undefined;
+    if (state) this.settled = state;
     this.show();
   }
 
   takeAuthority({ reason }: Pick<NoteSessionAuthority, "reason">): void {
-    this.readOnly = reason !== null && Object.hasOwn(READ_ONLY_TEXTS, reason) ? READ_ONLY_TEXTS[reason] : undefined;
+    this.readOnly = reason !== null && Object.hasOwn(READ_ONLY_STATES, reason) ? READ_ONLY_STATES[reason] : undefined;
     this.show();
   }
 
@@ -95,30 +113,16 @@ export class StatusLine {
     const view = this.persistence;
     const isBusy = this.writing.size > 0 || (view !== null && isUnsaved(view));
     const hasFailed = view?.status === "error" || [...this.failed].some((key) => !this.writing.has(key));
-    const text = hasFailed ? "Save failed" : isBusy ? "Saving…" : this.atRest();
+    const { text, state } = hasFailed ? SAVE_FAILED : isBusy ? SAVING : this.atRest();
     if (this.statusEl.textContent !== text) this.statusEl.textContent = text;
-    const state = classifyStatus(text);
     if (state) this.statusEl.dataset.state = state;
     else delete this.statusEl.dataset.state;
   }
 
   /** Another window that has the vault to itself is what the person can change. */
-  private atRest(): string {
-    return this.settled === SYNC_TEXTS["observer"] ? this.settled : (this.readOnly ?? this.settled);
+  private atRest(): Outcome {
+    return this.settled === LOCKED ? LOCKED : (this.readOnly ?? this.settled);
   }
-}
-
-export function initialStatus(mode: NoteSessionMode): string {
-  return mode === "live" ? "Synced" : "Saved";
-}
-
-/** How a status text is coloured; null for one without a meaning of its own. */
-function classifyStatus(text: string): "success" | "progress" | "warning" | "error" | null {
-  const words = text.trim().toLowerCase();
-  if (words === "saved" || words === "synced") return "success";
-  if (/^(?:saving|syncing|connecting)/.test(words)) return "progress";
-  if (words === "offline" || words === "editing locked") return "warning";
-  return /failed|issue|unavailable/.test(words) ? "error" : null;
 }
 
 /** Who else edits the note: the text, and all names where it has only their number. */

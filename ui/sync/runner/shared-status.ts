@@ -21,14 +21,15 @@ const OVER: readonly SharedWorkspaceState[] = ["revoked", "signed-out", "account
 export function sharedContext(
   binding: SharedWorkspaceBinding,
   { state, authorization }: SharedStatus,
-  isEditedElsewhere: boolean,
+  editedIn: string | undefined,
 ): WorkspaceContext {
   const { shareSpaceId, originVaultId, keyGeneration, controlManifestGeneration, active } = binding;
   return {
     kind: "shared-workspace",
     ...{ shareSpaceId, originVaultId, keyGeneration, controlManifestGeneration, authorization },
-    role: isEditedElsewhere ? "viewer" : roleIn(binding, state),
+    role: editedIn === undefined ? roleIn(binding, state) : "viewer",
     active: active && !OVER.includes(state),
+    ...(editedIn !== undefined && { editedIn }),
   };
 }
 

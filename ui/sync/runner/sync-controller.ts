@@ -607,7 +607,7 @@ export class SyncController implements SyncHandle {
     const { workspace, syncStatus, deps } = this;
     const owner = editedIn(syncStatus);
     if (this.binding?.kind === "shared-workspace" && workspace.kind === "shared-workspace") {
-      deps.publishWorkspace(sharedContext(this.binding, workspace, owner !== undefined));
+      deps.publishWorkspace(sharedContext(this.binding, workspace, owner));
       return;
     }
     deps.publishWorkspace(

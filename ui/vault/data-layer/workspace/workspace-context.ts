@@ -15,6 +15,8 @@ export type WorkspaceContext =
       readonly active: boolean;
       /** How the right to be here was confirmed, such as "online-confirmed". */
       readonly authorization: string;
+      /** As for a vault of one's own. The role is that of a viewer then. */
+      readonly editedIn?: string;
     }
   | { readonly kind: "unavailable"; readonly reason: string };
 
