@@ -2,6 +2,7 @@ import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
 import { noteTitleKey } from "../../note/title-key";
+import { TYPES_WITH_OWN_FILES } from "../../records/files/companions";
 import { foldText } from "../../search/fold-text";
 import { showQuickNoteDialog } from "./new-note-dialog";
 import type { QuickNoteOptions, QuickNoteResult } from "./new-note-request";
@@ -42,6 +43,9 @@ export interface ExtractDialogOptions {
   readonly excludeItemId?: string | null;
   readonly getHeadings: (noteId: string) => Promise<readonly ExtractionHeading[]>;
 }
+
+/** Nobody would look for words behind a canvas, a drawing or handwriting. */
+const showsItsText = ({ type }: ExtractItem) => !TYPES_WITH_OWN_FILES.has(type ?? "");
 
 /** Rows are drawn in portions, as far as one scrolls. */
 const PORTION = 100;
@@ -98,7 +102,9 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
     function drawNotes(): void {
       const title = search.value.trim();
       const query = foldText(title);
-      candidates = all.filter((item) => item.id !== excludeItemId && foldText(item.title).includes(query));
+      candidates = all.filter(
+        (item) => item.id !== excludeItemId && showsItsText(item) && foldText(item.title).includes(query),
+      );
       const key = noteTitleKey(title);
       const isNew = query !== "" && !all.some((item) => noteTitleKey(item.title) === key);
       const create = buildElement("button", {
@@ -214,5 +220,10 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
 export function showExtractNewFileDialog(
   options: Omit<QuickNoteOptions, "defaultType" | "showInsertLinkOption"> = {},
 ): Promise<QuickNoteResult | null> {
-  return showQuickNoteDialog({ ...options, defaultType: "note", showInsertLinkOption: false });
+  return showQuickNoteDialog({
+    ...options,
+    excludeTypes: [...(options.excludeTypes ?? []), ...TYPES_WITH_OWN_FILES],
+    defaultType: "note",
+    showInsertLinkOption: false,
+  });
 }

@@ -204,6 +204,8 @@ it("offers to create a note only under a title that no note has, and tells two o
     { id: "a", title: "Plan" },
     { id: "b", title: "Road" },
     { id: "c", title: "Road", subdir: "Trips" },
+    // Nobody would see the text there.
+    { id: "d", title: "Road board", type: "canvas" },
   ];
   const answer = showExtractDialog({ getAllItems: () => items, excludeItemId: "a", getHeadings: async () => [] });
   const rows = () => [...document.querySelectorAll(".extract-row")].map(({ textContent }) => textContent);
