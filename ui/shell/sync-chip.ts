@@ -1,7 +1,8 @@
 import { countOf } from "../../shared/count-of";
 import { buildElement } from "../kit/build-element";
+import { lastSyncStatus } from "../records/sync/sync-status";
 import { describeSyncStartProgress } from "../sync/start-progress";
-import type { SyncStateSummary, SyncStatusWord } from "../sync/sync-status";
+import { type SyncStateSummary, type SyncStatusWord, summarizeSyncState } from "../sync/sync-status";
 import "./sync-chip.css";
 
 interface ChipRow {
@@ -12,7 +13,9 @@ interface ChipRow {
   readonly busy?: true;
 }
 
-const ROWS: Readonly<Record<SyncStatusWord | "conflict", ChipRow>> = {
+const ROWS: Readonly<Record<SyncStatusWord | "conflict" | "starting", ChipRow>> = {
+  // Until it is known whether the folder syncs.
+  starting: { label: "Sync", dot: "off" },
   off: { label: "Sync is off", dot: "off", hint: "your files are on this device alone" },
   "needs-passphrase": { label: "Passphrase needed", dot: "attention", hint: "sync waits for it on this device" },
   connecting: { label: "Connecting", dot: "busy", busy: true },
@@ -55,7 +58,8 @@ export function mountSyncStatusChip(host: HTMLElement): SyncStatusChip {
     if (typeof detail?.status === "string") draw(element, detail);
   };
   window.addEventListener("quimbel:sync-state", hear, { signal: listeners.signal });
-  draw(element, { status: "off" });
+  const last = lastSyncStatus();
+  draw(element, last ? summarizeSyncState(last) : { status: "starting" });
   host.append(element);
   return {
     id,

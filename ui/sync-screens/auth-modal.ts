@@ -18,7 +18,7 @@ export interface AuthModalOptions {
       AccountApiClient,
       "login" | "register" | "requestReset" | "resetPassword" | "requestVerification"
     >;
-    readonly session: Pick<AuthSessionStore, "saveSession" | "withSession">;
+    readonly session: Pick<AuthSessionStore, "saveSession" | "withSession" | "getSession" | "onChange">;
     /** Begins with the password that was typed. Nobody waits for it, and the sign-in stands if it fails. */
     readonly setUpSharingKey?: (password: string) => Promise<unknown>;
   };
@@ -64,9 +64,16 @@ interface Step {
 class AuthModal {
   readonly shell: ModalShellHandle;
   private email: string;
+  private stopFollowing = () => {};
 
   constructor(private readonly options: AuthModalOptions) {
-    this.shell = createModalShell({ testIdPrefix: "auth-modal", onCancel: () => options.onCancel?.() });
+    this.shell = createModalShell({
+      testIdPrefix: "auth-modal",
+      onCancel: () => {
+        this.stopFollowing();
+        options.onCancel?.();
+      },
+    });
     this.shell.card.classList.add("auth-modal-card--growing");
     this.email = options.initialEmail ?? "";
   }
@@ -221,6 +228,12 @@ class AuthModal {
     },
 
     "verify-email-instructions"() {
+      const { session } = this.options.deps;
+      this.stopFollowing();
+      // A new password signs this device out, too, and nobody could ask for another e-mail then.
+      this.stopFollowing = session.onChange(async () => {
+        if (!(await session.getSession()) && !this.shell.isClosed()) this.shell.cancel();
+      });
       const recipient = this.email === "" ? "" : ` to ${this.email}`;
       const banner = createBanner();
       const form = createDialogForm({
@@ -234,8 +247,7 @@ class AuthModal {
         ],
         onSubmit: async () => {
           banner.hidden = true;
-          const { client, session } = this.options.deps;
-          await session.withSession((token) => client.requestVerification(token));
+          await session.withSession((token) => this.options.deps.client.requestVerification(token));
           show(banner, "Verification email re-sent.");
         },
       });

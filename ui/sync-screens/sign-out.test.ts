@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { expect, it } from "vitest";
 import { signOut } from "./sign-out";
 import type { DeviceAccount } from "./sync-entry";

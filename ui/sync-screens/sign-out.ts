@@ -1,4 +1,5 @@
 import type { SyncHandle } from "../records/sync/sync-handle";
+import { rememberOwnSignOut } from "./signed-out-notice";
 import type { DeviceAccount } from "./sync-entry";
 
 /** Whatever fails on the way: this device is signed out afterwards. */
@@ -9,6 +10,7 @@ export async function signOut(
   // The last words still leave: whoever signs out here may go on at another device.
   await sync.flushLiveDocs().catch(() => {});
   await sync.stop().catch(() => {});
+  rememberOwnSignOut(true);
   const signedIn = await session.getSession().catch(() => null);
   // Before the server hears of it, which may take its time to answer.
   await session.clearSession();

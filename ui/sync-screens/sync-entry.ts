@@ -39,6 +39,7 @@ import { registerAppLifecycleParticipant } from "../vault/startup/app-lifecycle"
 import { askForDeletions, askForLeftovers } from "./ask-for-deletions";
 import { askHowToJoin } from "./ask-how-to-join";
 import { watchSharedOffers } from "./share/offer-watch";
+import { showSignedOut } from "./signed-out-notice";
 import { tellTakenOut } from "./taken-out-notice";
 
 /** The account of this device, which every window and folder shares. */
@@ -176,6 +177,14 @@ export function followOffers(): void {
   watchSharedOffers({ createContext: async () => (await import("./sharing-entry")).openInvites() });
 }
 
+async function signIn(): Promise<void> {
+  const [{ openAuthModal }, { account, setUpSharingKey }] = await Promise.all([
+    import("./auth-modal"),
+    openSyncSettings(),
+  ]);
+  openAuthModal({ mode: "login", deps: { ...account, setUpSharingKey } });
+}
+
 let isFollowing = false;
 
 /** From the first synced folder on, whichever is open. */
@@ -192,6 +201,7 @@ function followWindow(): void {
   sync.onWorkspaceStatusChange((status) => void tellOfWorkspace(status));
   sync.onStatusChange(showVaultOwner);
   sync.onStatusChange(showVaultGone);
+  sync.onStatusChange((status) => showSignedOut(status, () => void signIn()));
   const dismissRewriteWarning = () => void sync.dismissRewriteWarning().catch(() => {});
   sync.onStatusChange((status) => showRewriteWarning(status, dismissRewriteWarning));
   followOffers();

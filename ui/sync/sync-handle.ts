@@ -35,7 +35,10 @@ export class WindowSync implements SyncHandle {
     const old = this.forget();
     this.isBound = (async () => {
       await old;
-      if (!(await fs.stat(SYNC_BINDING_PATH))) return false;
+      if (!(await fs.stat(SYNC_BINDING_PATH))) {
+        this.tell({ kind: "idle" });
+        return false;
+      }
       await (await this.loadEntry()).publishFolderWorkspace(fs);
       return true;
     })();

@@ -1,5 +1,6 @@
-import { SHARE_REFUSALS } from "../records/sync/share-refusals";
+import { heldPaths } from "../records/sync/held-files";
 import {
+  keepSyncStatus,
   READING_PHASE,
   type ShareHealth,
   type SyncConflictSummary,
@@ -71,24 +72,10 @@ export function syncStatusWord(status: SyncStatus): SyncStatusWord {
   }
 }
 
-/** Whether some files don't reach the other devices, or this one, until somebody does something about it. */
+/** Whether something waits for a person, while all else goes on. */
 export function hasHeldFiles(status: SyncStatus): boolean {
-  const { nonPortablePaths, unrepresentablePaths, takenNames, unreadablePaths } = status;
-  const { blockedUploads, quarantinedRevisions, undecidedDeletions, undecidedLeftovers } = status;
-  const { heldBack, stuckUploads, changedHere } = status;
-  if (undecidedDeletions || undecidedLeftovers) return true;
-  // Others look for these in vain. What its owner keeps to themselves, nobody misses.
-  if (status.withheldFiles?.some(({ reason }) => !SHARE_REFUSALS[reason].isWanted)) return true;
-  const paths = [
-    nonPortablePaths,
-    unrepresentablePaths,
-    takenNames,
-    unreadablePaths,
-    heldBack,
-    stuckUploads,
-    changedHere,
-  ];
-  return [...paths, blockedUploads, quarantinedRevisions].some((files) => files?.length);
+  const { undecidedDeletions = 0, undecidedLeftovers = 0 } = status;
+  return undecidedDeletions + undecidedLeftovers > 0 || heldPaths(status).length > 0;
 }
 
 /** Sync could go on, if this device had any room left. */
@@ -128,10 +115,9 @@ export function syncStatusProgress(status: SyncStatus): SyncProgress | null {
   return total > 0 ? { completed: Math.min(completed, total), total } : null;
 }
 
-/** Tells the window what sync does, and keeps it for whoever asks later. */
-export function publishSyncState(status: SyncStatus): void {
+export function summarizeSyncState(status: SyncStatus): SyncStateSummary {
   const progress = syncStatusProgress(status);
-  const summary: SyncStateSummary = {
+  return {
     status: syncStatusWord(status),
     ...(status.kind === "initializing" && status.startup && { startup: status.startup }),
     ...(progress && { progress }),
@@ -139,7 +125,11 @@ export function publishSyncState(status: SyncStatus): void {
     conflictCount: status.conflictCount ?? 0,
     conflicts: status.conflicts ?? [],
   };
-  window.dispatchEvent(new CustomEvent("quimbel:sync-state", { detail: summary }));
-  (globalThis as { __quimbelLastSyncStateDetail?: SyncStatus }).__quimbelLastSyncStateDetail = status;
+}
+
+/** Tells the window what sync does, and keeps it for whoever asks later. */
+export function publishSyncState(status: SyncStatus): void {
+  window.dispatchEvent(new CustomEvent("quimbel:sync-state", { detail: summarizeSyncState(status) }));
+  keepSyncStatus(status);
   window.dispatchEvent(new CustomEvent("quimbel:sync-state-detail", { detail: status }));
 }

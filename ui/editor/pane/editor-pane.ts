@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { isReadOnlyFileError } from "../../../shared/fs/errors";
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { joinPath } from "../../../shared/fs/paths";
 import { buildElement } from "../../kit/build-element";
 import { commandKey } from "../../kit/command-key";
 import { createButton } from "../../kit/controls";
@@ -18,6 +19,7 @@ import type { NoteSessionLease } from "../../note-session/lease";
 import { acquireNoteSession } from "../../note-session/note-sessions";
 import type { NotePersistenceView, NoteSessionAuthority } from "../../note-session/records";
 import { describeLockedNoteError } from "../../records/locked-notes/locked-note-error";
+import { lastSyncStatus, type SyncStatus } from "../../records/sync/sync-status";
 import { onChange } from "../../vault/settings/settings";
 import type { PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
@@ -519,6 +521,8 @@ class NotePane implements EditorPane {
       presenceEl: this.presence.element,
     });
     this.status.takeAuthority(session.getAuthority());
+    const sync = lastSyncStatus();
+    if (sync) this.status.takeSyncState(sync, this.path());
 
     const textChanged = () => this.handleTextChange();
     ytext?.observe(textChanged);
@@ -634,11 +638,16 @@ class NotePane implements EditorPane {
     return [{ label: "Allow changes", onClick: allow }];
   }
 
+  private path(): string | null {
+    const meta = this.options.data.getMeta(this.options.noteId);
+    return meta && joinPath(meta.subdir, meta.filename);
+  }
+
   private readonly takeSyncState = (event: Event): void => {
-    const { detail } = event as CustomEvent<unknown>;
-    if (!this.editor || typeof detail !== "object" || detail === null) return;
-    const { kind } = detail as { readonly kind?: unknown };
-    this.status?.takeSyncState(kind);
+    const { detail } = event as CustomEvent<SyncStatus>;
+    if (!this.editor) return;
+    const { kind } = detail;
+    this.status?.takeSyncState(detail, this.path());
     this.hasNoStorage = kind === "storage-unavailable";
     this.applyReadOnly();
   };

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it } from "vitest";
 import type { NotePersistenceView } from "../../note-session/records";
+import type { SyncStatus } from "../../records/sync/sync-status";
 import { describePresence, StatusLine } from "./status-line";
 
 it("says what became of the text before what sync has to tell", () => {
@@ -9,18 +10,24 @@ it("says what became of the text before what sync has to tell", () => {
   const line = new StatusLine(statusEl, "live", { parent, class: "status", presenceEl: document.createElement("i") });
   const save = (status: NotePersistenceView["status"], dirty = status !== "idle") =>
     line.takePersistence({ status, dirty, revision: 1, error: status === "error" ? new Error("full") : null });
+  const online = { kind: "online", conflicts: [{ path: "b.md" }], heldBack: ["c.md"] } as const;
+  const tell = (status: SyncStatus, path = "a.md") => line.takeSyncState(status, path);
   const seen = [statusEl.textContent];
   const steps = [
-    () => line.takeSyncState("idle"),
+    () => tell({ kind: "idle" }),
+    () => tell({ kind: "idle", reason: "signed-out" }),
+    () => tell(online, "b.md"),
+    () => tell(online, "c.md"),
+    () => tell(online),
     () => save("pending"),
-    () => line.takeSyncState("online"),
+    () => tell(online),
     () => save("error"),
-    () => line.takeSyncState("online"),
+    () => tell(online),
     () => save("saving"),
     () => save("idle"),
-    () => line.takeSyncState("observer"),
+    () => tell({ kind: "observer", ownerId: "", ownerLabel: "" }),
     () => line.takeAuthority({ reason: "viewer" }),
-    () => line.takeSyncState("online"),
+    () => tell(online),
   ];
   for (const step of steps) {
     step();
@@ -28,6 +35,10 @@ it("says what became of the text before what sync has to tell", () => {
   }
   expect(seen).toEqual([
     "Synced",
+    "Saved success",
+    "Not synced warning",
+    "Sync conflict warning",
+    "Not synced warning",
     "Synced success",
     "Saving… progress",
     "Saving… progress",
@@ -50,7 +61,7 @@ it("says what became of a property, until it is saved or replaced", async () => 
   expect(statusEl.textContent).toBe("Saving…");
   await failed;
   await line.follow("status", Promise.resolve());
-  line.takeSyncState("online");
+  line.takeSyncState({ kind: "online" }, "a.md");
   expect(statusEl.textContent).toBe("Save failed");
   await line.follow("due", Promise.resolve());
   expect(statusEl.textContent).toBe("Saved");

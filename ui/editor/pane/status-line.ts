@@ -1,5 +1,7 @@
 import { buildElement } from "../../kit/build-element";
 import type { NotePersistenceView, NoteSessionAuthority, NoteSessionMode } from "../../note-session/records";
+import { whyApart } from "../../records/sync/held-files";
+import type { SyncStatus } from "../../records/sync/sync-status";
 
 interface Outcome {
   readonly text: string;
@@ -15,7 +17,11 @@ const CONNECTING: Outcome = { text: "Connecting…", state: "progress" };
 /** Another window has the vault to itself. */
 const LOCKED: Outcome = { text: "Editing locked", state: "warning" };
 
-const SYNC_STATES: Readonly<Record<string, Outcome>> = {
+const NOT_SYNCED: Outcome = { text: "Not synced", state: "warning" };
+
+/** What sync says of a note of which it has nothing else to tell. */
+const SYNC_STATES: Readonly<Record<SyncStatus["kind"], Outcome>> = {
+  idle: SAVED,
   initializing: CONNECTING,
   scanning: CONNECTING,
   syncing: { text: "Syncing…", state: "progress" },
@@ -94,9 +100,9 @@ export class StatusLine {
     this.show();
   }
 
-  takeSyncState(kind: unknown): void {
-    const state = typeof kind === "string" && Object.hasOwn(SYNC_STATES, kind) ? SYNC_STATES[kind] : undefined;
-    if (state) this.settled = state;
+  /** `path` is that of the note. */
+  takeSyncState(status: SyncStatus, path: string | null): void {
+    this.settled = outcomeOf(status, path);
     this.show();
   }
 
@@ -123,6 +129,16 @@ export class StatusLine {
   private atRest(): Outcome {
     return this.settled === LOCKED ? LOCKED : (this.readOnly ?? this.settled);
   }
+}
+
+function outcomeOf(status: SyncStatus, path: string | null): Outcome {
+  const { kind } = status;
+  // The folder is to sync, but doesn't: somebody has to sign in, or to enter its passphrase.
+  if (kind === "idle" && status.reason !== undefined) return NOT_SYNCED;
+  if (kind === "observer") return LOCKED;
+  const why = path === null ? null : whyApart(status, path);
+  if (why === "conflict") return { text: "Sync conflict", state: "warning" };
+  return why === "held" || status.isOutOfRoom ? NOT_SYNCED : SYNC_STATES[kind];
 }
 
 /** Who else edits the note: the text, and all names where it has only their number. */

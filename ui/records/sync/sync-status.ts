@@ -154,6 +154,17 @@ export type SyncStatus = SyncStatusDetails &
       }
   );
 
+const told = globalThis as { __quimbelLastSyncStateDetail?: SyncStatus };
+
+/** What sync of this window told last; null before it has told anything. */
+export function lastSyncStatus(): SyncStatus | null {
+  return told.__quimbelLastSyncStateDetail ?? null;
+}
+
+export function keepSyncStatus(status: SyncStatus): void {
+  told.__quimbelLastSyncStateDetail = status;
+}
+
 /** Something that sync has to know can't be read, or can't be stored. */
 export function notStarted(reason: string): SyncStatus {
   const error = `Sync doesn’t work on this device now. What you write stays here until it does. The reason: ${reason}`;

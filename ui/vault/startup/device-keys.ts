@@ -9,6 +9,8 @@ export const ONBOARDING_CHOICE_KEY = "quimbel-onboarding-choice";
 export const SYNC_META_KEY = "quimbel-sync-meta";
 /** The address of the account server that somebody chose in the settings. */
 export const ACCOUNT_SERVER_KEY = "quimbel-account-server";
+/** Set once somebody has signed this device out here, until it is signed in again. */
+export const OWN_SIGN_OUT_KEY = "quimbel-own-sign-out";
 /** "on" where only what changed of long notes is sent. */
 export const SYNC_UPDATES_KEY = "quimbel-sync-updates";
 /** The invitations of others that were told of, while the device is signed in. */

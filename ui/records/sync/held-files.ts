@@ -1,0 +1,22 @@
+import { SHARE_REFUSALS } from "./share-refusals";
+import type { SyncStatus } from "./sync-status";
+
+/** The files that don't reach the other devices, or this one, until somebody does something about it. */
+export function heldPaths(status: SyncStatus): readonly string[] {
+  const { nonPortablePaths = [], unrepresentablePaths = [], takenNames = [], unreadablePaths = [] } = status;
+  const { heldBack = [], stuckUploads = [], changedHere = [] } = status;
+  const { blockedUploads = [], quarantinedRevisions = [], withheldFiles = [] } = status;
+  // Others look for these in vain. What its owner keeps to themselves, nobody misses.
+  const missed = withheldFiles.filter(({ reason }) => !SHARE_REFUSALS[reason].isWanted);
+  return [
+    ...[nonPortablePaths, unrepresentablePaths, takenNames, unreadablePaths, heldBack, stuckUploads, changedHere],
+    ...[blockedUploads, quarantinedRevisions, missed].map((files) => files.map(({ path }) => path)),
+  ].flat();
+}
+
+/** Why a file is on this device alone, or in an older version, whatever else goes on. */
+export function whyApart(status: SyncStatus, path: string): "conflict" | "held" | null {
+  // Of a file with clashing values all else goes on syncing.
+  if (status.conflicts?.some((conflict) => conflict.path === path && !conflict.values)) return "conflict";
+  return heldPaths(status).includes(path) ? "held" : null;
+}
