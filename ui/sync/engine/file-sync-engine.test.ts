@@ -664,6 +664,30 @@ it.each([
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("brings back all files that somebody wants back, also one that another device has changed meanwhile", async () => {
+  const server = new BenchServer();
+  const names = Array.from({ length: 60 }, (_, index) => `Folder/${index}.md`);
+  const files = Object.fromEntries(names.map((name) => [name, `${name}\n`]));
+  const [here, there] = [new MemoryVaultFs(files), new MemoryVaultFs()];
+  const theirs = await server.connect("b", there);
+  const askForDeletions = async () => {
+    there.put("Folder/0.md", "Folder/0.md\nand more\n");
+    theirs.look(["Folder/0.md"]);
+    await exchanged(theirs);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    return "bring-back" as const;
+  };
+  const ours = await server.connect("a", here, new MemorySyncStateStore(), { askForDeletions });
+  await exchanged(ours);
+  await expect.poll(() => there.texts()).toEqual(files);
+  await here.deleteDir("Folder", { recursive: true });
+  ours.look(["Folder"]);
+  const changed = { ...files, "Folder/0.md": "Folder/0.md\nand more\n" };
+  for (const fs of [here, there]) await expect.poll(() => fs.texts()).toMatchObject(changed);
+  expect(ours.conflicts()).toEqual([]);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("doesn't ask again about files that somebody has deleted in a window, but about those of other programs", async () => {
   const server = new BenchServer();
   const names = ["Events", "Notes"].flatMap((folder) => Array.from({ length: 60 }, (_, at) => `${folder}/${at}.md`));

@@ -42,7 +42,7 @@ import { UNREADABLE_MS } from "./observe";
 import { OlderCopy } from "./older-copy";
 import { openRevision } from "./open-revision";
 import { giveBack } from "./own-changes";
-import { conflictsOf, type EngineProgress, progressOf } from "./progress";
+import { conflictsOf, type EngineProgress, placeOf, progressOf } from "./progress";
 import { LineLostError } from "./questions";
 import { NO_HISTORY, type SyncRemote, WithheldError } from "./remote";
 import { refusalOfPath } from "./remote-path";
@@ -455,6 +455,19 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     }
   }
 
+  /** All that another program has deleted. What others have changed since is in conflict with that. */
+  private async bringBack(): Promise<void> {
+    const { engine, loop } = this;
+    const changed = engine.manifest
+      .summary()
+      .conflicts.filter(({ path, isMeantGone, conflict }) => path === null && !isMeantGone && conflict?.remote);
+    await loop.do(() => bringBack(engine));
+    for (const entry of changed) {
+      const { conflictId } = entry.conflict!;
+      await this.resolveConflict({ path: placeOf(entry), conflictId, resolution: "keep-incoming" });
+    }
+  }
+
   /** Tries a change of another device again that couldn't be used here. */
   retryQuarantinedRevision(path: string): Promise<void> {
     return this.loop.do(() => this.fetchAgain(path));
@@ -649,7 +662,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
           : bytesToHex((options.randomBytes ?? secureRandomBytes)(16)),
       deletions: new DeletionQuestion({
         ...options,
-        bringBack: () => this.loop.do(() => bringBack(this.engine)),
+        bringBack: () => this.bringBack(),
         wake: () => this.loop.wake(),
       }),
       olderCopy: new OlderCopy({
