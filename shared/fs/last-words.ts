@@ -1,3 +1,5 @@
+import { commonPrefix, commonSuffix } from "../common-parts";
+
 /** How the newest text of a note differs from one that its file holds. */
 interface UnsavedChange {
   /** Of the text in the file. */
@@ -17,13 +19,8 @@ const HEADER = /^\uFEFF?(?:---\n(?:(?!---)[^\n]*\n)*---[ \t]*\n)?\s*$/;
 
 export function lastWordsOf(text: string, saved: readonly string[]): LastWords {
   return saved.map((old) => {
-    const shorter = Math.min(old.length, text.length);
-    let start = 0;
-    while (start < shorter && old.charCodeAt(start) === text.charCodeAt(start)) start += 1;
-    let end = 0;
-    while (end < shorter - start && old.charCodeAt(old.length - 1 - end) === text.charCodeAt(text.length - 1 - end)) {
-      end += 1;
-    }
+    const start = commonPrefix(old, text);
+    const end = commonSuffix(old, text, start);
     const position = Math.max(0, start - CONTEXT);
     const rest = Math.max(0, end - CONTEXT);
     return {

@@ -5,7 +5,7 @@ import { liveBodyText } from "../vault/live/file-bytes";
 import { TRANSACTION_ORIGINS } from "../vault/live/transaction-origins";
 import { classifyAcquisitionError } from "./classify-error";
 import { NoteFileChangedError, NoteSessionAcquisitionError, type NoteSessionAcquisitionKind } from "./errors";
-import { LAST_WORDS_DELAY_MS, MAX_LAST_WORDS_LENGTH } from "./limits";
+import { LAST_WORDS_DELAY_MS } from "./limits";
 import { Listeners } from "./listeners";
 import { mergeBodies } from "./merge-bodies";
 import type { FileBackedNote, LostText, NoteSessionPorts } from "./ports";
@@ -459,11 +459,10 @@ export class FileBacking {
     if (this.handOver !== null) this.ports.clearTimer(this.handOver);
     this.handOver = null;
     // The next start offers what History has. Written by the host as well, it could stand there twice.
-    const isWanted = !this.isInHistory && this.saved.length <= MAX_LAST_WORDS_LENGTH;
-    const words = saved && isWanted ? lastWordsOf(this.owner.body.text, saved) : null;
+    const words = saved && !this.isInHistory ? lastWordsOf(this.owner.body.text, saved) : null;
     if (!words && !this.hasHandedOver) return;
     this.hasHandedOver = words !== null;
-    this.ports.keepLastWords(words, this.owner.identity);
+    this.ports.keepLastWords(words, this.owner.identity, this.owner.body.text);
   }
 
   private publishView(): void {

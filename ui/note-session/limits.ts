@@ -9,8 +9,6 @@ export const PERSISTENCE_MAX_WAIT_MS = 1100;
 
 /** So long after a key, the host has it too, and saves it should the window be ended from outside. */
 export const LAST_WORDS_DELAY_MS = 100;
-/** Comparing longer texts at every pause between keys would be felt. */
-export const MAX_LAST_WORDS_LENGTH = 2_000_000;
 
 /** Somebody who types on and on keeps the locked notes open after so many tries to save them all. */
 export const MAX_FLUSHES = 10;

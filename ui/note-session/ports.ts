@@ -46,7 +46,7 @@ export interface NoteSessionPorts {
     base: string | null,
   ): Promise<void>;
   /** Has the newest text written should this window end before the next save. Null once it is saved. */
-  keepLastWords(words: LastWords | null, identity: NoteSessionIdentity): void;
+  keepLastWords(words: LastWords | null, identity: NoteSessionIdentity, body: string): void;
   /** Tells the person that a closed note has text that isn't saved. The answer takes the message back. */
   reportUnsavedNote(note: UnsavedNote): () => void;
   /** Tells that the last text of a closed note is in its History, as its file may not or can't be written. */

@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { type LastWords, lastWordsOf } from "../../shared/fs/last-words";
 import { copyTextAction } from "../kit/copy-text-action";
 import { JoinedToast } from "../kit/joined-toast";
 import type { ToastOptions } from "../kit/toast";
@@ -43,6 +44,8 @@ export function createVaultPorts(
 
   /** The files whose last words the host keeps. */
   const lastWordsAt = new WeakMap<NoteSessionIdentity, string>();
+  /** What was handed over last: to seal it takes a moment. */
+  const latestWords = new WeakMap<NoteSessionIdentity, LastWords | null>();
   const historyIds = new WeakMap<NoteSessionIdentity, string>();
   const unsaved = new JoinedToast(describeUnsaved);
   const kept = new JoinedToast(describeKept);
@@ -94,6 +97,12 @@ export function createVaultPorts(
     const text = seen ? fileTextOf(seen, body) : body;
     const isLocked = data.getFile(noteId)?.locked || seen?.meta.locked;
     return isLocked ? data.sealNoteText(noteId, text) : text;
+  }
+
+  /** What makes a locked note's file one with this text. */
+  async function sealedWords(data: VaultDataLayer, identity: NoteSessionIdentity, path: string, body: string) {
+    const [file, sealed] = await Promise.all([data.readFile(path), textToKeep(data, identity, { text: body })]);
+    return lastWordsOf(sealed, [new TextDecoder().decode(file)]);
   }
 
   const write: NoteSessionPorts["updateFileBackedNote"] = async (noteId, body, identity, { isKnown, recreate }) => {
@@ -208,18 +217,21 @@ export function createVaultPorts(
       const before = await textToKeep(data, identity, { text: base });
       await data.keepUnsavedText(noteId, before, run, UNSAVED_BASE_SOURCE);
     },
-    async keepLastWords(words, identity) {
+    async keepLastWords(words, identity, body) {
+      latestWords.set(identity, words);
       try {
         const data = ownDataLayerOf(identity);
         const meta = data.getFile(identity.noteId);
-        const before = lastWordsAt.get(identity);
+        const path = words && meta ? notePath(meta) : null;
         // Nothing of a locked note leaves this window unsealed.
-        const path = words && meta && !meta.locked ? notePath(meta) : null;
+        const given = path !== null && meta?.locked ? await sealedWords(data, identity, path, body) : words;
+        if (latestWords.get(identity) !== words) return;
+        const before = lastWordsAt.get(identity);
         if (path === null) lastWordsAt.delete(identity);
         else lastWordsAt.set(identity, path);
         // In this order: the note may have been moved.
         const taken = before !== undefined && before !== path && data.keepLastWords(before, null);
-        await Promise.all([taken, path !== null && data.keepLastWords(path, words)]);
+        await Promise.all([taken, path !== null && data.keepLastWords(path, given)]);
       } catch {
         // The save that follows tells of its own failures.
       }

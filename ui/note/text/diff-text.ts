@@ -1,4 +1,5 @@
 import { diffIndices } from "node-diff3";
+import { commonPrefix, commonSuffix } from "../../../shared/common-parts";
 import { changedLines } from "./line-changes";
 
 /** One edit of a text. `position` counts 16-bit units of the text before all edits. */
@@ -122,33 +123,4 @@ function tokensOfBoth(a: string, b: string): [string[], string[]] | null {
     if (found[0].length * found[1].length > MAX_TOKEN_PAIRS) return null;
   }
   return found;
-}
-
-/** Texts of a megabyte are compared in blocks first: that takes a tenth of the time. */
-const BLOCK = 4096;
-
-function commonPrefix(a: string, b: string): number {
-  const most = Math.min(a.length, b.length);
-  let length = 0;
-  while (length + BLOCK <= most && a.slice(length, length + BLOCK) === b.slice(length, length + BLOCK)) length += BLOCK;
-  while (length < most && a.charCodeAt(length) === b.charCodeAt(length)) length += 1;
-  // Half a character can't be stored: both halves of an emoji go into the edit.
-  return length > 0 && isHighSurrogate(a.charCodeAt(length - 1)) ? length - 1 : length;
-}
-
-function commonSuffix(a: string, b: string, prefix: number): number {
-  const most = Math.min(a.length, b.length) - prefix;
-  const blockBefore = (text: string, length: number) => text.slice(text.length - length - BLOCK, text.length - length);
-  let length = 0;
-  while (length + BLOCK <= most && blockBefore(a, length) === blockBefore(b, length)) length += BLOCK;
-  while (length < most && a.charCodeAt(a.length - 1 - length) === b.charCodeAt(b.length - 1 - length)) length += 1;
-  return length > 0 && isLowSurrogate(a.charCodeAt(a.length - length)) ? length - 1 : length;
-}
-
-function isHighSurrogate(unit: number): boolean {
-  return unit >= 0xd800 && unit <= 0xdbff;
-}
-
-function isLowSurrogate(unit: number): boolean {
-  return unit >= 0xdc00 && unit <= 0xdfff;
 }
