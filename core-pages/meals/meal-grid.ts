@@ -144,7 +144,7 @@ class MealGrid implements MealGridHandle {
         style: `grid-template-columns: 96px repeat(${days.length}, minmax(0, 1fr))`,
       },
       row(
-        buildElement("div", { class: "meal-grid-corner", role: "columnheader", "aria-label": "Meal" }),
+        buildElement("div", { class: "meal-grid-corner", role: "gridcell" }),
         days.map(({ weekday, dayNumber, dayLabel, isToday }) =>
           buildElement(
             "div",

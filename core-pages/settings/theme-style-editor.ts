@@ -120,7 +120,7 @@ function createHeadingGrid(theme: "light" | "dark", textColour: string): HTMLEle
   const head = buildElement(
     "tr",
     null,
-    heads.map((text) => buildElement("th", { scope: "col", text })),
+    heads.map((text) => buildElement(text ? "th" : "td", { scope: text ? "col" : null, text })),
   );
   return buildElement(
     "div",

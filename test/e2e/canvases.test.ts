@@ -244,7 +244,7 @@ it("finds what lies on a canvas, from the canvas and in the file tree, and puts 
 
   await page.locator(".canvas-board .react-flow__pane").click({ position: { x: 10, y: 10 } });
   await page.keyboard.press("/");
-  await page.getByRole("textbox", { name: "Search query" }).fill("road");
+  await page.getByRole("combobox", { name: "Search query" }).fill("road");
   const found = page.locator(".canvas-picker-result");
   const loose = found.filter({ hasText: "A road of another program" }).getByTitle("Add Loose to canvas");
   await loose.waitFor();

@@ -23,7 +23,7 @@ it("changes no byte of other programs' files, but for the lines that an opened o
   const editor = application.page.getByRole("textbox", { name: "Note text" });
   await expect.poll(() => editor.innerText()).toContain("At the sea.");
   await panel().getByRole("button", { name: "Search files and folders" }).click();
-  const field = panel().getByRole("textbox", { name: "Search files and folders" });
+  const field = panel().getByRole("combobox", { name: "Search files and folders" });
   // Tags in texts are known once all of them have been read.
   await field.fill("tag:travel");
   await expect.poll(() => panel().getByRole("treeitem").allInnerTexts()).toEqual(["Holiday"]);

@@ -61,7 +61,7 @@ it("spends a long day with a vault, and finds everything after a power cut", { t
     await window().getByRole("menuitem", { name: entry }).click();
   };
   const search = async (query: string) => {
-    const field = files().getByRole("textbox", { name: "Search files and folders" });
+    const field = files().getByRole("combobox", { name: "Search files and folders" });
     if (!(await field.isVisible())) await files().getByRole("button", { name: "Search files and folders" }).click();
     await field.fill(query);
   };

@@ -83,7 +83,7 @@ it("plans, writes, draws, cooks and learns through a week, and finds all of it o
   /** A long tree draws only what is in view. */
   const find = async (name: string) => {
     const files = window().getByRole("complementary", { name: "Files" });
-    const field = files.getByRole("textbox", { name: "Search files and folders" });
+    const field = files.getByRole("combobox", { name: "Search files and folders" });
     if (!(await field.isVisible())) await files.getByRole("button", { name: "Search files and folders" }).click();
     await field.fill(name);
     return files.getByRole("treeitem", { name }).first();

@@ -12,7 +12,7 @@ async function openSearch({ page }: Application, query: string): Promise<void> {
   await pickVault(page);
   await page.getByText("No note selected").waitFor();
   await page.getByRole("button", { name: "Search", exact: true }).click();
-  await page.getByRole("textbox", { name: "Search query" }).fill(query);
+  await page.getByRole("combobox", { name: "Search query" }).fill(query);
 }
 
 const titles = (page: Page) => page.locator('.quimbel-search-data-row > [data-col-key="title"]').allInnerTexts();
@@ -41,7 +41,7 @@ it("finds notes from the keyboard, opens them, and comes back to the same search
   await page.getByRole("menuitem", { name: "Open in new tab" }).waitFor();
   await page.keyboard.press("Escape");
   // A fault in the query is told, and nothing is lost of it.
-  await page.getByRole("textbox", { name: "Search query" }).fill("(island");
+  await page.getByRole("combobox", { name: "Search query" }).fill("(island");
   await page.getByText("Invalid query").waitFor();
 });
 
@@ -65,7 +65,7 @@ it("opens what was asked for, however quickly the keys came", async () => {
 
   // A file that gets its id before it opens.
   await page.getByRole("button", { name: "Back", exact: true }).click();
-  await page.getByRole("textbox", { name: "Search query" }).fill("raft");
+  await page.getByRole("combobox", { name: "Search query" }).fill("raft");
   await page.getByRole("option", { name: /raft/ }).waitFor();
   await application.whileHostWaits(async () => {
     for (const key of ["ArrowDown", "Enter"]) await page.keyboard.press(key);
@@ -85,7 +85,7 @@ it("shows a query as a table whose pages and groups follow the files", async () 
   await page.getByText("Showing 1–50 of 200").waitFor();
   // A tag of a row searches for it, and Back returns to the table.
   await page.locator(".md-tag-pill").first().click();
-  await expect.poll(() => page.getByRole("textbox", { name: "Search query" }).innerText()).toBe("#sea");
+  await expect.poll(() => page.getByRole("combobox", { name: "Search query" }).innerText()).toBe("#sea");
   await page.getByRole("button", { name: "Back", exact: true }).click();
   await page.getByText("Showing 1–50 of 200").waitFor();
 
@@ -113,5 +113,5 @@ it("shows a query as a table whose pages and groups follow the files", async () 
   await page.getByRole("dialog").getByRole("textbox").fill("type:task Size:8");
   await page.getByRole("button", { name: "Apply" }).click();
   await expect.poll(() => titles(page)).toEqual(["Task 8"]);
-  expect(await page.getByRole("textbox", { name: "Search query" }).innerText()).toBe("type:task Size:8");
+  expect(await page.getByRole("combobox", { name: "Search query" }).innerText()).toBe("type:task Size:8");
 });

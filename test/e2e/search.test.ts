@@ -17,7 +17,7 @@ it("finds notes by the tags in their texts, also what another program writes, an
   const files = () => application.page.getByRole("complementary", { name: "Files" });
   const search = async (query: string) => {
     await files().getByRole("button", { name: "Search files and folders" }).click();
-    await files().getByRole("textbox", { name: "Search files and folders" }).fill(query);
+    await files().getByRole("combobox", { name: "Search files and folders" }).fill(query);
   };
   const found = () => files().getByRole("treeitem").allInnerTexts();
   await search("tag:sea");
@@ -47,6 +47,6 @@ it("begins the week of a search where the person's settings do", async () => {
   await pickVault(page);
   const files = page.getByRole("complementary", { name: "Files" });
   await files.getByRole("button", { name: "Search files and folders" }).click();
-  await files.getByRole("textbox", { name: "Search files and folders" }).fill("due:thisweek");
+  await files.getByRole("combobox", { name: "Search files and folders" }).fill("due:thisweek");
   await expect.poll(() => files.getByRole("treeitem").allInnerTexts()).toEqual(["Call home"]);
 });

@@ -65,7 +65,7 @@ it("lets hidden tabs rest while the vault changes, and shows them as they should
   await missing.waitFor();
   await openTab();
   await page.keyboard.press("Control+Shift+F");
-  await page.getByRole("textbox", { name: "Search query" }).fill("water");
+  await page.getByRole("combobox", { name: "Search query" }).fill("water");
   await page.getByRole("heading", { name: "No results" }).waitFor();
   await openTab();
   await page.keyboard.press("Alt+Shift+C");

@@ -73,7 +73,7 @@ export class Hands {
 
   /** Chooses from the menu of a note in the file tree. */
   async choose(note: string, entry: string): Promise<void> {
-    const field = this.files.getByRole("textbox", { name: "Search files and folders" });
+    const field = this.files.getByRole("combobox", { name: "Search files and folders" });
     if (!(await field.isVisible())) {
       await this.files.getByRole("button", { name: "Search files and folders" }).click();
     }

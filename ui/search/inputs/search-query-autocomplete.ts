@@ -68,6 +68,8 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
   menu.popover = "manual";
   anchor?.classList.add("search-query-autocomplete-anchor");
   if (!options.menu) anchor?.append(menu);
+  input.setAttribute("role", "combobox");
+  input.setAttribute("aria-expanded", "false");
   input.setAttribute("aria-autocomplete", "list");
   input.setAttribute("aria-controls", menu.id);
 

@@ -44,7 +44,8 @@ export function createChipList(options: ChipListOptions): ChipList {
     "div",
     { class: "settings-chip-list", role: "list", "aria-label": ariaLabel },
     items,
-    input,
+    // A list holds nothing but items.
+    buildElement("div", { class: "settings-chip-list-new", role: "listitem" }, input),
   );
   const sortable = Sortable.create(items, {
     handle: ".settings-chip-grip",

@@ -62,7 +62,7 @@ export function createConditionalSection(
     list.replaceChildren(
       ...(rules.length > 0
         ? rules.map(createRule)
-        : [buildElement("p", { class: "kit-field-hint", text: "No rules yet." })]),
+        : [buildElement("p", { class: "kit-field-hint", role: "listitem", text: "No rules yet." })]),
     );
     showPreview();
   }

@@ -138,7 +138,7 @@ class Bento {
   private createSection(group: ViewGroup, groupBy: string, builtAtOnce: number): HTMLElement {
     const { context, endings } = this;
     const { key, rows } = group;
-    const label = buildElement("h3", { class: `${GROUP}-label` });
+    const label = buildElement("h3", { class: `${GROUP}-label`, "aria-level": "2" });
     endings.push(renderGroupLabel(label, group, { groupBy, fallback: key || "Group", context }));
     const count = buildElement("span", { class: `${GROUP}-count`, text: rows.length });
     const header = buildElement("header", { class: `${GROUP}-header`, "data-group-key": key }, label, count);

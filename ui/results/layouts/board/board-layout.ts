@@ -177,7 +177,7 @@ class Board {
   private createColumn(group: ViewGroup, groupBy: string | null, builtAtOnce: number): HTMLElement {
     const { context } = this;
     const { key, rows } = group;
-    const label = buildElement("h3", { class: `${COLUMN}-label` });
+    const label = buildElement("h3", { class: `${COLUMN}-label`, "aria-level": "2" });
     const end = renderGroupLabel(label, group, {
       groupBy,
       fallback: groupBy ? "No value" : "Ungrouped",

@@ -208,7 +208,7 @@ class List {
           : buildElement(
               "section",
               { class: `${LIST}-group`, "data-group-key": key, "aria-label": label },
-              buildElement("h3", { class: `${LIST}-group-header`, text: label }),
+              buildElement("h3", { class: `${LIST}-group-header`, "aria-level": "2", text: label }),
               items,
             ),
       );
