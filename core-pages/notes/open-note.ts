@@ -1,6 +1,7 @@
 import { firstCaret } from "../../ui/editor/kit/markdown/line-words";
 import type { EditorPane } from "../../ui/editor/pane/contracts";
 import { createEditorPane } from "../../ui/editor/pane/editor-pane";
+import { describeDeletion } from "../../ui/editor/pane/status-line";
 import { createBlockBacklinks, createNoteRename, createPaneData } from "../../ui/editor/pane/vault-pane-data";
 import { buildElement } from "../../ui/kit/build-element";
 import { createButton } from "../../ui/kit/controls";
@@ -8,10 +9,12 @@ import { openWhenLoaded } from "../../ui/kit/keep-typing";
 import { focusNewNoteEditor, takeNewNoteCaret } from "../../ui/kit/new-note-focus";
 import { createPaneColumnsController } from "../../ui/note-actions/columns/session-columns";
 import { getReadingMode, onReadingModeChange } from "../../ui/note-actions/reading-mode";
+import { syncedFileKind } from "../../ui/records/sync/path-kinds";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { mountBacklinksWidget } from "../../ui/shell/references-panel/backlinks-widget";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
+import { notePath } from "../../ui/vault/index/path-rules";
 import { publishActiveNote } from "./active-note";
 import { askAboutNote, isAssistantThere } from "./ask-assistant";
 import { NOTE_EXTRAS } from "./extras";
@@ -114,7 +117,12 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
       bar.setTitle(title || "Untitled");
     }),
     onTypeChange: whileOpen(() => pane.refreshProperties()),
-    onExternalDelete: whileOpen(({ reSave, whenBack }) => whenBack(showDeletion(pane, reSave, ports.leave))),
+    onExternalDelete: whileOpen(({ isElsewhere, reSave, whenBack }) => {
+      // Somebody has chosen a version, and a report that is written again would ask all devices once more.
+      const isReport = meta != null && syncedFileKind(notePath(meta)) === "conflict-report";
+      const text = isReport ? "This conflict is settled" : describeDeletion(isElsewhere);
+      whenBack(showDeletion(pane, text, isReport ? null : reSave, ports.leave));
+    }),
     onLocalDelete: whileOpen(() => ctx.closeSelf?.()),
     onSessionOver: whileOpen(ports.renew),
   });
@@ -188,20 +196,26 @@ function isOn(value: unknown): boolean {
 }
 
 /** The answer takes the notice away. */
-function showDeletion(pane: EditorPane, reSave: () => Promise<void>, leave: () => void): () => void {
+function showDeletion(
+  pane: EditorPane,
+  text: string,
+  reSave: (() => Promise<void>) | null,
+  leave: () => void,
+): () => void {
   const notice = buildElement(
     "div",
     { class: "kit-notice kit-notice--warning editor-pane-notice", role: "alert" },
-    buildElement("span", { class: "editor-pane-notice-text", text: "This file was deleted outside Quimbel" }),
-    createButton({
-      label: "Re-save",
-      small: true,
-      onClick: () => {
-        notice.remove();
-        // The text is only here now, so the offer stays until it is saved.
-        reSave().catch(() => pane.getMainEl().prepend(notice));
-      },
-    }),
+    buildElement("span", { class: "editor-pane-notice-text", text }),
+    reSave &&
+      createButton({
+        label: "Re-save",
+        small: true,
+        onClick: () => {
+          notice.remove();
+          // The text is only here now, so the offer stays until it is saved.
+          reSave().catch(() => pane.getMainEl().prepend(notice));
+        },
+      }),
     createButton({ label: "Close", small: true, onClick: leave }),
   );
   pane.getMainEl().prepend(notice);

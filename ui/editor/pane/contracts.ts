@@ -69,6 +69,13 @@ export interface PaneNoteMeta {
   readonly locked?: boolean;
 }
 
+export interface NoteDeletion {
+  /** In this window. */
+  readonly internal: boolean;
+  /** On another device, from which sync has it. */
+  readonly isElsewhere?: boolean;
+}
+
 /** What a pane needs of the open vault. */
 export interface PaneData extends PropertyDataApi {
   get(noteId: string): Promise<NoteRecord | null>;
@@ -90,8 +97,8 @@ export interface PaneData extends PropertyDataApi {
   /** How many files refer to the note. */
   countBacklinks?(noteId: string): Promise<number>;
   onBacklinksChange?(noteId: string, listener: () => void): () => void;
-  /** Hears when the note's file goes. `internal`: it was deleted here, or by sync. */
-  onNoteDeleted?(noteId: string, listener: (event: { readonly internal: boolean }) => void): () => void;
+  /** Hears when the note's file goes. */
+  onNoteDeleted?(noteId: string, listener: (event: NoteDeletion) => void): () => void;
 }
 
 export interface EditorPaneOptions {
@@ -142,6 +149,7 @@ export interface EditorPaneOptions {
   /** A text that was typed here is in the file. */
   readonly onSaved?: (body: string) => void;
   readonly onExternalDelete?: (actions: {
+    readonly isElsewhere: boolean;
     readonly reSave: () => Promise<void>;
     /** Calls what takes the notice away once the file is there again. */
     readonly whenBack: (removeNotice: () => void) => void;

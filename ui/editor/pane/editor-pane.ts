@@ -33,7 +33,7 @@ import { createEditor } from "../note-editor/create-editor";
 import type { PropertyControlOptions, PropertyDialogRequest, PropertyEditorHost } from "../properties/contracts";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
 import { handleColumnsDrop } from "./column-drops";
-import type { EditorPane, EditorPaneOptions, PaneColumnsController, PaneFeatures } from "./contracts";
+import type { EditorPane, EditorPaneOptions, NoteDeletion, PaneColumnsController, PaneFeatures } from "./contracts";
 import { FindBar } from "./find-bar";
 import { JournalExtras, journalHeading } from "./journal-extras";
 import { applyNoteFont } from "./note-font";
@@ -53,7 +53,7 @@ import { inKindOf, PaneProperties } from "./pane-properties";
 import { PropertyActions } from "./property-actions";
 import { SaveNotices, saveNotices } from "./save-notices";
 import { SaveRetry } from "./save-retry";
-import { createPresenceLine, StatusLine } from "./status-line";
+import { createPresenceLine, describeDeletion, StatusLine } from "./status-line";
 import { taskHeader } from "./task-header";
 import { createTitleInput } from "./title-input";
 
@@ -243,7 +243,7 @@ class NotePane implements EditorPane {
       show();
     }
     if (this.features.fileWatch && data.onNoteDeleted) {
-      this.endings.push(data.onNoteDeleted(noteId, ({ internal }) => this.handleDeletion(internal)));
+      this.endings.push(data.onNoteDeleted(noteId, (deletion) => this.handleDeletion(deletion)));
     }
 
     const resized = new ResizeObserver(([entry]) =>
@@ -652,7 +652,8 @@ class NotePane implements EditorPane {
     this.applyReadOnly();
   };
 
-  private handleDeletion(internal: boolean): void {
+  private handleDeletion(deletion: NoteDeletion): void {
+    const { internal, isElsewhere = false } = deletion;
     const { editor, session } = this;
     if (!editor || !session || this.isDestroyed) return;
     const { onExternalChange, onLocalDelete, onExternalDelete, noteId } = this.options;
@@ -674,6 +675,7 @@ class NotePane implements EditorPane {
     };
     if (onExternalDelete) {
       onExternalDelete({
+        isElsewhere,
         reSave,
         whenBack: (removeNotice) => {
           this.dropDeletionNotice = removeNotice;
@@ -681,9 +683,9 @@ class NotePane implements EditorPane {
       });
       return;
     }
-    this.dropDeletionNotice = this.messages.showNotice("This file was deleted outside Quimbel", [
+    this.dropDeletionNotice = this.messages.showNotice(describeDeletion(isElsewhere), [
       // The status line tells of a failure, and the text stays here.
-      { label: "Re-save", onClick: () => void reSave().catch(() => this.handleDeletion(internal)) },
+      { label: "Re-save", onClick: () => void reSave().catch(() => this.handleDeletion(deletion)) },
     ]);
   }
 

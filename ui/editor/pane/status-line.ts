@@ -1,4 +1,5 @@
 import { buildElement } from "../../kit/build-element";
+import { classifyAcquisitionError } from "../../note-session/classify-error";
 import type { NotePersistenceView, NoteSessionAuthority, NoteSessionMode } from "../../note-session/records";
 import { whyApart } from "../../records/sync/held-files";
 import type { SyncStatus } from "../../records/sync/sync-status";
@@ -12,6 +13,8 @@ interface Outcome {
 const SAVED: Outcome = { text: "Saved", state: "success" };
 const SAVING: Outcome = { text: "Saving…", state: "progress" };
 const SAVE_FAILED: Outcome = { text: "Save failed", state: "error" };
+/** With all that was written here. */
+const DELETED: Outcome = { text: "Deleted", state: "warning" };
 const SYNCED: Outcome = { text: "Synced", state: "success" };
 const CONNECTING: Outcome = { text: "Connecting…", state: "progress" };
 /** Another window has the vault to itself. */
@@ -119,7 +122,8 @@ export class StatusLine {
     const view = this.persistence;
     const isBusy = this.writing.size > 0 || (view !== null && isUnsaved(view));
     const hasFailed = view?.status === "error" || [...this.failed].some((key) => !this.writing.has(key));
-    const { text, state } = hasFailed ? SAVE_FAILED : isBusy ? SAVING : this.atRest();
+    const isGone = view?.error != null && !view.dirty && classifyAcquisitionError(view.error) === "missing-note";
+    const { text, state } = isGone ? DELETED : hasFailed ? SAVE_FAILED : isBusy ? SAVING : this.atRest();
     if (this.statusEl.textContent !== text) this.statusEl.textContent = text;
     if (state) this.statusEl.dataset.state = state;
     else delete this.statusEl.dataset.state;
@@ -139,6 +143,11 @@ function outcomeOf(status: SyncStatus, path: string | null): Outcome {
   const why = path === null ? null : whyApart(status, path);
   if (why === "conflict") return { text: "Sync conflict", state: "warning" };
   return why === "held" || status.isOutOfRoom ? NOT_SYNCED : SYNC_STATES[kind];
+}
+
+/** Says of an open note that its file is gone, though nobody deleted it in this window. */
+export function describeDeletion(isElsewhere: boolean): string {
+  return `This file was deleted ${isElsewhere ? "on another device" : "outside Quimbel"}`;
 }
 
 /** Who else edits the note: the text, and all names where it has only their number. */

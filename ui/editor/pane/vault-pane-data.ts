@@ -1,7 +1,7 @@
 import { isInFolder } from "../../../shared/fs/paths";
 import type { DataLayerInternals } from "../../vault/data-layer/internals";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { isFromHere } from "../../vault/index/changed-by";
+import { changedBy, isFromHere } from "../../vault/index/changed-by";
 import { fileChangesOf, newKeysOf } from "../../vault/index/file-changes";
 import { fileKeyOf, notePath } from "../../vault/index/path-rules";
 import { refreshBacklinkOccurrences } from "../../vault/references/backlink-occurrences";
@@ -72,8 +72,9 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
         const change = fileChangesOf(event).findLast(({ id }) => id === key);
         const isDeleted = change?.kind === "deleted";
         const internal = isDeleted && isFromHere(change.origin);
+        const isElsewhere = changedBy(change?.origin).kind === "device";
         if (change) formerPath = isDeleted && !internal && change.meta ? notePath(change.meta) : null;
-        const tell = () => isDeleted && listener({ internal });
+        const tell = () => isDeleted && listener({ internal, isElsewhere });
         const file = formerPath === null ? null : data.getFile(fileKeyOf(formerPath));
         if (!file) return void tell();
         // A program that had the file open from before it was a note here has saved it without the id.
