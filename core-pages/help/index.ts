@@ -1,5 +1,6 @@
 import { EDITOR_KEYS } from "../../ui/editor/kit/editor-keys";
 import { buildElement } from "../../ui/kit/build-element";
+import { createIcon } from "../../ui/kit/icons";
 import { joinTabStops } from "../../ui/kit/joined-stops";
 import { createTypeahead, flashScrollTarget } from "../../ui/kit/typeahead";
 import type { PageContext, PageInstance } from "../../ui/records/workspace/page-context";
@@ -25,7 +26,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     placeholder: "Search the guide",
     "aria-label": "Search the guide",
   });
-  const searchBox = buildElement("div", { class: "help-search" }, search);
+  const searchBox = buildElement("div", { class: "help-search kit-search" }, createIcon("search"), search);
   const chapters = buildElement(
     "select",
     { class: "help-chapters kit-input", "aria-label": "Chapter", onChange: () => show(chapters.value) },

@@ -80,7 +80,11 @@ class SearchPage {
     // The first layout opens sooner when its code comes while the pointer is still on its way.
     onPointerenter: () => void loadView(),
   });
-  private readonly save = createButton({ label: "Save as Saved View", onClick: () => void this.saveView() });
+  private readonly save = createButton({
+    label: "Save as Saved View",
+    onClick: () => void this.saveView(),
+    attributes: { class: "kit-button kit-button--secondary search-save" },
+  });
   private readonly status = buildElement("span", { class: "search-status", role: "status" });
   private readonly results = buildElement("div", { class: "search-results" });
   private readonly list: ResultList;

@@ -310,7 +310,7 @@ export class SettingsPage implements SettingsPagePorts {
         this.entries = null;
       },
     });
-    const box = buildElement("div", { class: "settings-search" }, createIcon("search"), this.search);
+    const box = buildElement("div", { class: "settings-search kit-search" }, createIcon("search"), this.search);
     const typeahead = createTypeahead<SettingsSearchEntry>({
       input: this.search,
       container: box,

@@ -15,3 +15,15 @@ it.each([
   anchor.click();
   expect([popover.isClosed(), clicks]).toEqual([true, expected]);
 });
+
+it.each([
+  ["below a button in sight", 100, 134],
+  ["at the window's edge for a button that was scrolled away", -500, 8],
+])("stands %s", (_, top, expected) => {
+  const anchor = buildElement("button");
+  document.body.replaceChildren(anchor);
+  anchor.getBoundingClientRect = () => new DOMRect(40, top, 80, 30);
+  const popover = openPopover({ anchor, label: "Details" });
+  expect(Number.parseFloat(popover.element.style.top)).toBe(expected);
+  popover.close();
+});

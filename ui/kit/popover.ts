@@ -74,12 +74,14 @@ export function openPopover(options: PopoverOptions, ...content: HTMLElement[]):
     const below = window.innerHeight - MARGIN - from.bottom - gap;
     const above = from.top - gap - MARGIN;
     const upwards = height > below && above > below;
-    // A button must stay in sight; a mere point may be covered, which spares its menu a scrollbar.
-    const shown = Math.min(height, trigger ? Math.max(above, below) : window.innerHeight - 2 * MARGIN);
+    // A button must stay in sight, unless it was scrolled out of it; a mere point may be covered, which spares its menu a
+    // scrollbar.
+    const isKept = trigger !== null && from.bottom > 0 && from.top < window.innerHeight;
+    const shown = Math.min(height, isKept ? Math.max(above, below) : window.innerHeight - 2 * MARGIN);
     const top = upwards ? from.top - gap - shown : from.bottom + gap;
     const left = options.align === "end" ? from.right - width : from.left;
     element.style.left = `${Math.round(clamp(left, MARGIN, window.innerWidth - MARGIN - width))}px`;
-    element.style.top = `${Math.round(trigger ? top : clamp(top, MARGIN, window.innerHeight - MARGIN - shown))}px`;
+    element.style.top = `${Math.round(isKept ? top : clamp(top, MARGIN, window.innerHeight - MARGIN - shown))}px`;
     if (shown < height) element.style.maxHeight = `${Math.floor(shown)}px`;
   }
 
