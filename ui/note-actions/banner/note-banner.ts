@@ -129,6 +129,8 @@ class Banner implements NoteBanner {
     this.pickerHost.replaceChildren(picker.el);
     this.pickerHost.hidden = false;
     this.render();
+    // Who asks for it in the middle of a long note sees where it comes.
+    this.pickerHost.scrollIntoView({ block: "nearest" });
     return true;
   }
 
