@@ -30,6 +30,7 @@ export const windowVault: VaultData = createVaultData({
     getGlobalSyncHandle().openFolder(fs);
     void showLastNoteAhead(fs);
   },
+  whenOwnerKnown: () => getGlobalSyncHandle().whenOwnerKnown(),
   onNothingFound: tellOfEmptyFolder,
   beforeClose: () => getGlobalSyncHandle().stop(),
   onWorkspaceStatus(status) {

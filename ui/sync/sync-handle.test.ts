@@ -28,3 +28,28 @@ it("says that a synced folder doesn't sync, and starts it once the device's stor
   expect(openFolderController).toHaveBeenCalledTimes(3);
   vi.useRealTimers();
 });
+
+it.each([
+  [
+    "waits for what is known of a folder that somebody else shares",
+    '{"version": 1, "kind": "shared-workspace"}',
+    false,
+  ],
+  ["waits for what is known of a folder whose owner can't be told", "{", false],
+  ["waits for nothing in a synced folder of one's own", '{"version": 1, "kind": "personal"}', true],
+])("%s before anybody works in it", async (_, binding, opensAtOnce) => {
+  let publish = () => {};
+  const published = new Promise<void>((resolve) => {
+    publish = resolve;
+  });
+  const sync = new WindowSync(async () => ({ publishFolderWorkspace: () => published }) as unknown as SyncEntry);
+  sync.openFolder(new MemoryVaultFs({ [SYNC_BINDING_PATH]: binding }));
+  let isKnown = false;
+  const known = sync.whenOwnerKnown().then(() => {
+    isKnown = true;
+  });
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(isKnown).toBe(opensAtOnce);
+  publish();
+  await known;
+});

@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { isMissingEntryError } from "../../shared/fs/errors";
 import type { IVaultFs } from "../../shared/fs/types";
 import { SYNC_BINDING_PATH } from "../records/sync/binding-path";
 import type { SyncHandle, WorkspaceSyncStatus } from "../records/sync/sync-handle";
@@ -9,6 +10,22 @@ import { publishSyncState } from "./sync-status";
 
 /** What keeps sync from starting, such as a full disk, may be over by then. */
 const START_AGAIN_MS = 30_000;
+
+/** Far more than a binding has. */
+const MAX_BINDING_BYTES = 64 * 1024;
+const OWN_FOLDER = /"kind"\s*:\s*"personal"/;
+
+/** Null for a folder that syncs with nothing. */
+async function readBinding(fs: Pick<IVaultFs, "readBounded">): Promise<string | null> {
+  try {
+    return new TextDecoder().decode(await fs.readBounded(SYNC_BINDING_PATH, MAX_BINDING_BYTES));
+  } catch (error) {
+    if (isMissingEntryError(error)) return null;
+    // What it holds is told later.
+    if (error instanceof RangeError) return "";
+    throw error;
+  }
+}
 
 /**
  * Sync of this window. What does the work is loaded once a folder or a person asks for it: a vault without an account
@@ -21,6 +38,7 @@ export class WindowSync implements SyncHandle {
   private calendars: WindowCalendars | null = null;
   private opening: Promise<SyncController> | null = null;
   private isBound: Promise<boolean> = Promise.resolve(false);
+  private ownerKnown: Promise<unknown> = Promise.resolve();
   /** Why there is no controller, although the folder wants one. */
   private failure: SyncStatus | null = null;
   private startingAgain: ReturnType<typeof setTimeout> | undefined;
@@ -33,16 +51,28 @@ export class WindowSync implements SyncHandle {
    */
   openFolder(fs: IVaultFs): void {
     const old = this.forget();
-    this.isBound = (async () => {
+    const binding = readBinding(fs);
+    const isBound = (async () => {
       await old;
-      if (!(await fs.stat(SYNC_BINDING_PATH))) {
+      if ((await binding) === null) {
         this.tell({ kind: "idle" });
         return false;
       }
       await (await this.loadEntry()).publishFolderWorkspace(fs);
       return true;
     })();
-    this.isBound.catch((error: unknown) => console.warn("[sync] the folder’s binding could not be read", error));
+    this.isBound = isBound;
+    isBound.catch((error: unknown) => console.warn("[sync] the folder’s binding could not be read", error));
+    const isOwn = binding.then((text) => text === null || OWN_FOLDER.test(text));
+    this.ownerKnown = isOwn.then((own) => own || isBound).catch(() => {});
+  }
+
+  /**
+   * Settles once it is known whose folder this is: what others share isn't theirs to set up who open it. Nobody waits for
+   * more than a small file in a folder of their own.
+   */
+  async whenOwnerKnown(): Promise<void> {
+    await this.ownerKnown;
   }
 
   /** The controller of the open folder, for whoever wants to change what it syncs with. */

@@ -36,6 +36,8 @@ export interface VaultDataPorts
   readonly startup: Pick<StartupTracker, "stage" | "work" | "vaultState">;
   /** A vault's files can be read; its data layer, and with it the index, is yet to come. */
   onFilesReady?(fs: VaultStorageConfig["fs"]): void;
+  /** Settles once it is known whose vault it is. Before that, nobody gets at its data. */
+  whenOwnerKnown?(): Promise<void>;
   /** The folder holds no files, nor the index that each vault has which was open before. */
   onNothingFound?(): void;
   /** Something in somebody else's shared folders isn't shared. */
@@ -66,7 +68,8 @@ export function createVaultData(ports: VaultDataPorts): VaultData {
     reportStage: (stage) => startup.stage(stage),
     createDataLayer: (config, services) => openDataLayer(ports, config, services),
   });
-  const publish = (result: VaultStorageOpenResult): VaultStorageOpenResult => {
+  const publish = async (result: VaultStorageOpenResult): Promise<VaultStorageOpenResult> => {
+    await ports.whenOwnerKnown?.();
     installActiveDataLayer(storage.getComposition()?.data ?? null);
     if (result.vaultReady) startup.vaultState("ready");
     else startup.vaultState(result.storageUnavailable ? "storage-unavailable" : "not-connected");
