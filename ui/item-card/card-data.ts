@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { fileNameOf } from "../../shared/fs/paths";
 import type { ItemCardLook } from "../records/item-card/item-card";
 import { canvasTargetKey, type ItemTarget } from "../records/item-card/targets";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
@@ -49,7 +50,8 @@ export async function loadItemCardData(
   try {
     const isPreview = displayMode === "preview";
     if (target?.kind === "asset") {
-      return isPreview ? await loadAssetCardData(target, api, loading) : await statAsset(target.path, api, signal);
+      const file = await statAsset(target.path, api, signal);
+      return isPreview && !file.missing ? await loadAssetCardData(target, api, loading) : file;
     }
     if (target?.kind !== "meta") return { ...LOADED, missing: true };
     const { id } = target;
@@ -78,7 +80,7 @@ export async function loadAssetCardData(
     const assetUrl = (await api.getAssetUrl?.(path, { signal })) ?? null;
     return signal.aborted ? LOADED : { ...LOADED, assetUrl, missing: assetUrl === null };
   }
-  if (!PDF.test(path)) return statAsset(path, api, signal);
+  if (!PDF.test(path)) return LOADED;
   const bytes = await api.readFileBytes?.(path, { signal });
   if (signal.aborted) return LOADED;
   if (!bytes) throw new Error("Attachment is unavailable");
@@ -92,7 +94,7 @@ export async function loadAssetCardData(
 
 async function statAsset(path: string, api: ItemCardDataApi, signal: AbortSignal): Promise<ItemCardData> {
   const isThere = !api.statFile || Boolean(await api.statFile(path, { signal }));
-  return { ...LOADED, missing: !isThere };
+  return isThere ? LOADED : { ...LOADED, missing: true, deletedTitle: fileNameOf(path) };
 }
 
 /** The revision of a target. The card draws again when it changes. */

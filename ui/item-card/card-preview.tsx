@@ -39,7 +39,7 @@ export function ItemCardPreview(props: ItemCardPreviewProps) {
   if (isFitted) classes.push("quimbel-item-card-preview--fit", fitClassName);
   const content = () => {
     if (data.loading) return <PreviewNote text="Loading..." />;
-    if (data.missing) return <PreviewNote text={unreadableText(data)} />;
+    if (data.missing) return <PreviewNote text={unreadableText(target, data)} />;
     if (data.drawingSvg) return <DrawingPicture svg={data.drawingSvg} />;
     if (data.ink && data.meta) return <InkCardView {...ink} noteId={data.meta.id} />;
     if (data.assetUrl) return <CardImage url={data.assetUrl} title={title} target={target} api={api} />;
@@ -52,9 +52,10 @@ export function ItemCardPreview(props: ItemCardPreviewProps) {
   return <div className={classes.filter(Boolean).join(" ")}>{content()}</div>;
 }
 
-/** Why a note can't be shown. */
-export function unreadableText({ meta, deletedTitle }: ItemCardData): string {
-  if (deletedTitle !== null) return "This note was deleted";
+/** Why an item can't be shown. */
+export function unreadableText(target: ItemTarget | null, { meta, deletedTitle }: ItemCardData): string {
+  if (deletedTitle !== null) return target?.kind === "asset" ? "File not found" : "This note was deleted";
+  if (target?.kind !== "asset" && !meta) return "Note not found";
   return meta?.locked ? "This note is locked" : "Preview unavailable";
 }
 

@@ -55,8 +55,16 @@ it.each<[string, ItemTarget | null, "card" | "preview", number, Partial<ItemCard
     [],
   ],
   ["a file's card doesn't read it", PDF, "card", 3, {}, { missing: false, pdfUrl: null }, ["statFile"]],
-  ["a file that is gone", PDF, "card", 3, { statFile: async () => null }, { missing: true }, []],
-  ["the pages of a PDF", PDF, "preview", 3, {}, { pdfUrl: expect.stringMatching(/^blob:/) }, ["readFileBytes"]],
+  ["a file that is gone", PDF, "preview", 3, { statFile: async () => null }, { deletedTitle: "Plan.PDF" }, []],
+  [
+    "the pages of a PDF",
+    PDF,
+    "preview",
+    3,
+    {},
+    { pdfUrl: expect.stringMatching(/^blob:/) },
+    ["statFile", "readFileBytes"],
+  ],
   ["an address of the web", { kind: "url", url: "https://a.example" }, "preview", 3, {}, { missing: true }, []],
 ])("loads %s", async (_, target, displayMode, previewParagraphs, replaced, expected, calls) => {
   const meta = { id: "n", type: "note", title: "Plan" } as NoteMeta;

@@ -33,7 +33,7 @@ export interface ItemCardData {
   readonly loading: boolean;
   readonly missing: boolean;
   readonly meta: NoteMeta | null;
-  /** What a note was called that is gone. */
+  /** What a note or file was called that is gone. */
   readonly deletedTitle: string | null;
   /** With the text, when the card shows some of it. */
   readonly note: NoteRecord | null;

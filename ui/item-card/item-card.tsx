@@ -55,12 +55,9 @@ export function ItemCard({ card, api, isVisible = true, actions, contentSource, 
         <ItemCardPreview {...preview} {...{ data, target, title, ink }} contentSource={contentSource ?? null} />
       ) : (
         <div className="quimbel-item-card-body nowheel">
-          {target?.kind === "asset" && (
-            <p className="quimbel-item-card-note">{data.missing ? "File not found" : fileKindLabel(target.path)}</p>
-          )}
-          {target?.kind !== "asset" && data.missing && (
+          {(data.missing || target?.kind === "asset") && (
             <p className="quimbel-item-card-note">
-              {meta || data.deletedTitle !== null ? unreadableText(data) : "Note not found"}
+              {data.missing || target?.kind !== "asset" ? unreadableText(target, data) : fileKindLabel(target.path)}
             </p>
           )}
           {meta && <NoteProperties card={card} data={data} />}
