@@ -57,3 +57,12 @@ it("puts each item below the nearest one that is indented less, with its line in
     ["c", false, 12],
   ]);
 });
+
+it.each([
+  ["   ```py\n   def f():\n     x\n  ```", "def f():\n  x"],
+  ["- a\n    ```\n    b\n      c\n    ```", "b\n  c"],
+  ["- ```\n  b\n  ```", "b"],
+  ["```\n  b\n```", "  b"],
+])("reads code without what its list sets it in: %j", (text, content) => {
+  expect(parseMarkdownBlocks(text)).toContainEqual(expect.objectContaining({ type: "code", content }));
+});

@@ -211,14 +211,17 @@ class BlockParser {
     fence: Fence,
     lines: { readonly info: string; isWithin(line: string): boolean; textOf(line: string): string },
   ): CodeBlock {
-    const info = lines.info.trimStart().slice(fence.length).trim();
+    const opening = lines.info.trimStart();
+    const info = opening.slice(fence.length).trim();
+    // The code is set in as far as its fence at most.
+    const indent = new RegExp(`^[ \\t]{0,${lines.info.length - opening.length}}`);
     const isWithin = (at: number) => at < this.lines.length && lines.isWithin(this.lines[at]!);
     const closes = (at: number) => closesFence(lines.textOf(this.lines[at]!), { ...fence, indent: 0 });
     let end = this.at + 1;
     while (isWithin(end) && !closes(end)) end += 1;
     const content = this.lines
       .slice(this.at + 1, end)
-      .map((next) => lines.textOf(next))
+      .map((next) => lines.textOf(next).replace(indent, ""))
       .join("\n");
     const count = (isWithin(end) ? end + 1 : end) - this.at;
     return this.take(count, { type: "code", lang: /^\S*/.exec(info)![0], info, content });
