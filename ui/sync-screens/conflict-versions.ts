@@ -15,6 +15,7 @@ import { compareTexts, MAX_SHOWN, markEdits, type TextPiece } from "../sync/conf
 import { assetMimeTypeForPath } from "../vault/fs/admission";
 import { looksBinary } from "../viewers/decode-text";
 import { compareCards } from "./compare-cards";
+import { describePageDifferences } from "./compare-pages";
 import { hint } from "./view-parts";
 
 interface Side {
@@ -170,7 +171,9 @@ async function showPages(sides: readonly Side[]): Promise<readonly HTMLElement[]
     const text = own === 0 ? "Every stroke is in the other version, too." : `${count} only in this version.`;
     return buildElement("div", { class: "conflict-page" }, page.picture, pages.every(Boolean) && hint(text));
   });
-  return [beside(cells)];
+  const [mine, other] = sheets;
+  const more = mine && other ? describePageDifferences(mine, other) : null;
+  return [beside(cells), ...(more ? [hint(more)] : [])];
 }
 
 function beside(cells: readonly (HTMLElement | null)[]): HTMLElement {

@@ -3,6 +3,7 @@ import { compareText } from "../../../shared/json/values";
 import { closesFence, type Fence, isInFence, openFence, openItemFence } from "../../note/text/fences";
 import type { TextPart } from "../../note/text/reconcile-text";
 import { CLASH_MARKER_TEXT, writeClashMarker } from "../../records/editor/clash-blocks";
+import { isDelimiterRow, isTableRow } from "./table-padding";
 
 export interface ClashAuthors {
   readonly oursBy?: string;
@@ -48,8 +49,11 @@ export function writeClashBlocks(
 
 const LINES = /[^\n]*\n|[^\n]+/g;
 
-/** What the next line lies in, if anything: code, or an older clash that nobody has settled. */
-type Block = Fence | "clash" | null;
+/**
+ * What the next line may go on with, if anything: code, a table, the header of one, or an older clash that nobody has
+ * settled.
+ */
+type Block = Fence | "clash" | "table" | "header" | null;
 
 interface Version {
   readonly lines: string[];
@@ -67,19 +71,23 @@ class LinesInBlocks {
   private open: { readonly ours: Version; readonly theirs: Version } | null = null;
 
   add(line: string): void {
+    const { open } = this;
+    if (open && [open.ours, open.theirs].every(({ block }) => !goesOn(block, line))) this.close();
     if (this.open) {
       addLine(this.open.ours, line);
       addLine(this.open.theirs, line);
       this.closeIfBlocksEnd();
     } else {
-      if (!this.plain.block) this.blockStart = this.plain.lines.length;
+      if (!goesOn(this.plain.block, line)) this.blockStart = this.plain.lines.length;
       addLine(this.plain, line);
     }
   }
 
   clash(ours: readonly string[], theirs: readonly string[]): void {
     if (!this.open) {
-      const { lines, block } = this.plain;
+      const { lines } = this.plain;
+      const isInside = [ours, theirs].some(([line]) => line !== undefined && goesOn(this.plain.block, line));
+      const block = isInside ? this.plain.block : null;
       const begun = block ? lines.splice(this.blockStart) : [];
       this.done.push(lines.join(""));
       this.plain = { lines: [], block: null };
@@ -120,6 +128,21 @@ function addLine(version: Version, line: string): void {
 
 function blockAfter(block: Block, line: string): Block {
   if (block === "clash") return line.startsWith(`${MARKER_START}end`) ? null : block;
-  if (block && isInFence(line, block)) return closesFence(line, block) ? null : block;
-  return line.startsWith(`${MARKER_START}start`) ? "clash" : (openFence(line) ?? openItemFence(line));
+  if (isCode(block) && isInFence(line, block)) return closesFence(line, block) ? null : block;
+  if (line.startsWith(`${MARKER_START}start`)) return "clash";
+  const fence = openFence(line) ?? openItemFence(line);
+  if (fence || !isTableRow(line)) return fence;
+  return block === "table" || (block === "header" && isDelimiterRow(line)) ? "table" : "header";
+}
+
+/** Whether a line belongs to the block that the lines before it have begun. */
+function goesOn(block: Block, ended: string): boolean {
+  const line = ended.replace(/\n$/, "");
+  if (block === "table") return isTableRow(line);
+  if (block === "header") return isDelimiterRow(line);
+  return block === "clash" || (isCode(block) && isInFence(line, block));
+}
+
+function isCode(block: Block): block is Fence {
+  return typeof block === "object" && block !== null;
 }

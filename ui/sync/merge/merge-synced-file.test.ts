@@ -239,6 +239,17 @@ it("keeps both versions of clashing words in the note, and outside of code", () 
   expect(parseClashBlocks((again as string).split("\n"))).toHaveLength(2);
 });
 
+it.each([
+  ["a cell", (value: number) => `| a | b |\n|---|---|\n| 1 | ${value} |\n| 2 | 2 |\n`],
+  ["a heading of a column", (value: number) => `| a | b${value} |\n|---|---|\n| 1 | 1 |\n| 2 | 2 |\n`],
+])("keeps tables whole in which %s clashes", (_, table) => {
+  const text = (value: number) => `Before | it\n\n${table(value)}\nAfter | it\n`;
+  const merged = merge("a.md", text(10), text(12), text(15)) as string;
+  expect(merge("a.md", text(10), text(15), text(12))).toBe(merged);
+  const plain = merged.replace(/<!-- quimbel:clash-.*\n/g, "~");
+  expect(plain).toBe(`Before | it\n\n~${table(12)}~${table(15)}~\nAfter | it\n`);
+});
+
 const done = (...records: readonly (readonly [id: string, day: number])[]) =>
   JSON.stringify({
     tasks: { t: records.map(([occurrenceId, day]) => ({ completedAt: `2026-05-0${day + 1}`, occurrenceId })) },

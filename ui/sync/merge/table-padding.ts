@@ -58,19 +58,24 @@ function mapTableRows(text: string, change: (plain: string, row: string) => stri
       continue;
     }
     fence = openFence(line);
-    if (fence || !lines[at + 1]?.includes("|") || !line.includes("|") || !isDelimiterRow(lines[at + 1]!)) continue;
+    if (fence || !line.includes("|") || !isDelimiterRow(lines[at + 1] ?? "")) continue;
     lines[at] = change(withoutPadding(line), line);
     at += 1;
     lines[at] = change(withoutPadding(lines[at]!).replace(/-+/g, "---"), lines[at]!);
-    for (; lines[at + 1]?.includes("|") && !endsTable(lines[at + 1]!); at += 1) {
+    for (; isTableRow(lines[at + 1] ?? ""); at += 1) {
       lines[at + 1] = change(withoutPadding(lines[at + 1]!), lines[at + 1]!);
     }
   }
   return lines.join("\n");
 }
 
-function isDelimiterRow(line: string): boolean {
-  return splitTableRow(line).every((cell) => /^:?-+:?$/.test(cell));
+/** Whether a line is a row, if it stands below the header of a table. */
+export function isTableRow(line: string): boolean {
+  return line.includes("|") && !endsTable(line);
+}
+
+export function isDelimiterRow(line: string): boolean {
+  return line.includes("|") && splitTableRow(line).every((cell) => /^:?-+:?$/.test(cell));
 }
 
 function withoutPadding(row: string): string {
