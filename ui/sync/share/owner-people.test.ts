@@ -124,6 +124,26 @@ it("goes on with a new key after a crash, whichever answer got lost", async () =
   await laptop.people.requireKey(await laptop.people.details(shareSpaceId));
 });
 
+it("invites somebody although the folder gets its next key at that moment", async () => {
+  const { core, olga, laptop, shareSpaceId, invite, rita } = await shareRecipes();
+  await invite(rita.email);
+  await rita.manager.prepareOffer((await rita.manager.listOffers())[0]!.inviteId, null);
+  const { members } = await laptop.people.load(shareSpaceId);
+  await laptop.people.removeMember(members.find(({ email }) => email === rita.email)!);
+  const { shares } = olga.client;
+  const send = shares.createShareInvite.bind(shares);
+  shares.createShareInvite = async (...call) => {
+    shares.createShareInvite = send;
+    await laptop.rotation.runToCompletion(shareSpaceId);
+    return send(...call);
+  };
+  const uma = await join(core, "uma");
+  await invite(uma.email);
+  expect((await uma.manager.prepareOffer((await uma.manager.listOffers())[0]!.inviteId, null)).roots).toEqual([
+    "Recipes",
+  ]);
+});
+
 it("gives the next key to somebody whose removal didn't reach the server", async () => {
   const { olga, laptop, shareSpaceId, invite, rita, core } = await shareRecipes();
   const { people, rotation } = laptop;

@@ -113,7 +113,15 @@ export class OwnerPeople {
     const sealedNote = await sealOfferNote({ recipient, shareSpaceId, note });
     const expiresAt = (this.ports.now ?? Date.now)() + LIFETIMES.invitation;
     const offer = { shareSpaceId, inviteeUserId: recipientUserId, role, expiresAt, wrapping, sealedNote };
-    return (await this.call((shares, token) => shares.createShareInvite(token, offer))).invite;
+    try {
+      return (await this.call((shares, token) => shares.createShareInvite(token, offer))).invite;
+    } catch (error) {
+      if (!isAccountError(error, "AccountConflictError", "state_changed")) throw error;
+      const { activeGeneration } = (await this.details(shareSpaceId)).shareSpace.keyState;
+      if (activeGeneration === keyGeneration) throw error;
+      // The folder has got its next key meanwhile, as after somebody was removed.
+      return this.createInvite(invite);
+    }
   }
 
   /** Remembers somebody who has no sharing key yet. `deliverPendingInvites` invites them once they have one. */
