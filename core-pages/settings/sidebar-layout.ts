@@ -60,7 +60,9 @@ export function createSidebarLayoutSection(): { readonly element: HTMLElement; d
           "div",
           { class: "settings-sidebar-group", "data-state": value, role: "group", "aria-label": label },
           buildElement("h3", { class: "settings-list-title", text: label }),
-          applied[value].map((id) => createRow(items.get(id)!, value)),
+          applied[value].length > 0
+            ? applied[value].map((id) => createRow(items.get(id)!, value))
+            : buildElement("p", { class: "settings-status", text: "None. Drag an icon here." }),
         ),
       ),
       reset,
@@ -80,7 +82,7 @@ export function createSidebarLayoutSection(): { readonly element: HTMLElement; d
         onPointerdown: (event) => startDrag(event, row, id),
         onKeydown: (event) => moveByKey(event, row, id, state),
       },
-      buildElement("span", { class: "settings-chip-grip", "aria-hidden": "true", text: "⋮⋮" }),
+      buildElement("span", { class: "settings-chip-grip kit-glyph", "aria-hidden": "true", text: "⋮⋮" }),
       item.cloneIcon(),
       buildElement("span", { class: "settings-list-name", text: label }),
       choice,

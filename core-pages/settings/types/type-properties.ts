@@ -116,7 +116,7 @@ export function createPropertiesSection({
   function createGrip(key: string, label: string): HTMLElement {
     return buildElement("button", {
       type: "button",
-      class: "settings-chip-grip",
+      class: "settings-chip-grip kit-glyph",
       draggable: "true",
       "aria-label": `Move ${label}: arrow up or down`,
       "data-type-field": `move-${key}`,

@@ -73,7 +73,7 @@ export function createChipList(options: ChipListOptions): ChipList {
         role: "listitem",
         "data-value": value,
       },
-      !isLocked && buildElement("span", { class: "settings-chip-grip", "aria-hidden": "true", text: "⋮⋮" }),
+      !isLocked && buildElement("span", { class: "settings-chip-grip kit-glyph", "aria-hidden": "true", text: "⋮⋮" }),
       buildElement("span", { class: "settings-chip-label", text: label }),
       !isLocked &&
         buildElement("button", {

@@ -315,7 +315,7 @@ export class FavouritesPanel {
 
   private createGrip(subject: { readonly kind: "item" | "group"; readonly id: string }): HTMLElement {
     return buildElement("span", {
-      class: "fav-drag-handle",
+      class: "fav-drag-handle kit-glyph",
       "aria-hidden": "true",
       draggable: "true",
       text: "⋮⋮",
