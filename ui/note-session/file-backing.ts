@@ -1,16 +1,16 @@
-import { lastWordsOf } from "../../shared/fs/last-words";
 import { diffTextToEdits } from "../note/text/diff-text";
 import type { FileBackedBodySession } from "../vault/data-layer/notes/body-sessions";
 import { liveBodyText } from "../vault/live/file-bytes";
 import { TRANSACTION_ORIGINS } from "../vault/live/transaction-origins";
 import { classifyAcquisitionError } from "./classify-error";
 import { NoteFileChangedError, NoteSessionAcquisitionError, type NoteSessionAcquisitionKind } from "./errors";
-import { LAST_WORDS_DELAY_MS } from "./limits";
+import { LastWordsKeeper } from "./last-words-keeper";
 import { Listeners } from "./listeners";
 import { mergeBodies } from "./merge-bodies";
-import type { FileBackedNote, LostText, NoteSessionPorts } from "./ports";
+import type { FileBackedNote, NoteSessionPorts } from "./ports";
 import type { NotePersistenceView, NoteSessionIdentity } from "./records";
 import type { SessionBody } from "./session-body";
+import { TextsForHistory } from "./texts-for-history";
 
 export interface FileBackingOwner {
   readonly identity: NoteSessionIdentity;
@@ -37,39 +37,60 @@ type SaveKind =
   /** Writes the text even if the file has it, and even if the note was deleted. */
   | "retry";
 
+/** The file lacks some of the text. */
+interface Waiting {
+  readonly name: "waiting";
+  readonly kind: SaveKind;
+  /** When the oldest change was made; null once a save has been tried. */
+  readonly since: number | null;
+  /** Runs until a pause in the typing. Null when the save is due. */
+  timer: unknown;
+  /** Why the last try failed. */
+  readonly failure: Error | null;
+}
+
+interface Writing {
+  readonly name: "writing";
+  /** What is being written. */
+  readonly text: string;
+  readonly kind: SaveKind;
+  done: Promise<void>;
+  failure: Error | null;
+  /** Typed since, or to be tried once more. */
+  next: Waiting | null;
+}
+
+/** Another try would fail again, as long as text and file stay as they are. */
+interface Refused {
+  readonly name: "refused";
+  /** Null when History has the text, or the file does. */
+  readonly kind: SaveKind | null;
+  readonly failure: Error;
+}
+
+type SaveState = { readonly name: "saved" } | Waiting | Writing | Refused;
+
+const SAVED: SaveState = { name: "saved" };
+
 /**
  * Keeps the text of an open note and its file together: saves what was typed, one write at a time, and takes in what
- * other programs write. A text leaves the session only once it is in the file or in the note's History.
+ * other programs write. A text leaves the session only once it is in the file or in the note's History. The README draws
+ * its states.
  */
 export class FileBacking {
   readonly views = new Listeners<NotePersistenceView>();
-  private pending: SaveKind | null = null;
-  private timer: unknown = null;
-  /** When the oldest change that isn't saved was made. */
-  private pendingSince: number | null = null;
-  private write: Promise<void> | null = null;
-  /** The text that `write` saves. */
-  private writing = "";
-  private confirmation: Promise<void> | null = null;
-  private error: Error | null = null;
-  /** The last write failed, and would fail again: the text is still the same. */
-  private retryBlocked = false;
+  private state: SaveState = SAVED;
   /** The note was deleted. */
-  private missing = false;
-  /** Texts that another program has overwritten, on their way into History. */
-  private lost: LostText[] = [];
-  private keeping: Promise<void> | null = null;
-  /** Stands for the texts that were kept since the last save that worked. `kept` is the newest, made from `base`. */
-  private unsavedRun: { kept: string | null; base: string | null } | null = null;
-  private pauses = 0;
+  private isGone = false;
   /** Moves whenever the file may have changed through this application. What was read before is old then. */
   private fileEpoch = 0;
   private mustConfirm = false;
-  private shown: NotePersistenceView;
-  /** Runs until the host has the newest text. */
-  private handOver: unknown = null;
-  private hasHandedOver = false;
+  private confirmation: Promise<void> | null = null;
+  private pauses = 0;
   private disposed = false;
+  private shown: NotePersistenceView;
+  private readonly forHistory: TextsForHistory;
+  private readonly lastWords: LastWordsKeeper;
   /** Saves without waiting for more, as for a note that is about to be closed. */
   savesAtOnce = false;
 
@@ -79,6 +100,8 @@ export class FileBacking {
     /** The text that the file holds, as far as is known. Everything is merged from there. */
     private saved: string,
   ) {
+    this.forHistory = new TextsForHistory(owner.identity, ports);
+    this.lastWords = new LastWordsKeeper(owner.identity, ports);
     this.shown = this.makeView();
   }
 
@@ -88,16 +111,16 @@ export class FileBacking {
 
   /** Nothing is left that only this session has. */
   get isAtRest(): boolean {
-    return !this.pending && !this.write && !this.confirmation && this.lost.length === 0;
+    return !this.isUnsaved && !this.confirmation && !this.forHistory.isWaiting;
   }
 
   /** `onRest` will be called once this is over. */
   get isBusy(): boolean {
-    return this.write !== null || this.confirmation !== null || this.pauses > 0;
+    return this.state.name === "writing" || this.confirmation !== null || this.pauses > 0;
   }
 
   get hasPendingSave(): boolean {
-    return this.pending !== null;
+    return this.pendingKind !== null;
   }
 
   /** Another try would fail as well: the note is gone, or may not be written any more. */
@@ -106,59 +129,52 @@ export class FileBacking {
   }
 
   get failure(): Error | null {
-    return this.error;
+    return this.state.name === "saved" ? null : this.state.failure;
   }
 
   /** The text, as long as the file may lack some of it. */
   get unsavedText(): UnsavedText | null {
-    const hasLost = this.lost.length > 0;
-    if (!this.pending && !this.write && !hasLost) return null;
-    const hasFailed = hasLost || this.error !== null || this.unsavedRun !== null;
+    const { state, saved, forHistory } = this;
+    if (!this.isUnsaved && !forHistory.isWaiting) return null;
+    const hasFailed = forHistory.isWaiting || this.failure !== null || forHistory.hasRefused;
     // Whether the write that runs arrives isn't known.
-    const writing = this.write ? this.writing : null;
-    return { text: this.owner.body.text, saved: this.saved, writing, isInHistory: this.isInHistory, hasFailed };
+    const writing = state.name === "writing" ? state.text : null;
+    return { text: this.owner.body.text, saved, writing, isInHistory: forHistory.holdsRefused, hasFailed };
   }
 
   /** To be called after each change of the text that was made here. */
   scheduleSave(kind: SaveKind = "local"): void {
     if (this.disposed) return;
-    this.pending = this.pending === "retry" ? "retry" : kind;
-    this.error = null;
-    this.retryBlocked = false;
-    this.clearTimer();
     const now = this.ports.now();
-    this.pendingSince ??= now;
-    const delay = Math.min(this.ports.persistenceDebounceMs, this.pendingSince + this.ports.persistenceMaxWaitMs - now);
+    const since = this.waiting?.since ?? now;
+    this.wait(this.pendingKind === "retry" ? "retry" : kind, since);
+    const delay = Math.min(this.ports.persistenceDebounceMs, since + this.ports.persistenceMaxWaitMs - now);
+    const due = this.waiting!;
     if (this.savesAtOnce || delay <= 0) this.startWrite();
     else {
-      this.timer = this.ports.setTimer(() => {
-        this.timer = null;
+      due.timer = this.ports.setTimer(() => {
+        due.timer = null;
         this.startWrite();
       }, delay);
     }
-    this.handOver ??= this.ports.setTimer(
-      () => this.keepLastWords(this.write ? [this.saved, this.writing] : [this.saved]),
-      LAST_WORDS_DELAY_MS,
-    );
+    this.lastWords.keySoon(() => this.keepLastWords());
     this.publishView();
   }
 
   /** Rejects when some of the text can't be saved. */
   async flush(): Promise<NotePersistenceView> {
     if (this.disposed) return this.view;
-    this.clearTimer();
     if (this.confirmation) await this.confirmation;
-    if (this.pending && !this.write) {
-      this.retryBlocked = false;
-      this.startWrite();
-    }
-    while (this.write) {
-      await this.write;
+    this.clearTimer();
+    if (this.state.name === "refused" && this.state.kind) this.wait(this.state.kind);
+    this.startWrite();
+    while (this.state.name === "writing") {
+      await this.state.done;
       this.clearTimer();
       this.startWrite();
     }
-    if (this.lost.length > 0) await this.keepLostTexts();
-    if (this.pending) throw this.error ?? new Error("The note body was not persisted");
+    if (this.forHistory.isWaiting) await this.forHistory.keepAll();
+    if (this.hasPendingSave) throw this.failure ?? new Error("The note body was not persisted");
     return this.view;
   }
 
@@ -171,7 +187,7 @@ export class FileBacking {
     }
     if (note.frontmatter) this.owner.publishProperties(note.frontmatter);
     // A try that failed may work with what the file is now.
-    if (this.noteIsGone || this.retryBlocked) this.tryAgain();
+    if (this.noteIsGone || this.state.name === "refused") this.tryAgain();
     if (typeof note.content !== "string" || sameInFile(liveBodyText(note.content), this.saved)) return;
     // The report may be older than our own last save, so only another look tells what is in the file now.
     this.confirmFile();
@@ -184,7 +200,7 @@ export class FileBacking {
       const written = liveBodyText(fileBody);
       if (sameInFile(written, this.saved)) return true;
       // Until a save is over, nobody knows which text another program has started from.
-      if (this.write) return sameInFile(written, this.writing);
+      if (this.state.name === "writing") return sameInFile(written, this.state.text);
       this.takeIn(fileBody);
       return true;
     },
@@ -210,54 +226,88 @@ export class FileBacking {
 
   /** Puts text that is still to be saved into History, for a note whose file can't take it. */
   async keepInHistory(): Promise<void> {
-    this.clearTimer();
-    if (this.pending) this.lost.push({ text: this.owner.body.text });
-    this.pending = null;
+    if (this.hasPendingSave) this.forHistory.add({ text: this.owner.body.text });
+    this.forgetPendingSave();
     // What fails stays among the lost texts.
-    await this.keepLostTexts().catch(() => {});
+    await this.forHistory.keepAll().catch(() => {});
   }
 
   dispose(): void {
     this.disposed = true;
     this.clearTimer();
-    this.keepLastWords(null);
+    this.lastWords.takeBack();
+  }
+
+  /** What is to be saved, after the write that runs if there is one. */
+  private get waiting(): Waiting | null {
+    const { state } = this;
+    return state.name === "waiting" ? state : state.name === "writing" ? state.next : null;
+  }
+
+  private get pendingKind(): SaveKind | null {
+    return this.state.name === "refused" ? this.state.kind : (this.waiting?.kind ?? null);
+  }
+
+  private get isUnsaved(): boolean {
+    return this.state.name === "writing" || this.hasPendingSave;
   }
 
   private get noteIsGone(): boolean {
-    return this.missing || this.failureKind === "missing-note";
+    return this.isGone || this.failureKind === "missing-note";
   }
 
   private get failureKind(): NoteSessionAcquisitionKind | null {
-    return this.error && classifyAcquisitionError(this.error);
+    return this.failure && classifyAcquisitionError(this.failure);
+  }
+
+  /** Has the text saved once `startWrite` is called. Why the last try failed is forgotten. */
+  private wait(kind: SaveKind, since: number | null = null): void {
+    this.clearTimer();
+    const next: Waiting = { name: "waiting", kind, since, timer: null, failure: null };
+    if (this.state.name === "writing") {
+      this.state.next = next;
+      this.state.failure = null;
+    } else this.state = next;
+  }
+
+  /** The text needs no save any more. Why it had none is still to be seen. */
+  private forgetPendingSave(): void {
+    this.clearTimer();
+    if (this.state.name === "writing") this.state.next = null;
+    else this.state = this.failure ? { name: "refused", kind: null, failure: this.failure } : SAVED;
   }
 
   private startWrite(): void {
-    if (this.disposed || this.pauses > 0 || this.write || !this.pending || this.retryBlocked || this.timer !== null) {
-      return;
-    }
-    const kind = this.pending;
-    this.error = null;
-    this.pendingSince = null;
-    const { text, revision } = this.owner.body;
-    this.pending = null;
-    if (kind === "local" && !this.missing && sameInFile(text, this.saved)) {
+    const { state } = this;
+    if (this.disposed || this.pauses > 0 || state.name !== "waiting" || state.timer !== null) return;
+    const { text } = this.owner.body;
+    const { kind } = state;
+    if (kind === "local" && !this.isGone && sameInFile(text, this.saved)) {
+      this.state = SAVED;
       this.publishView();
       return;
     }
-    this.writing = text;
+    const writing: Writing = { name: "writing", text, kind, done: Promise.resolve(), failure: null, next: null };
+    this.state = writing;
     // Whether this write arrives is not known before its answer.
-    this.keepLastWords([this.saved, text]);
-    this.write = this.save(text, revision, kind).then(() => {
-      this.write = null;
+    this.keepLastWords();
+    writing.done = this.save(writing).then(() => {
+      this.state = this.stateAfter(writing);
       if (this.disposed) return;
       this.startWrite();
       this.publishView();
-      if (!this.write) this.owner.onRest();
+      if (this.state.name !== "writing") this.owner.onRest();
     });
     this.publishView();
   }
 
-  private async save(text: string, revision: number, kind: SaveKind): Promise<void> {
+  private stateAfter({ next, failure, kind }: Writing): SaveState {
+    if (next) return Object.assign(next, { failure });
+    return failure ? { name: "refused", kind, failure } : SAVED;
+  }
+
+  private async save(writing: Writing): Promise<void> {
+    const { text, kind } = writing;
     const epoch = ++this.fileEpoch;
     const base = this.saved;
     const { identity } = this.owner;
@@ -270,44 +320,19 @@ export class FileBacking {
       });
       if (this.disposed) return;
       if (epoch === this.fileEpoch) this.fileNowHolds(text);
-      this.missing = false;
-      this.retryBlocked = false;
-      this.unsavedRun = null;
+      this.isGone = false;
+      this.forHistory.saved();
     } catch (error) {
       if (this.disposed) return;
-      if (error instanceof NoteFileChangedError) {
-        this.pending ??= kind;
-        this.takeIn(error.content);
-        return;
-      }
-      // Another program has given the note another id. The next write begins at once, and knows it.
-      if (identity.noteId !== noteId) {
-        this.pending ??= kind;
-        return;
-      }
-      this.error = asError(error);
-      this.retryBlocked = this.owner.body.revision === revision;
-      this.pending ??= kind;
-      if (kind === "retry") this.pending = kind;
-      await this.keepUnsaved(text, base);
+      // Another program has given the note another id, or other words. The next write begins at once, and knows it.
+      const isOther = error instanceof NoteFileChangedError || identity.noteId !== noteId;
+      if (isOther && !writing.next) this.wait(kind);
+      if (error instanceof NoteFileChangedError) this.takeIn(error.content);
+      if (isOther) return;
+      writing.failure = asError(error);
+      await this.forHistory.keepRefused(text, base);
       // The file may refuse it for good reasons.
-      this.keepLastWords(null);
-    }
-  }
-
-  /** What the file can't take isn't left in memory alone: the power may fail while the person types on. */
-  private async keepUnsaved(text: string, base: string): Promise<void> {
-    const { identity } = this.owner;
-    this.unsavedRun ??= { kept: null, base: null };
-    const run = this.unsavedRun;
-    // The same save is tried again and again.
-    if (run.kept === text) return;
-    try {
-      await this.ports.keepUnsavedText(identity.noteId, text, identity, run, base === run.base ? null : base);
-      run.kept = text;
-      run.base = base;
-    } catch {
-      // A full disk takes it nowhere. The person has been told.
+      this.lastWords.takeBack();
     }
   }
 
@@ -318,15 +343,17 @@ export class FileBacking {
       this.confirmation = null;
       if (this.disposed) return;
       if (this.mustConfirm) this.confirmFile();
-      else if (!this.write) this.owner.onRest();
+      else if (this.state.name !== "writing") this.owner.onRest();
     });
   }
 
   private async readUntilCertain(): Promise<void> {
     const { identity } = this.owner;
     while (this.mustConfirm && !this.disposed && this.pauses === 0) {
-      if (this.write) await this.write;
-      if (this.write) continue;
+      if (this.state.name === "writing") {
+        await this.state.done;
+        continue;
+      }
       this.mustConfirm = false;
       const epoch = this.fileEpoch;
       try {
@@ -352,14 +379,13 @@ export class FileBacking {
       const merged = top + mergeBodies(withoutTop(base), withoutTop(typed), withoutTop(written));
       const edits = diffTextToEdits(typed, merged);
       if (edits.some(({ removed }) => removed.trim() !== "")) {
-        this.lost.push({ text: typed, replacedBy: written });
-        this.keepLostTexts().catch(() => {});
+        this.forHistory.add({ text: typed, replacedBy: written });
+        this.forHistory.keepAll().catch(() => {});
       }
       this.owner.body.applyEdits(edits, TRANSACTION_ORIGINS.external);
     }
-    this.retryBlocked = false;
     if (sameInFile(this.owner.body.text, this.saved)) this.settleIfSaved();
-    else if (!this.pending) this.scheduleSave();
+    else if (!this.waiting) this.scheduleSave();
   }
 
   /** Makes the change from `base` to `next` in the text as it is now, and gives the result. */
@@ -378,96 +404,78 @@ export class FileBacking {
   private settleIfSaved(): void {
     if (!sameInFile(this.owner.body.text, this.saved)) return;
     this.clearTimer();
-    this.pending = null;
-    this.pendingSince = null;
-    this.error = null;
-    this.retryBlocked = false;
+    if (this.state.name === "writing") {
+      this.state.next = null;
+      this.state.failure = null;
+    } else this.state = SAVED;
     this.publishView();
   }
 
   private noteDeleted(internal: boolean): void {
     const hadText = !sameInFile(this.owner.body.text, this.saved);
-    this.missing = true;
-    this.clearTimer();
+    this.isGone = true;
     // What this application deletes is in the trash, as far as it was saved.
     if (!internal || hadText) {
-      this.lost.push({ text: this.owner.body.text });
-      this.keepLostTexts().catch(() => {});
+      this.forHistory.add({ text: this.owner.body.text });
+      this.forHistory.keepAll().catch(() => {});
     }
-    if (internal) this.pending = null;
+    if (internal) this.forgetPendingSave();
+    else if (this.state.name === "writing") this.clearTimer();
     else {
       const cause = new Error("The file-backed note was deleted externally");
-      this.error = new NoteSessionAcquisitionError("missing-note", cause);
-      this.retryBlocked = true;
+      const failure = new NoteSessionAcquisitionError("missing-note", cause);
+      const kind = this.pendingKind;
+      this.clearTimer();
+      this.state = { name: "refused", kind, failure };
     }
     this.publishView();
   }
 
   private tryAgain(): void {
-    this.missing = false;
-    this.error = null;
-    this.retryBlocked = false;
-    if (this.pending) this.scheduleSave();
-    else this.publishView();
+    this.isGone = false;
+    if (this.hasPendingSave) this.scheduleSave();
+    else {
+      if (this.state.name === "refused") this.state = SAVED;
+      this.publishView();
+    }
   }
 
   private pauseEnded(): void {
     if (this.disposed) return;
     if (this.mustConfirm) this.confirmFile();
     this.startWrite();
-    if (!this.write) this.owner.onRest();
-  }
-
-  private keepLostTexts(): Promise<void> {
-    this.keeping ??= this.keepAll().finally(() => {
-      this.keeping = null;
-    });
-    return this.keeping;
-  }
-
-  private async keepAll(): Promise<void> {
-    const { identity } = this.owner;
-    for (let lost = this.lost[0]; lost !== undefined; lost = this.lost[0]) {
-      await this.ports.keepNoteVersion(identity.noteId, lost, identity);
-      this.lost.shift();
-    }
+    if (this.state.name !== "writing") this.owner.onRest();
   }
 
   private clearTimer(): void {
-    if (this.timer === null) return;
-    this.ports.clearTimer(this.timer);
-    this.timer = null;
+    const { waiting } = this;
+    if (!waiting || waiting.timer === null) return;
+    this.ports.clearTimer(waiting.timer);
+    waiting.timer = null;
   }
 
   private makeView(): NotePersistenceView {
-    const isWriting = this.write !== null;
-    const failed = this.error !== null && !isWriting;
+    const isWriting = this.state.name === "writing";
+    const failure = isWriting ? null : this.failure;
     return Object.freeze({
-      status: failed ? "error" : isWriting ? "saving" : this.pending ? "pending" : "idle",
-      dirty: this.pending !== null || isWriting,
+      status: failure ? "error" : isWriting ? "saving" : this.hasPendingSave ? "pending" : "idle",
+      dirty: this.isUnsaved,
       revision: this.owner.body.revision,
-      error: failed ? this.error : null,
+      error: failure,
     });
   }
 
-  private get isInHistory(): boolean {
-    return (this.unsavedRun?.kept ?? null) !== null;
-  }
-
-  /** Hands the text to the host, for a window that ends before it is in the file. Null once it is there. */
-  private keepLastWords(saved: readonly string[] | null): void {
-    if (this.handOver !== null) this.ports.clearTimer(this.handOver);
-    this.handOver = null;
+  /** For a window that ends before the text is in the file. */
+  private keepLastWords(): void {
+    const { state, saved } = this;
     // The next start offers what History has. Written by the host as well, it could stand there twice.
-    const words = saved && !this.isInHistory ? lastWordsOf(this.owner.body.text, saved) : null;
-    if (!words && !this.hasHandedOver) return;
-    this.hasHandedOver = words !== null;
-    this.ports.keepLastWords(words, this.owner.identity, this.owner.body.text);
+    if (this.forHistory.holdsRefused) this.lastWords.takeBack();
+    else this.lastWords.handOver(this.owner.body.text, state.name === "writing" ? [saved, state.text] : [saved]);
   }
 
   private publishView(): void {
     const next = this.makeView();
-    if (!next.dirty) this.keepLastWords(null);
+    if (!next.dirty) this.lastWords.takeBack();
     const { status, dirty, revision, error } = this.shown;
     if (
       this.disposed ||

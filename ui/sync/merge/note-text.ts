@@ -116,11 +116,18 @@ function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): str
   const parts = reconcile(texts);
   const hasClash = (merged: readonly TextPart[]) => merged.some(({ kind }) => kind === "clash");
   if (!hasClash(parts)) return writeClashBlocks(parts, authors, lineEnd);
-  const plain = withoutTablePadding(texts);
-  const apart = reconcile(withAnchorsApart(plain));
-  if (!hasClash(apart)) return withAnchorsBack(writeClashBlocks(apart, authors, lineEnd));
-  return writeClashBlocks(reconcile(plain), authors, lineEnd);
+  // Most long notes have no tables, and to compare their words once more would take as long again.
+  const unpadded = withoutTablePadding(texts);
+  const plain = isSame(unpadded, texts) ? texts : unpadded;
+  const withoutAnchors = withAnchorsApart(plain);
+  if (!isSame(withoutAnchors, plain)) {
+    const apart = reconcile(withoutAnchors);
+    if (!hasClash(apart)) return withAnchorsBack(writeClashBlocks(apart, authors, lineEnd));
+  }
+  return writeClashBlocks(plain === texts ? parts : reconcile(plain), authors, lineEnd);
 }
+
+const isSame = (texts: Texts, others: Texts) => texts.every((text, index) => text === others[index]);
 
 /** How wide a column is, and its colours, are nobody's words: one version does. A clash there would end the columns. */
 function withOneColumnMarker(part: TextPart): TextPart {
