@@ -12,5 +12,5 @@ it("says why a fingerprint can't open locked notes yet, and doesn't look as if i
   toggle()!.click();
   expect(toggle()!.checked).toBe(true);
   await expect.poll(() => toggle()!.checked).toBe(false);
-  expect(document.body.textContent).toContain("No vault");
+  await expect.poll(() => document.body.textContent).toContain("No vault");
 });
