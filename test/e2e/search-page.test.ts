@@ -110,7 +110,7 @@ it("shows a query as a table whose pages and groups follow the files", async () 
   // There is one query, wherever it is changed.
   await page.getByRole("button", { name: "View options" }).click();
   await page.getByRole("button", { name: "Edit search query" }).click();
-  await page.getByRole("dialog").getByRole("textbox").fill("type:task Size:8");
+  await page.getByRole("dialog").getByRole("combobox").fill("type:task Size:8");
   await page.getByRole("button", { name: "Apply" }).click();
   await expect.poll(() => titles(page)).toEqual(["Task 8"]);
   expect(await page.getByRole("combobox", { name: "Search query" }).innerText()).toBe("type:task Size:8");
