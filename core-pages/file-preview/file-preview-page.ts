@@ -111,7 +111,9 @@ export class FilePreviewPage implements PageInstance {
   }
 
   focus(): void {
-    const place = this.body.querySelector<HTMLElement>(".file-preview-text:not([hidden]), video, audio, iframe");
+    const place = this.body.querySelector<HTMLElement>(
+      '.file-preview-text:not([hidden]), [role="grid"], video, audio, iframe',
+    );
     (place ?? this.body).focus({ preventScroll: true });
   }
 

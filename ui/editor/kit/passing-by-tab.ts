@@ -34,5 +34,7 @@ export const passingByTab: Extension = [
       destroy: () => listening.abort(),
     };
   }),
-  EditorView.contentAttributes.of({ "aria-description": "Tab indents. Escape, then Tab leaves the text." }),
+  EditorView.contentAttributes.of(({ state }) =>
+    state.readOnly ? null : { "aria-description": "Tab indents. Escape, then Tab leaves the text." },
+  ),
 ];

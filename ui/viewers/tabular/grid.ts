@@ -248,9 +248,10 @@ class Grid implements TableGrid {
     this.draw(true);
     const cell = this.cells.get(`${row}:${column}`);
     if (!cell) return;
-    cell.id = this.cellId;
+    // An id of its own for each cell: screen readers hear of the next one when the attribute changes.
+    cell.id = `${this.cellId}-${row}-${column}`;
     cell.setAttribute("aria-selected", "true");
-    scroller.setAttribute("aria-activedescendant", this.cellId);
+    scroller.setAttribute("aria-activedescendant", cell.id);
   }
 }
 

@@ -124,9 +124,12 @@ export class TableStage {
 
   showGrid(options: GridOptions): void {
     const grid = createGrid(options);
+    // Whoever opened the file by key waits for its cells.
+    const isAwaited = document.activeElement === this.container;
     this.show(grid.element);
     this.grid = grid;
     grid.refresh();
+    if (isAwaited) grid.scroller.focus({ preventScroll: true });
   }
 
   private show(element: HTMLElement): void {
