@@ -39,6 +39,10 @@ export function createCalendarPlannerController({
 
 const NOTHING: readonly NoteMeta[] = [];
 
+/** So many times as long as telling the planner took, it is left alone. */
+const RESTS = 10;
+const LONGEST_REST_MS = 1000;
+
 class Controller implements CalendarPlannerController {
   readonly plannerOptions: CalendarPlannerController["plannerOptions"];
   private planner: CalendarPlanner | null = null;
@@ -47,6 +51,9 @@ class Controller implements CalendarPlannerController {
   private isStarted = false;
   private frame = 0;
   private stopWaiting = () => {};
+  /** Runs for a while after each time that the planner was told. What changes meanwhile waits for its end. */
+  private rest: ReturnType<typeof setTimeout> | undefined;
+  private isBehind = false;
   private events = NOTHING;
   private tasks = NOTHING;
   private midnight: ReturnType<typeof setTimeout> | undefined;
@@ -104,6 +111,7 @@ class Controller implements CalendarPlannerController {
   destroy(): void {
     this.life.abort();
     cancelAnimationFrame(this.frame);
+    clearTimeout(this.rest);
     this.stopWaiting();
     clearTimeout(this.midnight);
     clearTimeout(this.health);
@@ -112,10 +120,14 @@ class Controller implements CalendarPlannerController {
     this.planner = null;
   }
 
-  /** However much changes, the planner is told once for each frame that anybody sees. */
+  /**
+   * However much changes, the planner is told once for each frame that anybody sees. While thousands of notes change one
+   * after the other, most of the time is left to that.
+   */
   private schedule(mustDraw = false): void {
     if (mustDraw) this.mustDraw = true;
-    if (this.frame !== 0 || this.life.signal.aborted) return;
+    this.isBehind = true;
+    if (this.frame !== 0 || this.rest !== undefined || this.life.signal.aborted) return;
     this.frame = requestAnimationFrame(() => {
       this.frame = 0;
       this.stopWaiting();
@@ -124,9 +136,19 @@ class Controller implements CalendarPlannerController {
   }
 
   private catchUp(): void {
+    const start = performance.now();
     const hasChanged = this.feed();
     if (hasChanged || this.mustDraw) this.planner?.refresh();
     this.mustDraw = false;
+    this.isBehind = false;
+    const took = performance.now() - start;
+    this.rest = setTimeout(
+      () => {
+        this.rest = undefined;
+        if (this.isBehind) this.schedule();
+      },
+      Math.min(took * RESTS, LONGEST_REST_MS),
+    );
   }
 
   private mustDraw = false;
