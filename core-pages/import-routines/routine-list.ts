@@ -33,11 +33,11 @@ export function createRoutineList(options: RoutineListOptions): readonly HTMLEle
     "header",
     { class: "kit-page-header" },
     buildElement("h1", { class: "kit-page-title", text: "Import routines" }),
-    createButton({ label: "Import JSON", onClick: () => options.importJson() }),
+    createButton({ label: "Import…", onClick: () => options.importJson() }),
     createButton({ label: "New routine", icon: "add", kind: "primary", onClick: () => options.create() }),
     buildElement("p", {
       class: "import-intro",
-      text: "Reusable, preview-first CSV and Excel configurations for your personal vault.",
+      text: "They bring CSV and Excel tables into your notes, again and again. You see each change before it is made.",
     }),
   );
   const list =
@@ -50,7 +50,7 @@ export function createRoutineList(options: RoutineListOptions): readonly HTMLEle
       : createEmptyState({
           icon: "import-routines",
           title: "No import routines yet",
-          text: "Create a routine to safely match spreadsheet rows to your notes before reviewing any changes.",
+          text: "Make one for a table that comes again and again, such as a bank statement.",
         });
   if (problems.length === 0) return [header, list];
   const text = `${countOf(problems.length, "routine")} of this vault can't be used here: ${problems.map(({ key }) => key).join(", ")}. A newer version of Quimbel may have made it.`;
@@ -83,7 +83,7 @@ function createCard(routine: ImportRoutine, options: RoutineListOptions): HTMLEl
         label: `More for ${name}`,
         entries: [
           { label: "Duplicate", icon: "copy", onSelect: () => options.duplicate(routine) },
-          { label: "Export JSON", icon: "download", onSelect: () => options.exportJson(routine) },
+          { label: "Export", icon: "download", onSelect: () => options.exportJson(routine) },
           "separator",
           { label: "Delete", icon: "delete", danger: true, onSelect: () => options.remove(routine) },
         ],

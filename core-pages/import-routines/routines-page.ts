@@ -170,8 +170,8 @@ export class RoutinesPage {
 
   private async importJson(data: VaultDataLayer): Promise<void> {
     const text = await showPromptDialog({
-      heading: "Import routine JSON",
-      message: "Paste a routine exported from Quimbel. Device-local approval fields are removed before it is saved.",
+      heading: "Import a routine",
+      message: "Paste the text of a routine that was exported from Quimbel.",
       placeholder: "{ … }",
       confirmText: "Import routine",
       width: 620,
@@ -180,7 +180,7 @@ export class RoutinesPage {
     await this.attempt(async () => {
       await data.importImportRoutine(text);
       showToast({ message: "Import routine added." });
-    }, "The routine JSON is invalid.");
+    }, "This is no routine.");
   }
 
   private async remove(data: VaultDataLayer, routine: ImportRoutine): Promise<void> {

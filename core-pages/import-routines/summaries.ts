@@ -4,7 +4,7 @@ import type { ImportRoutine, ImportSource } from "../../ui/import/routines/routi
 export function sourceSummary(source: ImportSource): string {
   const kind = source.kind === "csv" ? "CSV" : "Excel";
   const file = source.filePerRun ? "chosen for every import" : source.assetPath;
-  return source.kind === "xlsx" ? `${kind}, ${file}, worksheet ${source.sheet}` : `${kind}, ${file}`;
+  return source.kind === "xlsx" ? `${kind}, ${file}, sheet “${source.sheet}”` : `${kind}, ${file}`;
 }
 
 /** The notes that it may change. */

@@ -34,7 +34,7 @@ export async function removeEmptyJournals(
   const files = (count: number) => countOf(count, "empty journal file");
   const confirmed = await showConfirmDialog({
     heading: `Remove ${files(empty.length)}?`,
-    message: `${countOf(empty.length, "journal file")} with an empty or whitespace-only body will be moved to Trash.`,
+    message: `${countOf(empty.length, "journal file")} without any text will be moved to Trash.`,
     confirmText: `Remove ${empty.length}`,
     cancelText: "Cancel",
     danger: true,
@@ -51,7 +51,7 @@ export async function removeEmptyJournals(
     showToast({
       message:
         removed.length === 0
-          ? "No empty journal files were removed because their contents changed."
+          ? "No journal file was removed, because there is text in them now."
           : `Moved ${files(removed.length)} to Trash.`,
     });
   } catch (error) {

@@ -101,10 +101,10 @@ export class SavedViewPage {
       const record = await data.getSavedView(id);
       if (this.isDestroyed || id !== this.id) return;
       if (record) this.show(record);
-      else this.showLost("Saved View not found", "It may have been deleted or is unavailable in this workspace.");
+      else this.showLost("Saved View not found", "It may have been deleted.");
     } catch (error) {
       if (this.isDestroyed || id !== this.id) return;
-      const text = messageOf(error) || "The definition could not be read.";
+      const text = messageOf(error) || "It could not be read.";
       this.showLost("Could not open Saved View", text, () => void this.load());
     }
   }
@@ -159,8 +159,8 @@ export class SavedViewPage {
         },
       });
     } catch (error) {
-      const text = messageOf(error) || "Try refreshing this Saved View.";
-      this.showState("Saved View query failed", text, () => this.show(record));
+      const text = messageOf(error) || "Try again.";
+      this.showState("The Saved View can't be shown", text, () => this.show(record));
     }
   }
 
@@ -226,7 +226,7 @@ export class SavedViewPage {
     }
     this.showName(before);
     if (outcome.status === "stale") {
-      const text = "A newer definition was loaded. Review it before renaming again.";
+      const text = "It was changed elsewhere meanwhile, so it kept its name. Look at it first.";
       this.showState("Saved View changed", text, () => this.show(outcome.current));
     } else
       this.showFailure(outcome, "Could not rename Saved View", "The name was not changed.", () =>
@@ -254,11 +254,11 @@ export class SavedViewPage {
   private showConflict(draft: SearchConfig, opensFirst: string | null, current: SavedViewRecord): void {
     this.showChoice(
       "Saved View changed",
-      "Another device changed this Saved View. Reload it, or explicitly retry your complete layout/query draft.",
+      "It was changed elsewhere meanwhile. Take that version, or put yours in its place.",
       [
-        createButton({ label: "Reload newer version", kind: "primary", onClick: () => this.show(current) }),
+        createButton({ label: "Take that version", kind: "primary", onClick: () => this.show(current) }),
         createButton({
-          label: "Retry my changes",
+          label: "Use mine",
           onClick: () => {
             this.show(current);
             const shown = { ...draft, activeView: this.shown.of({ ...current, config: draft }) };
@@ -277,7 +277,7 @@ export class SavedViewPage {
     retry: () => void,
   ): void {
     if (outcome.status === "gone") {
-      this.showState("Saved View not found", "It was deleted while the layout or query was being edited.");
+      this.showState("Saved View not found", "It was deleted meanwhile.");
     } else this.showState(heading, messageOf(outcome.error) || text, retry);
   }
 }

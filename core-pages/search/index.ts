@@ -329,7 +329,7 @@ class SearchPage {
     const empty = createEmptyState({
       icon: "warning",
       title: "Invalid query",
-      text: "Fix the syntax issue and search again.",
+      text: "Something in it can't be read. The “?” beside the box shows what can be written.",
     });
     empty.classList.add("search-empty", "search-empty-error");
     empty.setAttribute("role", "alert");

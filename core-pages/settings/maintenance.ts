@@ -81,10 +81,10 @@ export function createRetentionRows(): readonly HTMLElement[] {
     if (!isSure || mine !== run) return;
     writeSetting("history.retentionDays", wanted);
     input.value = String(days());
-    say("Cleaning up older local snapshots…");
+    say("Deleting older versions…");
     await data.pruneAllHistoryVersions().then(
-      () => say("Older local snapshots cleaned up."),
-      () => say("Retention saved; cleanup will retry later."),
+      () => say("Older versions deleted."),
+      () => say("Saved. The older versions are deleted later."),
     );
   }
 }

@@ -25,7 +25,7 @@ export async function fillTemplatesSection(panel: HTMLElement, page: SettingsPag
     rows.push(
       createSettingsRow(
         "Today journal footer",
-        "Rendered below today’s journal without being saved in the journal file",
+        "Shown below today’s journal, without being a part of it",
         choice("todayJournalFooter", "journal"),
         { id: "journal-footer-template", keywords: "daily note template" },
       ),

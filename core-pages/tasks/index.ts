@@ -18,8 +18,8 @@ import { revealRows, tryUntilListed } from "./reveal-tasks";
 import { type DefinitionStore, TasksLayout } from "./tasks-layout";
 import "./tasks.css";
 
-const LOCKED = "Tasks view settings could not be read. Layout editing is disabled to protect the existing file.";
-const NOT_VISIBLE = "None of that day’s tasks are visible in the current Tasks view.";
+const LOCKED = "The layout of this page can't be read, so it can't be changed now. Its file stays as it is.";
+const NOT_VISIBLE = "This page shows none of that day’s tasks now. A filter may hide them.";
 
 /** All tasks of the vault, in views that its devices share. */
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {

@@ -135,7 +135,7 @@ export class TrashPage {
           ),
           buildElement("p", {
             class: "trash-subtitle",
-            text: "Deleted notes, converted Saved Views, sync-removed files, and recoverable history. Safety copies of what was replaced, and of what sync removed, are kept for 30 days. Restore puts the file back in the vault; older versions are then available from the note's own history panel.",
+            text: "Deleted notes and files. What went on another device, or was replaced by another version, is kept for 30 days. A restored note has its earlier texts in its History.",
           }),
         ),
         this.status,
@@ -173,7 +173,7 @@ export class TrashPage {
     try {
       entries = joinCopies(await this.vault().listTrash());
     } catch (error) {
-      if (!this.isDestroyed) this.say(`Failed to read trash: ${messageOf(error)}`);
+      if (!this.isDestroyed) this.say(`The trash could not be read: ${messageOf(error)}`);
       return;
     }
     // A later reading knows more.
@@ -191,7 +191,7 @@ export class TrashPage {
     this.back.clear();
     this.selected = new Set([...this.selected].filter((key) => this.entries.has(key)));
     if (this.entries.size > 0) this.say("");
-    else this.sayEmpty("Deleted notes and sync-removed files will appear here.");
+    else this.sayEmpty("What you delete waits here, in case you want it back.");
     this.render();
   }
 
@@ -235,7 +235,7 @@ export class TrashPage {
   }
 
   private sayEmpty(text?: string): void {
-    this.status.replaceChildren(createEmptyState({ icon: "delete", title: "Nothing in trash.", text }));
+    this.status.replaceChildren(createEmptyState({ icon: "delete", title: "Nothing in the trash", text }));
   }
 
   private sayDone(): void {
@@ -273,7 +273,7 @@ export class TrashPage {
     this.cancelButton.hidden = !this.isRestoringAll;
     this.cancelButton.disabled = this.isCancelled;
     this.bulkButton.textContent =
-      count === 0 ? "" : this.isRestoringAll ? `Restoring ${count}…` : `Bulk restore (${count})`;
+      count === 0 ? "" : this.isRestoringAll ? `Restoring ${count}…` : `Restore ${count} selected`;
   }
 
   private createRow(row: Row): HTMLElement {
@@ -346,7 +346,7 @@ export class TrashPage {
     try {
       if (wanted) await this.restoreEntry(key, entry, wanted);
     } catch (error) {
-      this.tell(`Restore failed: ${messageOf(error)}`);
+      this.tell(`That could not be restored: ${messageOf(error)}`);
     }
     this.busy.delete(key);
     this.render();
@@ -374,7 +374,7 @@ export class TrashPage {
     try {
       return await askForOlderTexts(items, (entry) => this.vault().whatRestoreReplaces(entry));
     } catch (error) {
-      this.tell(`Restore failed: ${messageOf(error)}`);
+      this.tell(`That could not be restored: ${messageOf(error)}`);
       return null;
     }
   }
@@ -435,8 +435,10 @@ export class TrashPage {
     const restored = wanted.length - left - failures.length;
     const outcome = [
       left > 0 && `Restored ${countUntilStop(restored, countOf(wanted.length, "item"))}.`,
-      first && failures.length === 1 && `Restore failed for ${first.title}: ${first.message}`,
-      first && failures.length > 1 && `${failures.length} restores failed. First: ${first.title} — ${first.message}`,
+      first && failures.length === 1 && `“${first.title}” could not be restored: ${first.message}`,
+      first &&
+        failures.length > 1 &&
+        `${failures.length} items could not be restored. The first is “${first.title}”: ${first.message}`,
     ].filter(Boolean);
     if (outcome.length > 0) this.tell(outcome.join(" "));
     else this.sayDone();

@@ -181,8 +181,8 @@ it("makes plug-ins that run, of each template and example of the kit", { timeout
     "API token": "sesame",
   });
   await button("Add").click();
-  await button("Approve exact origin").click();
-  await page.getByRole("dialog").getByRole("button", { name: "Approve exact origin" }).click();
+  await button("Allow connection").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Allow connection" }).click();
   await button("Quimbel Example Jira Sync").click();
   await button("1. Load Jira notes").click();
   await view.getByText("1 of 1 notes are loaded.").waitFor();

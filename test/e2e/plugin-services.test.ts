@@ -69,8 +69,8 @@ it("lets a plug-in reach an address with a secret, write a note and run a job on
   await page.getByText("Has not run yet. Waits until all its network connections are approved.").waitFor();
   await page.getByLabel("Token").fill("sesame");
   await button("Add").click();
-  await button("Approve exact origin").click();
-  await dialog.getByRole("button", { name: "Approve exact origin" }).click();
+  await button("Allow connection").click();
+  await dialog.getByRole("button", { name: "Allow connection" }).click();
   await button("Use this device").click();
   await expect.poll(() => application.read("A.md")).toContain("seen: true");
 
@@ -81,8 +81,8 @@ it("lets a plug-in reach an address with a secret, write a note and run a job on
   await openTab();
   await page.locator('[data-open="shelf"]').click();
   expect(seen).toEqual(["Bearer sesame"]);
-  await button("Revoke").click();
-  await dialog.getByRole("button", { name: "Revoke approval" }).click();
+  await button("Withdraw").click();
+  await dialog.getByRole("button", { name: "No longer allow" }).click();
   await expect.poll(() => seen).toEqual(["Bearer sesame", "ended"]);
 
   await page.getByRole("tab", { name: "Sync" }).click();

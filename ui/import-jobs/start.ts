@@ -38,21 +38,21 @@ const FIRST_RUN =
 
 const confirmAutoApply: ImportJobsPorts["confirmAutoApply"] = ({ title, source }) =>
   showConfirmDialog({
-    heading: `Allow automatic writes for ${title}?`,
-    message: `When ${source} changes, this device may apply its exact immutable preview if it is still the designated runner. This approval is stored only on this device and is revoked by source, scope, identity, mapping, creation, or audit changes. Conditional note revisions and import checkpoints make retries converge, but do not guarantee exactly-once execution. ${FIRST_RUN}`,
-    confirmText: "Allow automatic writes",
-    cancelText: "Keep preview only",
+    heading: `Let “${title}” run by itself?`,
+    message: `Whenever ${source} changes, this device changes your notes without asking. Once somebody changes what the routine does, it asks again. ${FIRST_RUN}`,
+    confirmText: "Let it run by itself",
+    cancelText: "Go on asking",
     danger: true,
     careful: true,
   });
 
 const confirmRunnerTakeover: ImportJobsPorts["confirmRunnerTakeover"] = ({ title, current }) =>
   showConfirmDialog({
-    heading: `Use this device for ${title}?`,
+    heading: `Run “${title}” on this device?`,
     message: current
-      ? `${current} is the expected runner. An offline old runner can overlap temporarily after takeover; this is not a distributed lease or an exactly-once scheduler. Closed or suspended execution is not guaranteed. ${FIRST_RUN}`
-      : `This device will become the expected runner. Future takeover is best effort: an offline old runner can overlap temporarily, and closed or suspended execution is not guaranteed. ${FIRST_RUN}`,
-    confirmText: current ? "Take over runner" : "Use this device",
+      ? `So far, “${current}” runs it. If that device is offline now, both may run it until it hears of this. It runs only while Quimbel is open. ${FIRST_RUN}`
+      : `Only one of your devices runs it, while Quimbel is open there. ${FIRST_RUN}`,
+    confirmText: "Use this device",
     cancelText: "Cancel",
     danger: current !== null,
     careful: true,

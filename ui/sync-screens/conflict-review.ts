@@ -24,12 +24,12 @@ export function openConflictReviewModal(path: string, sync: ReviewedSync): void 
   void new ConflictReviewModal(path, sync).load();
 }
 
-const COULD_NOT_RESOLVE = "Could not resolve this conflict. Please retry.";
+const COULD_NOT_RESOLVE = "That didn't work. Please try again.";
 
 /** What is said of a choice that changed nothing. */
 const REFUSALS: Partial<Readonly<Record<ConflictResolutionResult["kind"], string>>> = {
-  "evidence-unavailable": "The required conflict evidence is unavailable. No changes were made.",
-  "preservation-failed": "Could not preserve the conflict evidence. No changes were made; please retry.",
+  "evidence-unavailable": "One of the two versions isn't on this device yet, so nothing was changed.",
+  "preservation-failed": "No copy of the other version could be kept, so nothing was changed. Please try again.",
 };
 
 class ConflictReviewModal {
@@ -44,7 +44,7 @@ class ConflictReviewModal {
   private readonly keepLocal = createButton({ label: "Keep local", onClick: () => this.choose("keep-local") });
   private readonly edited = new EditedNote();
   private readonly publish = createButton({
-    label: "Publish edited result",
+    label: "Keep my edited version",
     onClick: async () => this.choose("manual", await this.edited.version()),
   });
   private readonly choices = [
@@ -70,7 +70,7 @@ class ConflictReviewModal {
     titleEl.textContent = "Review differences";
     this.file.textContent = path;
     body.append(this.file, this.content, this.status);
-    const later = createButton({ label: "Reconcile later", onClick: () => this.shell.cancel() });
+    const later = createButton({ label: "Decide later", onClick: () => this.shell.cancel() });
     this.publish.hidden = true;
     footer.append(...this.choices, later);
     later.focus();
@@ -83,7 +83,7 @@ class ConflictReviewModal {
     try {
       const { path, sync, shell } = this;
       const { conflictId, isShared = false } = this.conflict() ?? {};
-      if (conflictId === undefined) return this.show("This conflict was already cleared.");
+      if (conflictId === undefined) return this.show("This was decided elsewhere meanwhile.");
       const review = await sync.review()?.inspectConflict(path, conflictId);
       if (review?.state === "values") return this.showValues(conflictId, review.values);
       if (review?.state !== "active") return this.offerRetry("The comparison is unavailable. Retry when ready.");
@@ -103,7 +103,7 @@ class ConflictReviewModal {
       this.allowChoice(true);
     } catch (error) {
       console.warn("[sync] a conflict could not be shown", error);
-      this.offerRetry("Could not load conflict differences. Please retry.");
+      this.offerRetry("The versions could not be loaded. Please try again.");
     }
   }
 
@@ -119,7 +119,7 @@ class ConflictReviewModal {
     };
     this.file.textContent = nameOfAsked(this.path);
     this.show(
-      values.length === 0 ? "This conflict was already cleared." : "",
+      values.length === 0 ? "This was decided elsewhere meanwhile." : "",
       createValueChoices(this.path, values, choose),
     );
     for (const button of this.choices) button.hidden = true;

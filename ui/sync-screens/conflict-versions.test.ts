@@ -21,7 +21,7 @@ it("shows between two versions what both began with, as far as it concerns what 
   const [heads, ...shown] = await compareVersions(file, ours, theirs, text());
   expect([...heads!.querySelectorAll("h3")].map(({ textContent }) => textContent)).toEqual([
     "Your version",
-    "Accepted version",
+    "Version before",
     "Incoming version",
   ]);
   const middle = shown.flatMap((row) => row.querySelectorAll("pre")[1]?.textContent ?? []);

@@ -16,7 +16,7 @@ export class EditedNote {
     rows: 12,
     spellcheck: false,
   });
-  readonly element = createField("Resolved Markdown", this.field);
+  readonly element = createField("The note as it will be", this.field);
   private local: { readonly bytes: Uint8Array; readonly text: string } | null = null;
   /** What the field began with. */
   private begun = "";

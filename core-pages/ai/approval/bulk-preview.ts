@@ -33,7 +33,7 @@ export async function vaultActionPreview(request: ToolApprovalRequest, data: Ass
   }
   return {
     heading: `Vault action: ${countOf(changes.length, "file")} will be modified`,
-    message: "Version snapshots will be saved for all modified files.",
+    message: "History keeps the files as they are now.",
     bodyNode: previewBody(
       buildElement(
         "p",

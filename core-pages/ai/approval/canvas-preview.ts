@@ -13,7 +13,7 @@ export async function canvasUpdatePreview(request: ToolApprovalRequest, data: As
   const lines = describeChanges(before.nodes, after.nodes, data);
   return {
     heading: `Update canvas: ${title || plan.noteId}`,
-    message: "The previous canvas will be snapshotted to .quimbel/versions/ before this change is applied.",
+    message: "History keeps the canvas as it is now.",
     bodyNode: previewBody(
       previewRow("Target", `${title} (${type})`),
       previewRow("Nodes", `${before.nodes.length} → ${after.nodes.length}`),

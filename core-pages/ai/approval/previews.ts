@@ -58,11 +58,11 @@ function genericPreview({ toolName, input }: ToolApprovalRequest): ToolPreview {
   const isPlugin = toolName.includes("live_plugin") || toolName === "restore_plugin_revision";
   return {
     heading: `AI wants to run ${toolName}`,
-    message: "Review the arguments below before approving.",
+    message: "This is what it would do it with:",
     bodyNode: previewBody(
       previewCode(
         isPlugin
-          ? "Live customization source is omitted from this fallback. Decline and retry the validated capability review."
+          ? "Its code can't be shown here. Decline, and ask the assistant to try again."
           : JSON.stringify(input, null, 2),
       ),
     ),
@@ -97,7 +97,7 @@ async function noteUpdatePreview(
   data: AssistantData,
 ): Promise<ToolPreview> {
   const id = textOf(input, "id");
-  const message = "A version snapshot will be saved so you can revert.";
+  const message = "History keeps the note as it is now.";
   const plan =
     (given as NoteUpdatePlan | undefined) ??
     (await planNoteUpdate(input, { data, workspaceContext: data.workspaceContext, sessionId: "" }).catch(() => null));
@@ -139,7 +139,7 @@ async function noteMovePreview({ input }: ToolApprovalRequest, data: AssistantDa
   if (ids.length > SHOWN_MOVES) lines.push(`+ ${ids.length - SHOWN_MOVES} more`);
   return {
     heading: `Move ${countOf(ids.length, "note")} to ${destination}`,
-    message: "Folder-qualified links are updated automatically. Note content is unchanged.",
+    message: "Links to it follow. Its text stays as it is.",
     bodyNode: previewBody(
       previewRow("Destination", destination),
       previewRow("Notes", String(ids.length)),

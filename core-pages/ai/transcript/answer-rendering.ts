@@ -25,7 +25,7 @@ export class AnswerRendering {
     element.classList.add("quimbel-search");
     const { config, error } = parseSearchConfig(text);
     if (error !== null) {
-      const message = `Invalid quimbel-search JSON:\n${error}`;
+      const message = `This search can't be shown:\n${error}`;
       element.append(buildElement("div", { class: "quimbel-search-error", text: message }));
       return;
     }

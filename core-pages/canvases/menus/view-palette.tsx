@@ -57,14 +57,14 @@ export function CanvasViewPalette(props: CanvasViewPaletteProps) {
         onClick={props.onRedo}
       />
       <PaletteButton
-        label="Previous viewport"
+        label="Previous view"
         shortcut="Mod+["
         icon="arrow-left"
         disabled={!props.canGoBack}
         onClick={props.onGoBack}
       />
       <PaletteButton
-        label="Next viewport"
+        label="Next view"
         shortcut="Mod+]"
         icon="arrow-right"
         disabled={!props.canGoForward}

@@ -18,7 +18,7 @@ export function createCreationStep(state: DesignerState): HTMLElement {
   const { create, scope } = state.draft;
   const step = buildElement("div", { class: "import-step" }, [
     createCheck(
-      "Create a new note when no note has this identity",
+      "Make a new note when there is none for a row",
       create.enabled,
       (isEnabled) => {
         create.enabled = isEnabled;
@@ -26,7 +26,7 @@ export function createCreationStep(state: DesignerState): HTMLElement {
         if (isEnabled && create.folder === "" && scope.kind === "folder") create.folder = scope.folder;
         state.draw();
       },
-      { "data-field": "create-enabled", "aria-label": "Create notes for unmatched IDs" },
+      { "data-field": "create-enabled" },
     ),
   ]);
   if (!create.enabled) {
@@ -148,8 +148,8 @@ function createTemplate(state: DesignerState): HTMLElement {
   return createDraftField(state, "Template file (optional)", select, {
     hint:
       omitted.length > 0
-        ? `Body and writable defaults are captured when saved. Skipped unregistered or protected fields: ${omitted.join(", ")}.`
-        : "Its body and writable default properties are captured when the routine is saved.",
+        ? `New notes begin like it, but without ${omitted.join(", ")}. Later changes to the template don't count here.`
+        : "New notes begin like it. Later changes to the template don't count here.",
     error: "templateFile",
   });
 }

@@ -111,7 +111,7 @@ export class RoutineDesigner {
         createButton({ label: "Back to routines", icon: "arrow-left", onClick: () => options.leave() }),
         buildElement("p", {
           class: "import-intro",
-          text: "Configure a reusable, preview-first import. Saving does not change notes.",
+          text: "It tells how a table becomes notes. You see each change before it is made.",
         }),
       ),
       ...(this.current === undefined
@@ -215,7 +215,7 @@ export class RoutineDesigner {
       buildElement("div", { class: "kit-toolbar" }, [
         current
           ? createButton({
-              label: "Reload newer version",
+              label: "Take that version",
               onClick: () => {
                 state.routine = current;
                 state.draft = routineToDraft(current, state.draft.headers);
@@ -227,7 +227,7 @@ export class RoutineDesigner {
             })
           : null,
         createButton({
-          label: "Compare my draft",
+          label: "Compare with mine",
           kind: "primary",
           onClick: () => {
             this.current = undefined;

@@ -21,7 +21,7 @@ export function confirmRetention(
     label: "Export property history first",
     onClick: async () => {
       download.disabled = true;
-      status.textContent = "Preparing bounded export…";
+      status.textContent = "Preparing the export…";
       try {
         const policyIds = [...new Set(changes.map(({ policyId }) => policyId))];
         const history = await new Response(data.exportPropertyAuditHistory(policyIds)).arrayBuffer();
@@ -30,29 +30,29 @@ export function confirmRetention(
         status.textContent =
           outcome === "saved" ? "Export downloaded. You can now confirm the reduction." : "Nothing was exported.";
       } catch (error) {
-        status.textContent = messageOf(error) || "Export failed. Retention has not been changed.";
+        status.textContent = messageOf(error) || "The export failed. Nothing was changed.";
       } finally {
         download.disabled = false;
       }
     },
   });
   const versions = complete
-    ? `${countOf(eventsToPrune, "retained version")} across ${countOf(affectedNotes, "note")} will be permanently replaced by pruning markers.`
-    : `At least ${countOf(eventsToPrune, "retained version")} will be permanently replaced by pruning markers; the bounded count is incomplete.`;
+    ? `${countOf(eventsToPrune, "earlier value")} of ${countOf(affectedNotes, "note")} will be deleted for good.`
+    : `${countOf(eventsToPrune, "earlier value")} or more will be deleted for good.`;
   return showConfirmDialog({
-    heading: "Reduce retained property history?",
-    message: "Saving these lower limits permanently removes complete older property values.",
+    heading: "Keep fewer earlier values?",
+    message: "The routine is to keep fewer changes of its properties than before.",
     bodyNode: buildElement(
       "div",
       { class: "import-retention" },
       buildElement("p", { text: versions }),
       buildElement("p", {
-        text: "This cannot be undone by increasing the limit later. Version History snapshots and note restore are unchanged.",
+        text: "A higher limit later doesn't bring them back. The earlier texts of your notes stay.",
       }),
       download,
       status,
     ),
-    confirmText: "Save and reduce history",
+    confirmText: "Save and delete",
     cancelText: "Keep current settings",
     danger: true,
     width: 560,

@@ -15,9 +15,12 @@ export function createReviewStep(state: DesignerState): HTMLElement {
   const typeName = { string: "text", number: "number", boolean: "yes or no" }[identity.type];
   const facts = [
     ["Source", sourceSummary(input.source)],
-    ["Scope", scopeSummary(input) || "Not selected"],
-    ["Identity", `${identity.sourceField || "Not selected"} → ${identity.property || "Not selected"} (${typeName})`],
-    ["Mappings", `${confirmed} confirmed${rest > 0 ? `; ${rest} still need review` : ""}`],
+    ["Notes in reach", scopeSummary(input) || "Not selected"],
+    [
+      "Notes are found by",
+      `${identity.sourceField || "Not selected"} → ${identity.property || "Not selected"} (${typeName})`,
+    ],
+    ["Columns", `${confirmed} chosen${rest > 0 ? `; ${rest} left out` : ""}`],
     ["New notes", create.enabled ? `In “${create.folder}”, called ${input.create.titleTemplate}` : "None are made"],
   ] as const;
   const hasProblem = Object.values(errors).some((message) => message);
@@ -30,7 +33,7 @@ export function createReviewStep(state: DesignerState): HTMLElement {
     rest > 0
       ? buildElement("p", {
           class: "kit-field-hint",
-          text: `Only confirmed columns are imported: ${countOf(rest, "column is", "columns are")} left out.`,
+          text: `${countOf(rest, "column is", "columns are")} left out, because you haven't ticked them.`,
         })
       : null,
     createAutomation(state),
@@ -38,7 +41,7 @@ export function createReviewStep(state: DesignerState): HTMLElement {
       ? buildElement("p", {
           class: "kit-notice kit-notice--danger",
           role: "alert",
-          text: errors.save || errors.stale || "Fix the marked fields before saving.",
+          text: errors.save || errors.stale || "Some fields still need a look.",
         })
       : null,
   ]);
@@ -52,18 +55,18 @@ function createAutomation(state: DesignerState): HTMLElement {
     state.draw();
   };
   const hint = source.filePerRun
-    ? "Choose a vault file in Source before watch or automatic apply can be enabled."
-    : "Approval is local to this device. Changing the source, scope, identity, mappings, create settings, or audit settings invalidates it.";
+    ? "That works with a file in your vault, which you choose in the first step."
+    : "Each device asks you once before it changes notes by itself, and again when you change this routine.";
   return buildElement("fieldset", { class: "import-choices" }, [
-    buildElement("legend", { class: "kit-field-label", text: "Automation" }),
+    buildElement("legend", { class: "kit-field-label", text: "By itself" }),
     createCheck(
-      "Watch source: refresh previews when this vault file changes",
+      "Look at the file whenever it changes",
       automation.watchSource && !source.filePerRun,
       (watchSource) => choose(watchSource ? { watchSource } : { watchSource, autoApply: false }),
       { "data-field": "watch-source", disabled: source.filePerRun },
     ),
     createCheck(
-      "Apply automatically: requires separate approval and a runner device after saving",
+      "Change the notes, too: once saved, choose the device that does it",
       automation.autoApply && !source.filePerRun,
       (autoApply) => choose(autoApply ? { watchSource: true, autoApply } : { autoApply }),
       { "data-field": "auto-apply", disabled: source.filePerRun },

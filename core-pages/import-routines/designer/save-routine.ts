@@ -60,7 +60,7 @@ export async function saveRoutine(state: DesignerState): Promise<SaveOutcome> {
   try {
     await registerNewProperties(state);
   } catch (error) {
-    return problem(3, { save: messageOf(error) || "The new mapping properties could not be registered." });
+    return problem(3, { save: messageOf(error) || "The new properties could not be made." });
   }
   const writable = new Set(state.references?.catalogue.definitions.flatMap((each) => (each.writable ? [each.id] : [])));
   const kept = draft.mappings.find(({ confirmed, property }) => confirmed && !writable.has(property));
@@ -83,7 +83,7 @@ export async function saveRoutine(state: DesignerState): Promise<SaveOutcome> {
       return problem(5, { save: messageOf(error) || "The routine could not be saved." });
     }
     state.errors = {
-      stale: "This routine changed elsewhere. Reload the newer version, or compare it before retrying your draft.",
+      stale: "This routine was changed elsewhere meanwhile. Take that version, or compare it with what you have here.",
     };
     return { status: "stale", current: (error as { readonly current: ImportRoutine | null }).current };
   }
@@ -100,7 +100,9 @@ export async function saveRoutine(state: DesignerState): Promise<SaveOutcome> {
       try {
         preview = await data.previewPropertyAuditRetention(counted.map(requestOf));
       } catch (error) {
-        return problem(5, { save: messageOf(error) || "Affected property history could not be counted safely." });
+        return problem(5, {
+          save: messageOf(error) || "The earlier values that would go could not be counted, so nothing was saved.",
+        });
       }
       const isAsked = counted.some(isReduced) || preview.eventsToPrune > 0;
       if (isAsked && !(await confirmRetention(data, preview, counted, draft.name))) return { status: "declined" };
@@ -116,7 +118,7 @@ export async function saveRoutine(state: DesignerState): Promise<SaveOutcome> {
       } catch (error) {
         state.pendingCompactions = compactions;
         const why = messageOf(error) || "unknown error";
-        const save = `The routine was saved, but existing property history could not be compacted: ${why}`;
+        const save = `The routine was saved, but earlier values could not be deleted: ${why}`;
         return problem(5, { save });
       }
     }

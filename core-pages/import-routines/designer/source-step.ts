@@ -83,13 +83,13 @@ function createSample(state: DesignerState): HTMLElement {
     class: "import-file-name",
     role: "status",
     text: isBusy
-      ? "Inspecting sample…"
+      ? "Reading the file…"
       : inspection
         ? `${inspection.fileName} · ${countOf(inspection.rowCount, "row")}`
         : (file?.name ?? "No file chosen"),
   });
   sample.onProgress = (fraction) => {
-    status.textContent = `Inspecting sample… ${Math.round(fraction * 100)}%`;
+    status.textContent = `Reading the file… ${Math.round(fraction * 100)}%`;
   };
   return buildElement("div", { class: "kit-field" }, [
     buildElement("span", { class: "kit-field-label", text: "Sample file" }),

@@ -61,13 +61,13 @@ export function describeSampleError(error: unknown): string {
   const code = codeOf(error);
   if (isErrorNamed(error, "AbortError") || code === "cancelled") return "";
   if (/size|limit/.test(code)) {
-    return "This sample exceeds the safe import limits. Choose a smaller CSV or workbook.";
+    return "The file is too large. A part of it is enough.";
   }
   if (/sheet|workbook|xlsx|archive/.test(code)) {
-    return "The workbook could not be inspected safely. Check that it is an unencrypted .xlsx file and try again.";
+    return "The workbook can't be read. Is it an .xlsx file without a password?";
   }
   if (code.includes("header")) {
-    return "No usable headers were found on that row. Check the header row and worksheet.";
+    return "There are no headings in that row.";
   }
-  return "The sample could not be inspected. Check its file type, encoding, delimiter, and header row.";
+  return "The file can't be read as a table.";
 }

@@ -43,7 +43,7 @@ export function createRowTable(options: RowTableOptions): HTMLElement {
   const { rows, selection, caption } = options;
   const pageCount = Math.max(1, Math.ceil(rows.length / PAGE_ROWS));
   const page = Math.min(options.page, pageCount - 1);
-  const headings = ["Status", "Source row", "Identity", "Target note", "Changes", "Diagnostic"];
+  const headings = ["Status", "Row", "Identity", "Note", "Changes", "Diagnostic"];
   const choice = selection ? new RowChoice(rows, selection) : null;
   const shown = rows.slice(page * PAGE_ROWS, (page + 1) * PAGE_ROWS);
   const table = buildElement(
@@ -71,7 +71,7 @@ export function createRowTable(options: RowTableOptions): HTMLElement {
             buildElement("td", {
               colspan: headings.length + (choice ? 1 : 0),
               class: "import-none",
-              text: "No rows match this status filter.",
+              text: "There are no such rows.",
             }),
           ),
     ),
@@ -109,13 +109,13 @@ class RowChoice {
     private readonly selection: RowSelection,
   ) {
     this.ids = rows.flatMap(({ operation }) => operation?.operationId ?? []);
-    this.all = this.createBox("Select all selectable preview changes", this.ids);
+    this.all = this.createBox("Select all changes", this.ids);
     this.all.disabled = this.ids.length === 0;
     this.show();
   }
 
   createRowBox(operationId: string, sourceRow: number): HTMLInputElement {
-    const box = this.createBox(`Select source row ${sourceRow}`, [operationId]);
+    const box = this.createBox(`Select row ${sourceRow}`, [operationId]);
     box.checked = this.selection.has(operationId);
     this.boxes.set(operationId, box);
     return box;
@@ -153,7 +153,7 @@ function createRow(shown: ShownRow, choice: RowChoice | null, openNote: (noteId:
     choice ? cell(operation ? choice.createRowBox(operation.operationId, operation.sourceRow) : "—") : null,
     cell(
       buildElement("span", { class: "kit-chip import-status", text: labels[key] ?? key }),
-      leaves ? buildElement("span", { class: "kit-chip import-leaves", text: "Will leave scope" }) : null,
+      leaves ? buildElement("span", { class: "kit-chip import-leaves", text: "Leaves the notes in reach" }) : null,
     ),
     cell(source ? String(source.sourceRow) : "—"),
     name(source && source.identity !== null ? propertyValueText(source.identity) : "—"),

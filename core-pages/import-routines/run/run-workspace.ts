@@ -25,15 +25,15 @@ import {
 const SHOWN_DIAGNOSTICS = 25;
 const OPENED_NOTES = 10;
 const BUSY: Readonly<Record<string, readonly [heading: string, note: string]>> = {
-  planning: ["Creating preview", "No note writes can happen during preview."],
-  applying: ["Applying changes", "Completed changes are preserved if another row fails or cancellation arrives."],
+  planning: ["Looking at the file", "Nothing is changed yet."],
+  applying: ["Changing the notes", "If you stop, what is done by then stays."],
 };
 const STEPS: Readonly<Record<ImportRun["step"], string>> = {
-  source: "Choose the exact source for a write-free preview.",
-  planning: "Reading and planning without changing notes.",
-  preview: "Review the immutable proposal before selecting any changes.",
-  applying: "Applying only the confirmed immutable selection.",
-  results: "Durable successes are preserved; unresolved rows remain explicit.",
+  source: "First you see what would change. Nothing is written before you agree.",
+  planning: "Nothing is written yet.",
+  preview: "Choose what is to be changed.",
+  applying: "Only what you chose is written.",
+  results: "What became of each row.",
 };
 
 export interface RunWorkspaceOptions {
@@ -132,43 +132,43 @@ export class ImportRunWorkspace {
     const filters = (Object.keys(CLASSIFICATION_LABELS) as ImportPreviewClassification[]).map(
       (key) => [key, CLASSIFICATION_LABELS[key], counts.classifications[IMPORT_CLASSIFICATIONS[key]]] as const,
     );
-    const sheet = source.sheet === null ? "" : ` · worksheet ${source.sheet}`;
+    const sheet = source.sheet === null ? "" : ` · sheet “${source.sheet}”`;
     this.showSelection();
     return buildElement("section", { class: "import-review" }, [
-      createInvalidation(run, "Preview invalidated"),
+      createInvalidation(run, "This preview is out of date"),
       buildElement("h2", { class: "import-heading", tabindex: "-1", text: "Preview changes" }),
       buildElement("p", {
         class: "kit-field-hint",
-        text: `${source.label}${sheet} · header row ${source.headerRow} · ${countOf(counts.sourceRecords, "row")}`,
+        text: `${source.label}${sheet} · headings in row ${source.headerRow} · ${countOf(counts.sourceRecords, "row")}`,
       }),
-      this.createNames("Confirmed headers", run.fileHeaders),
-      this.createNames("Workbook sheets", run.sheets),
+      this.createNames("Columns", run.fileHeaders),
+      this.createNames("Sheets", run.sheets),
       createRunError(run),
       this.createFilters(filters, counts.sourceRecords),
-      this.createTable("Immutable import preview rows", shown, true),
+      this.createTable("Rows of the preview", shown, true),
       omittedRows > 0
         ? buildElement("p", {
             class: "kit-field-hint",
-            text: `${countOf(omittedRows, "additional row is", "additional rows are")} summarized in the exact counts and are not retained in this bounded preview.`,
+            text: `${countOf(omittedRows, "more row is", "more rows are")} counted, but too many to be listed.`,
           })
         : null,
       diagnosticCount > diagnostics.length
         ? buildElement("p", {
             class: "kit-field-hint",
-            text: `${diagnosticCount - diagnostics.length} additional diagnostics are counted but not retained.`,
+            text: `${diagnosticCount - diagnostics.length} more are counted, but too many to be listed.`,
           })
         : null,
       diagnostics.length > 0
         ? buildElement(
             "details",
             { class: "import-changes import-diagnostics", open: true },
-            buildElement("summary", { text: `Diagnostics (${diagnosticCount.toLocaleString("en-US")})` }),
+            buildElement("summary", { text: `Left alone (${diagnosticCount.toLocaleString("en-US")})` }),
             buildElement(
               "ul",
               null,
               diagnostics.slice(0, SHOWN_DIAGNOSTICS).map((diagnostic) =>
                 buildElement("li", {
-                  text: `Source row ${diagnostic.sourceRow}: ${describeImportDiagnostic(diagnostic.code, diagnostic, mappings, identity)}`,
+                  text: `Row ${diagnostic.sourceRow}: ${describeImportDiagnostic(diagnostic.code, diagnostic, mappings, identity)}`,
                 }),
               ),
             ),
@@ -190,7 +190,7 @@ export class ImportRunWorkspace {
     this.selectionBar.replaceChildren(
       buildElement("span", { role: "status", text: `${countOf(selected, "change")} selected` }),
       buildElement("span", { class: "import-gap" }),
-      createButton({ label: "Create fresh preview", onClick: () => void run.plan() }),
+      createButton({ label: "Look again", onClick: () => void run.plan() }),
       createButton({
         label: applyText(selected),
         disabled: selected === 0 || run.invalidation !== "",
@@ -236,11 +236,11 @@ export class ImportRunWorkspace {
     const summary = [
       `${run.countOf("updated")} updated`,
       `${run.countOf("created")} created`,
-      `${run.countOf("unchanged")} already complete`,
-      `${needed} need attention`,
+      `${run.countOf("unchanged")} had it already`,
+      `${needed} not done`,
     ];
     return buildElement("section", { class: "import-review" }, [
-      createInvalidation(run, "Fresh preview required"),
+      createInvalidation(run, "Look again before you go on"),
       buildElement("h2", { class: "import-heading", tabindex: "-1", text: "Import results" }),
       createRunError(run),
       ...(run.counts
@@ -250,28 +250,28 @@ export class ImportRunWorkspace {
               outcomes.map((key) => [key, OUTCOME_LABELS[key], run.countOf(key)] as const),
               total,
             ),
-            this.createTable("Import operation results", [...known, ...unlisted], false),
+            this.createTable("What became of each row", [...known, ...unlisted], false),
           ]
         : []),
       run.omittedStatuses > 0
         ? buildElement("p", {
             class: "kit-field-hint",
-            text: `${run.omittedStatuses} additional operation statuses are represented only in the bounded summary counts.`,
+            text: `${run.omittedStatuses} more are counted, but too many to be listed.`,
           })
         : null,
       buildElement("div", { class: "import-bar" }, [
         buildElement("span", { class: "import-gap" }),
         retryable.length > 0
           ? createButton({
-              label: `Retry ${countOf(retryable.length, "failure")}`,
+              label: `Try ${countOf(retryable.length, "row")} again`,
               onClick: () => void this.apply(retryable),
             })
           : null,
         opened.length > 0
-          ? createButton({ label: "Open affected notes", onClick: () => this.openAffectedNotes() })
+          ? createButton({ label: "Open the changed notes", onClick: () => this.openAffectedNotes() })
           : null,
         createButton({
-          label: "Create fresh preview",
+          label: "Look again",
           kind: run.invalidation === "" ? "secondary" : "primary",
           onClick: () => void run.plan(),
         }),
@@ -341,13 +341,13 @@ export class ImportRunWorkspace {
       buildElement("p", { text: `${updates} will be updated and ${countOf(created, "note")} will be created.` }),
       buildElement("p", {
         class: "kit-field-hint",
-        text: "Consent applies only to this exact immutable preview. A changed routine, source, scope, date context, or note revision will not be silently refreshed.",
+        text: "Just these changes are made. Notes that were changed since you looked are left alone.",
       }),
     );
     try {
       const isConfirmed = await showConfirmDialog({
         heading: `${text}?`,
-        message: "Review the exact selection before changing notes.",
+        message: "History keeps the notes as they are now.",
         bodyNode,
         confirmText: text,
         cancelText: "Keep reviewing",
@@ -388,4 +388,4 @@ export class ImportRunWorkspace {
   }
 }
 
-const applyText = (count: number) => `Apply ${countOf(count, "change")}`;
+const applyText = (count: number) => `Make ${countOf(count, "change")}`;

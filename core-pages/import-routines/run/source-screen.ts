@@ -21,7 +21,7 @@ export function createSourceScreen(run: ImportRun): HTMLElement {
       { class: "import-facts" },
       facts.map(([label, text]) => [buildElement("dt", { text: label }), buildElement("dd", { text })]),
     ),
-    source.filePerRun ? createFileField(run) : buildElement("p", { text: `Vault source: ${source.assetPath}` }),
+    source.filePerRun ? createFileField(run) : buildElement("p", { text: `From “${source.assetPath}” in this vault` }),
     createRunError(run),
     run.isMatching ? createMatching(run) : null,
     createButton({
@@ -39,7 +39,7 @@ function createFileField(run: ImportRun): HTMLElement {
     type: "file",
     accept: isWorkbook ? ".xlsx" : ".csv,.tsv,text/csv",
     hidden: true,
-    "aria-label": "Choose import source file",
+    "aria-label": "Choose the file to import",
     onChange: () => {
       const [file] = input.files ?? [];
       if (file) run.chooseFile(file);
@@ -53,7 +53,7 @@ function createFileField(run: ImportRun): HTMLElement {
       "div",
       { class: "import-file" },
       createButton({
-        label: run.file ? "Choose different file" : "Choose file",
+        label: run.file ? "Choose another file" : "Choose file",
         icon: "upload",
         onClick: () => input.click(),
         attributes: run.file ? {} : { class: "kit-button kit-button--secondary import-main" },
@@ -61,7 +61,7 @@ function createFileField(run: ImportRun): HTMLElement {
       buildElement("span", { class: "import-file-name", text: run.file?.name ?? "No file chosen" }),
       input,
     ),
-    buildElement("p", { class: "kit-field-hint", text: "The file stays transient and is read again before apply." }),
+    buildElement("p", { class: "kit-field-hint", text: "It is only read, and not copied into your vault." }),
   );
 }
 
@@ -71,20 +71,20 @@ function createMatching(run: ImportRun): HTMLElement {
   const missing = matches.filter(({ actual }) => actual === "").length;
   const ownerOf = (header: string) => matches.find(({ actual }) => actual === header)?.expected;
   const rows = matches.map(({ expected, actual, automatic }) => {
-    const label = `Actual column for expected ${expected}`;
+    const label = `Column of the file for “${expected}”`;
     const choices = run.fileHeaders.map((header) => {
       const owner = ownerOf(header);
-      const note = owner === undefined || owner === expected ? "" : ` (currently ${owner})`;
+      const note = owner === undefined || owner === expected ? "" : ` (now for ${owner})`;
       return [header, header + note] as const;
     });
     const select = createSelect({
       label,
       value: actual,
-      choices: [["", "Choose a file column…"], ...choices],
+      choices: [["", "Choose a column…"], ...choices],
       onChoose: (header) => run.matchColumns(chooseHeader(matches, expected, header)),
     });
     select.dataset["field"] = label;
-    const status = actual === "" ? "Needs a match" : automatic ? "Matched automatically" : "Matched manually";
+    const status = actual === "" ? "To be chosen" : automatic ? "Found" : "Chosen";
     return buildElement(
       "tr",
       null,
@@ -93,19 +93,19 @@ function createMatching(run: ImportRun): HTMLElement {
       buildElement("td", { class: actual === "" ? "import-missing" : "import-none", text: status }),
     );
   });
-  const headings = ["Expected routine column", "Actual column in file", "Status"];
+  const headings = ["The routine expects", "Column in this file", "Status"];
   return buildElement("section", { class: "import-matching" }, [
-    buildElement("h3", { text: "Match the file columns to this routine" }),
+    buildElement("h3", { text: "This file has other columns" }),
     buildElement("p", {
       class: "kit-field-hint",
-      text: "The routine expects the columns on the left. Columns with a safe name match are aligned automatically; choose a remaining file column for each unmatched expected column. Extra file columns will be ignored for this run.",
+      text: "Choose which column of the file stands for each one that the routine expects. Columns without a choice are left out.",
     }),
     buildElement(
       "div",
       { class: "import-rows-scroll" },
       buildElement(
         "table",
-        { class: "import-rows import-rows--middle", "aria-label": "Import column matching" },
+        { class: "import-rows import-rows--middle", "aria-label": "Columns of the file" },
         buildElement(
           "thead",
           null,
@@ -127,19 +127,16 @@ function createMatching(run: ImportRun): HTMLElement {
         null,
         run.fileHeaders.map((header) => {
           const owner = ownerOf(header);
-          return buildElement("li", { text: `${header} ${owner ? `→ ${owner}` : "Not mapped; ignored"}` });
+          return buildElement("li", { text: `${header} ${owner ? `→ ${owner}` : "left out"}` });
         }),
       ),
     ),
     buildElement("p", {
       role: "status",
-      text:
-        missing === 0
-          ? "All required routine columns are matched. You can retry the preview."
-          : `${countOf(missing, "expected column")} still need a match.`,
+      text: missing === 0 ? "All columns are chosen." : `${countOf(missing, "column")} still to be chosen.`,
     }),
     createButton({
-      label: "Use matches and retry preview",
+      label: "Use these columns",
       kind: "primary",
       disabled: missing > 0,
       onClick: () => void run.plan(),

@@ -12,7 +12,7 @@ export const CLASSIFICATION_LABELS: Readonly<Record<ImportPreviewClassification,
   "blank-error": "Blank",
   "source-duplicate": "Twice in the file",
   "note-duplicate": "Several notes",
-  "out-of-scope-match": "Out of scope",
+  "out-of-scope-match": "Not in reach",
   "protected-mapping": "Protected",
   "audit-capacity-failure": "History full",
   diagnostic: "Left alone",
@@ -21,7 +21,7 @@ export const CLASSIFICATION_LABELS: Readonly<Record<ImportPreviewClassification,
 export const OUTCOME_LABELS: Readonly<Record<ImportApplyOperationOutcome, string>> = {
   created: "Created",
   updated: "Updated",
-  unchanged: "Already complete",
+  unchanged: "Had it already",
   stale: "Changed meanwhile",
   missing: "Note is gone",
   "identity-conflict": "Other note exists",
@@ -35,22 +35,22 @@ export const OUTCOME_LABELS: Readonly<Record<ImportApplyOperationOutcome, string
 export function describeImportFailure(error: unknown): string {
   const code = codeOf(error);
   if (isErrorNamed(error, "AbortError") || code === "cancelled") {
-    return "The import was cancelled. No further changes will be submitted.";
+    return "The import was stopped. Nothing more is changed.";
   }
   if (/sheet|workbook|xlsx/.test(code)) {
-    return "The configured worksheet could not be read safely. Review the worksheet and header row in the routine.";
+    return "The sheet can't be read. Look at the sheet and the row of the headings in the routine.";
   }
-  if (code.includes("header")) return "The configured header row does not contain the columns this routine needs.";
+  if (code.includes("header")) return "The row of the headings lacks columns that this routine needs.";
   if (/source|file|archive|csv/.test(code)) {
-    return "The selected source could not be read safely. Check its type and size, then try again.";
+    return "The file can't be read.";
   }
   if (/query|scope/.test(code)) {
-    return "The saved note scope is no longer valid. Edit the routine before creating a fresh preview.";
+    return "The routine no longer says clearly which notes it may change. Edit it.";
   }
   if (code.includes("routine")) {
-    return "The routine changed or is no longer available. Return to the list and reopen it.";
+    return "The routine was changed or deleted. Open it again from the list.";
   }
-  return "The preview could not be completed safely. No note changes were made.";
+  return "That didn't work. No note was changed.";
 }
 
 /** Why a preview can't be applied any more. */
@@ -58,20 +58,22 @@ export function describePreflightFailure(code: string): string {
   switch (code) {
     case "routine-not-found":
     case "routine-changed":
-      return "The routine changed after this preview. Create a fresh preview before applying any changes.";
+      return "The routine was changed since. Look again before you change notes.";
     case "source-changed":
-      return "The file changed after this preview. Create a fresh preview before applying any changes.";
+      return "The file was changed since. Look again before you change notes.";
     case "scope-changed":
-      return "The notes in reach changed after this preview. Create a fresh preview before applying any changes.";
+      return "Other notes are in reach by now. Look again before you change notes.";
     default:
-      return `This preview can no longer be applied (${code}). Create a fresh preview.`;
+      return `This preview no longer holds (${code}). Look again.`;
   }
 }
 
+const CONVERSIONS = { text: "text", string: "text", number: "a number", boolean: "yes or no", date: "a date" };
+
 const CONVERSION_HINTS = {
-  number: "The value is not a valid number; use a number. A dash or other non-numeric text is not treated as blank.",
-  boolean: "Use true, false, yes, no, y, or n.",
-  date: "Use YYYY-MM-DD or an ISO timestamp.",
+  number: "It is no number. A dash doesn't stand for an empty cell.",
+  boolean: "Write true, false, yes or no.",
+  date: "Dates are written like 2025-12-31.",
   text: "The table has an error there in place of a value, or a formula without a saved result.",
 };
 
@@ -90,43 +92,41 @@ export function describeImportDiagnostic(
     case null:
       return "—";
     case "invalid-conversion": {
-      const kind = mapping ? ` as ${mapping.conversion}` : "";
-      return `Invalid source row: Invalid conversion${place}${kind}. ${CONVERSION_HINTS[mapping?.conversion ?? "text"]}`;
+      const kind = mapping ? ` as ${CONVERSIONS[mapping.conversion]}` : "";
+      return `The value${place} can't be read${kind}. ${CONVERSION_HINTS[mapping?.conversion ?? "text"]}`;
     }
-    case "invalid-blank-value": {
-      const kind = mapping ? ` for ${mapping.conversion} values` : "";
-      return `Invalid source row: Blank value${place}${kind} cannot use the selected blank policy. Choose Ignore blank or Clear property.`;
-    }
+    case "invalid-blank-value":
+      return `The cell${place} is empty, which this column doesn't allow. The routine can leave such properties as they are, or empty them.`;
     case "protected-mapping":
-      return "Protected property mapping. Choose a writable target property.";
+      return "No import can fill this property. Choose another one.";
     case "missing-identity":
-      return `Invalid source row: Unique ID column “${column}” is blank.`;
+      return `It has nothing in “${column}”, by which its note is found.`;
     case "invalid-identity":
-      return `Invalid source row: Unique ID column “${column}” is not a valid ${identity.type} value.`;
+      return `What stands in “${column}” can't be read as ${CONVERSIONS[identity.type]}.`;
     case "blank-record":
-      return "Invalid source row: all source cells are blank.";
+      return "The row is empty.";
     case "malformed-record":
-      return "Invalid source row: the row has a different number of cells from the header.";
+      return "The row has more or fewer cells than there are headings.";
     case "duplicate-source-identity":
-      return `Invalid source row: duplicate identity in “${column}”; the source must contain one row per identity.`;
+      return `Another row has the same value in “${column}”, so nobody can tell which one holds.`;
     case "create-disabled":
-      return "Invalid source row: no matching note was found and note creation is disabled for this routine.";
+      return "There is no such note, and this routine makes no new ones.";
     case "protected-create-property":
-      return "Invalid source row: creating this note would write to a protected property.";
+      return "The new note would get a property that no import can fill.";
     case "invalid-create-destination":
-      return "Invalid source row: the configured destination folder is not valid for a new note.";
+      return "New notes can't go into the folder that the routine names.";
     case "invalid-create-title":
-      return "Invalid source row: the create title is empty, too long, or contains unsupported characters.";
+      return "The title of the new note would be empty, too long, or hold signs that no title can have.";
     case "invalid-create-body":
-      return "Invalid source row: the generated note body is too large or could not be rendered.";
+      return "The text of the new note would be too long, or its template can't be filled.";
     default:
-      return `${GENERAL[code] ?? "This row can't be imported."}${field && ` · ${field}`} (diagnostic: ${code})`;
+      return `${GENERAL[code] ?? "This row can't be imported."}${field && ` · ${field}`}`;
   }
 }
 
 const GENERAL: Readonly<Record<string, string>> = {
-  "duplicate-note-match": "Several notes have this identity. Nothing is changed until only one has it.",
-  "out-of-scope-match": "The note with this identity lies outside the notes that this routine may change.",
+  "duplicate-note-match": "Several notes have this value. Nothing is changed until only one has it.",
+  "out-of-scope-match": "Its note is none of those that this routine may change.",
   "audit-capacity-failure": "The property's history has no room for this change.",
 };
 
@@ -137,7 +137,7 @@ export function describeOperationStatus({
 }: Pick<ImportApplyOperationStatusV1, "outcome" | "code">): string {
   switch (outcome) {
     case "stale":
-      return "The note's properties changed after the preview. A fresh preview shows them.";
+      return "The note was changed since you looked. Look again to see how.";
     case "missing":
       return "The note was deleted after the preview.";
     case "identity-conflict":
@@ -147,7 +147,7 @@ export function describeOperationStatus({
       }
       return code === "created-note-diverged"
         ? "The note was made by an earlier try, and has changed since."
-        : "Another note has this identity by now.";
+        : "Another note has this value by now.";
     case "denied":
       return "This note can't be changed here.";
     case "audit-capacity":

@@ -38,7 +38,7 @@ const DONE_SHOWN_MS = 6000;
 const HEALTH_REFRESH_MS = 3000;
 
 const INTRODUCTION =
-  "Import read-only events from Google or Microsoft into this personal vault. Provider authorization and polling are handled by the account server.";
+  "Brings events of your Google and Microsoft calendars into this vault, to be read. Your account server fetches them.";
 
 /** Settings → Calendar. All of it is drawn anew from what is known after each change; the focus stays where it is. */
 export function mountCalendarSection(container: HTMLElement, options: CalendarSectionOptions): { destroy(): void } {
@@ -176,7 +176,7 @@ class CalendarSection {
     }
     this.pending = pending;
     this.failure = null;
-    this.say("Calendar setting pending…");
+    this.say("Saving…");
     this.saveSoon();
   }
 
@@ -437,6 +437,6 @@ function withDiscoveryFailure(connection: CalendarProviderConnection, failure: u
   return {
     ...connection,
     state: needsSignIn ? "reauthorization-required" : connection.state,
-    error: { code, message: "Calendar discovery failed.", retryable: !needsSignIn },
+    error: { code, message: "The calendars could not be listed.", retryable: !needsSignIn },
   };
 }

@@ -14,7 +14,7 @@ const FIELD_TEXTS: Readonly<
   daysAhead: { label: "Days ahead", name: "Calendar days ahead", testId: "calendar-days-ahead" },
   retentionDays: {
     label: "Keep ended events (days)",
-    name: "Calendar event retention days",
+    name: "Days to keep ended events",
     testId: "calendar-event-retention-days",
   },
 };
@@ -46,7 +46,7 @@ export function buildImportCard(section: CalendarSectionParts, typed: TypedDays)
         health.subscriptionState === "degraded" && pill("Changes arrive late", "warning"),
       ),
     ),
-    createSettingsRow("Pause import", "Stops future provider polling without deleting files.", pause),
+    createSettingsRow("Pause import", "No new events come in. Those that are here stay.", pause),
     buildDays(section, typed),
     buildActions(section),
   );
@@ -114,7 +114,7 @@ function buildDays({ snapshot, isLocked, edit, refuse }: CalendarSectionParts, t
     buildElement("div", { class: "calendar-days-fields" }, fields, button),
     buildElement("p", {
       class: "settings-hint",
-      text: "Ended imported events are removed from the active vault after this many days, unless you wrote in them. They remain recoverable in Trash until normal Trash cleanup.",
+      text: "So many days after they have ended, imported events go to Trash, unless you wrote in them.",
     }),
   );
 }
@@ -133,40 +133,40 @@ function buildActions({ manager, work, isLocked, run, confirm }: CalendarSection
       attributes: { "data-testid": `calendar-${kind}` },
     });
   const refresh = () => {
-    const texts = { begun: "Requesting Calendar refresh…", done: "Calendar refresh accepted." };
+    const texts = { begun: "Asking for new events…", done: "New events come in a moment." };
     void run({ kind: "refresh" }, texts, () => manager.refresh());
   };
   const rebuild = async () => {
     const isWanted = await confirm({
-      heading: "Rebuild this device’s Calendar cache?",
+      heading: "Fetch all events anew?",
       message:
-        "This clears only the local Calendar replica cache on this device and rebuilds it from the account server. Vault files, normal sync state, and account settings are not cleared.",
-      confirmText: "Rebuild cache",
+        "This device forgets what it knows of your calendars, and asks the account server again. Your files and settings stay.",
+      confirmText: "Fetch anew",
     });
     if (!isWanted) return;
     const texts = {
-      begun: "Rebuilding this device’s Calendar cache…",
-      done: "This device’s Calendar cache was rebuilt.",
+      begun: "Fetching all events anew…",
+      done: "All events were fetched anew.",
     };
     await run({ kind: "rebuild-cache" }, texts, () => manager.rebuildLocalCache());
   };
   const reload = async () => {
     const isWanted = await confirm({
-      heading: "Run a full Calendar reload?",
+      heading: "Compare with your calendars from the start?",
       message:
-        "This performs authoritative reconciliation for selected calendars and the current window. Events no longer online, selected, or in-window may move to Trash. Your notes and other retained imported files remain recoverable.",
-      confirmText: "Run full reload",
+        "Events that your calendars no longer have, or that you no longer import, go to Trash. They can be restored from there, with what you wrote in them.",
+      confirmText: "Compare",
       danger: true,
     });
     if (!isWanted) return;
-    const texts = { begun: "Requesting authoritative Calendar reload…", done: "Full Calendar reload accepted." };
+    const texts = { begun: "Comparing with your calendars…", done: "The events are compared in a moment." };
     await run({ kind: "full-reload" }, texts, () => manager.fullReload());
   };
   return buildElement(
     "div",
     { class: "settings-buttons" },
     button("refresh", ["Refresh all", "Refreshing all…"], refresh),
-    button("rebuild-cache", ["Rebuild local cache", "Rebuilding cache…"], () => void rebuild()),
-    button("full-reload", ["Full reload", "Reloading…"], () => void reload()),
+    button("rebuild-cache", ["Fetch all anew", "Fetching…"], () => void rebuild()),
+    button("full-reload", ["Compare from the start", "Reloading…"], () => void reload()),
   );
 }

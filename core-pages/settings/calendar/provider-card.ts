@@ -16,8 +16,7 @@ import { formatDatePattern } from "../../../ui/records/search/date-display";
 import type { CalendarSectionParts } from "./contracts";
 import { connectionPill, failureText, healthPill, PROVIDER_NAMES, pill } from "./texts";
 
-const CONNECTED =
-  "The account connection is separate from each calendar import below. Access is refreshed automatically; reauthorization is only needed if the provider invalidates access.";
+const CONNECTED = "Connect your account once, then choose its calendars below.";
 
 const NOT_CONNECTED = { state: "not-connected", connectedAt: null, lastSuccessAt: null, error: null } as const;
 
@@ -33,12 +32,12 @@ export function buildProviderCard(section: CalendarSectionParts, provider: Calen
     buildElement(
       "div",
       { class: "settings-row" },
-      buildElement("span", { text: "Read-only calendar access. Quimbel cannot edit provider events." }),
+      buildElement("span", { text: "Quimbel reads your events, and can't change them there." }),
       buildElement(
         "span",
         { class: "calendar-pills" },
         connectionPill(connection.state),
-        !isAvailable && pill(availability === "disabled" ? "Provider disabled" : "Not configured by server", "warning"),
+        !isAvailable && pill(availability === "disabled" ? "Switched off" : "Not offered by your server", "warning"),
       ),
     ),
     ...(isAvailable
@@ -47,7 +46,7 @@ export function buildProviderCard(section: CalendarSectionParts, provider: Calen
           buildElement("p", {
             class: "settings-hint",
             "data-testid": `calendar-capability-${provider}-${availability ?? "unavailable"}`,
-            text: "This provider is not available on the configured account server. Calendar controls remain disabled.",
+            text: "Your account server doesn't offer these calendars. Whoever runs it can set them up.",
           }),
         ]),
   );
@@ -120,19 +119,18 @@ function buildActions(
     ];
   }
   const reauthorize = () =>
-    run({ kind: "connect", provider }, { begun: `Reauthorizing ${name}…`, done }, () =>
+    run({ kind: "connect", provider }, { begun: `Signing in to ${name} again…`, done }, () =>
       coordinator!.reauthorize(provider),
     );
   const disconnect = async () => {
     const isWanted = await confirm({
       heading: `Disconnect ${name}?`,
-      message:
-        "This disconnects the provider for your whole Quimbel account. Every configured vault stops importing from it. Files already imported remain in each vault.",
+      message: "All your vaults stop importing its events. Those that are there stay.",
       confirmText: "Disconnect account",
       danger: true,
     });
     if (!isWanted) return;
-    const texts = { begun: `Disconnecting ${name}…`, done: `${name} disconnected. Imported files were retained.` };
+    const texts = { begun: `Disconnecting ${name}…`, done: `${name} disconnected. Its events stay here.` };
     await run({ kind: "disconnect", provider }, texts, () => manager.disconnect(provider));
   };
   return [
@@ -200,7 +198,7 @@ function buildCalendar(section: CalendarSectionParts, calendar: ProviderCalendar
         ),
       })),
   });
-  const facts = [calendar.primary && "Primary", calendar.timezone, calendar.readOnly && "Provider read-only"];
+  const facts = [calendar.primary && "Primary", calendar.timezone, calendar.readOnly && "Read only"];
   return buildElement(
     "div",
     { class: "calendar-list-item" },
@@ -296,7 +294,7 @@ function buildMissing(
     "div",
     { class: "calendar-list-item", "data-testid": `calendar-unavailable-selection-${provider}-${position}` },
     checkbox(
-      `Stop importing unavailable ${PROVIDER_NAMES[provider]} calendar`,
+      `Stop importing the ${PROVIDER_NAMES[provider]} calendar that is gone`,
       `calendar-select-${provider}-unavailable-${position}`,
       true,
       {
@@ -315,7 +313,7 @@ function buildMissing(
       buildElement("span", { text: "Previously selected calendar" }),
       buildElement("span", {
         class: "settings-hint",
-        text: "No longer available from this account. Uncheck it before selecting a replacement.",
+        text: "This account no longer has it. Untick it before you choose another one.",
       }),
     ),
     pill("Unavailable", "warning"),

@@ -34,39 +34,41 @@ export async function runTypeBackfill(type: string, ports: BackfillPorts, retryI
   const stop = new AbortController();
   const stopButton = createButton({ label: "Stop", small: true, onClick: () => stop.abort() });
   const { signal } = stop;
-  say(retryIds ? "Preparing unresolved notes…" : "Finding indexed notes…");
+  say("Looking for notes…");
   try {
     const preview = await planNoteTypeBackfill(type, {
       data,
       ...(retryIds && { candidateIds: retryIds }),
-      onProgress: ({ done, total }) => say(`Reading candidate notes… ${done}/${total}`),
+      onProgress: ({ done, total }) => say(`Looking at ${done} of ${countOf(total, "note")}…`),
     });
     if (isOvertaken()) return;
     const { total, missingNoteCount, unresolvedIds, candidateIds } = preview;
     if (missingNoteCount === 0 && unresolvedIds.length === 0) {
-      say(`No missing properties found across ${countOf(total, "indexed candidate note")}.`);
+      say(
+        total === 1 ? "The note has all properties of its type." : `All ${countOf(total, "note")} have them already.`,
+      );
       return;
     }
     const isSure = await showConfirmDialog({
       heading: `Add missing properties to ${ports.labelOf(type)} notes?`,
-      message: "Existing values, explicit blanks, declared types, and unrelated properties will be preserved.",
+      message: "They are added empty. What the notes hold stays as it is.",
       bodyNode: renderBackfillPreview(preview, ports.labelOf),
       confirmText: "Add missing properties",
       cancelText: "Cancel",
     });
     if (isOvertaken()) return;
     if (!isSure) {
-      say("Backfill cancelled.");
+      say("");
       return;
     }
     const ids = missingNoteCount > 0 ? candidateIds : unresolvedIds;
     const action = stopButton;
-    say(`Adding missing properties… 0/${ids.length}`, { action });
+    say(`Adding missing properties… 0 of ${ids.length}`, { action });
     const options = {
       data,
       signal,
       onProgress: (progress: { readonly done: number; readonly total: number }) =>
-        say(`Adding missing properties… ${progress.done}/${progress.total}`, { action }),
+        say(`Adding missing properties… ${progress.done} of ${progress.total}`, { action }),
     };
     const result = retryIds
       ? await retryNoteTypeBackfill(type, { unresolvedIds: ids }, options)
@@ -88,14 +90,19 @@ function reportBackfillResult(
   say: BackfillPorts["say"],
   ports: BackfillPorts,
 ): void {
-  const counts = `${committed} committed, ${skipped} skipped, ${conflicted} conflicted, ${failed} failed.`;
+  const undone = conflicted + failed;
+  const told = [
+    `${cancelled ? "Stopped. " : ""}${committed === 0 ? "No note was changed" : `Added to ${countOf(committed, "note")}`}.`,
+    skipped > 0 && `${countOf(skipped, "note")} had them already.`,
+    undone > 0 && `${countOf(undone, "note")} could not be changed.`,
+  ];
   const retry = createButton({
-    label: "Retry unresolved",
+    label: cancelled ? "Go on" : "Try again",
     small: true,
     onClick: () => void runTypeBackfill(type, ports, unresolvedIds),
     attributes: { "data-type-backfill-retry": type },
   });
-  say(`Backfill ${cancelled ? "stopped" : "complete"}: ${counts}`, unresolvedIds.length > 0 ? { action: retry } : {});
+  say(told.filter(Boolean).join(" "), unresolvedIds.length > 0 ? { action: retry } : {});
 }
 
 function renderBackfillPreview(preview: BackfillPreview, labelOf: (type: string) => string): HTMLElement {
@@ -105,23 +112,21 @@ function renderBackfillPreview(preview: BackfillPreview, labelOf: (type: string)
     const keys = Object.entries(missingKeyCounts)
       .sort(([a], [b]) => a.localeCompare(b))
       .map(([key, count]) => `${key} (${count})`);
-    const notes = countOf(candidateCount, "indexed note");
-    const rest = missing > 0 ? `missing ${keys.join(", ")}` : "no missing properties";
-    return buildElement("li", {
-      text: `${labelOf(type)} (${type}): ${candidateCount === 0 ? "no indexed notes" : `${notes}; ${rest}`}`,
-    });
+    const notes = countOf(candidateCount, "note");
+    const rest = missing > 0 ? `without ${keys.join(", ")}` : "nothing is missing";
+    return buildElement("li", { text: `${labelOf(type)}: ${candidateCount === 0 ? "no notes" : `${notes}, ${rest}`}` });
   });
   return buildElement(
     "div",
     { class: "type-backfill-preview" },
     buildElement("p", {
-      text: `${missingNoteCount} of ${total} indexed candidate notes are missing one or more materialisable properties.`,
+      text: `${missingNoteCount} of ${countOf(total, "note")} ${missingNoteCount === 1 ? "lacks" : "lack"} properties of the type.`,
     }),
     buildElement("ul", null, lines),
     failedCount > 0 &&
       buildElement("p", {
         class: "settings-hint",
-        text: `${countOf(failedCount, "candidate note")} could not be previewed and will remain unresolved.`,
+        text: `${countOf(failedCount, "note")} can't be read, and ${failedCount === 1 ? "stays as it is" : "stay as they are"}.`,
       }),
   );
 }

@@ -177,7 +177,7 @@ export class TypeEditor {
     });
     return createSettingsSection(
       "Identity",
-      createSettingsRow("Display name", "Shown in menus, headers and the catalogue.", label),
+      createSettingsRow("Display name", "Shown in menus and notes.", label),
       createSettingsRow(
         "Name",
         draft.name
@@ -187,8 +187,8 @@ export class TypeEditor {
       ),
       lookRow,
       createSettingsRow(
-        "Extends",
-        "Single inheritance; inherited properties are listed below.",
+        "Based on",
+        "It has the properties of that type, too. They stand below.",
         this.createParentSelect(),
       ),
     );
@@ -241,15 +241,15 @@ export class TypeEditor {
       option("note", "Note"),
       ...others.map(([name, { label }]) => {
         const isBelow = draft.name !== "" && isOwnDescendant(draft.name, name, definitions);
-        const problem = isBelow ? "This would create an inheritance cycle." : undefined;
+        const problem = isBelow ? "That type is based on this one." : undefined;
         return option(name, `${label} (${name})`, problem);
       }),
       ...BUILT_IN_NOTE_TYPES.filter(({ type }) => type !== "note").map(({ type, label }) =>
-        option(type, `${label} (built-in)`, "Built-in types cannot be extended yet."),
+        option(type, `${label} (built-in)`, "Other types can't be based on this one yet."),
       ),
     );
     const isKnown = [...select.options].some(({ value }) => value === draft.parent);
-    if (!isKnown) select.append(option(draft.parent, `${draft.parent} (unresolved)`, "This type is gone."));
+    if (!isKnown) select.append(option(draft.parent, `${draft.parent} (gone)`, "This type is gone."));
     select.value = draft.parent;
     return select;
   }
@@ -276,23 +276,21 @@ export class TypeEditor {
       buildElement(
         "div",
         { class: "type-editor-lineage" },
-        chain.length > 1 && buildElement("p", null, "Inheritance: ", list(chain, " › ")),
-        below.length > 0 && buildElement("p", null, "Extended by: ", list(below, ", ")),
+        chain.length > 1 && buildElement("p", null, "Based on each other: ", list(chain, " › ")),
+        below.length > 0 && buildElement("p", null, "Types based on it: ", list(below, ", ")),
       ),
     ];
   }
 
   private creationSection(resolved: ResolvedNoteType): HTMLElement {
-    return createSettingsSection("Creation defaults", ...this.folderRows(resolved), ...this.templateRows(resolved));
+    return createSettingsSection("New notes", ...this.folderRows(resolved), ...this.templateRows(resolved));
   }
 
   private folderRows(resolved: ResolvedNoteType): readonly HTMLElement[] {
     const { draft } = this;
     if (draft.folderMode === "fixed") {
       const hint =
-        draft.name === "event"
-          ? "Calendar synchronisation owns this folder."
-          : "This built-in type uses the general fallback folder.";
+        draft.name === "event" ? "Events of your calendars come here." : "These go into the folder for all new notes.";
       return [
         createSettingsRow("Folder", hint, buildElement("span", { text: describeTypeFolder(draft.name, resolved) })),
       ];
@@ -301,19 +299,19 @@ export class TypeEditor {
     const usual = draft.builtin
       ? {
           value: "builtin",
-          label: `Use built-in default (${describeTypeFolder(draft.name, resolved, { builtinDefault: true })})`,
+          label: `As usual (${describeTypeFolder(draft.name, resolved, { builtinDefault: true })})`,
         }
-      : { value: "inherit", label: `Inherit (${describeTypeFolder(draft.parent, parent)})` };
+      : { value: "inherit", label: `As in ${parent.label} (${describeTypeFolder(draft.parent, parent)})` };
     const mode = createSettingsSelect(
       [usual, { value: "general", label: describeInbox() }, { value: "choose", label: "Choose folder…" }],
       draft.folderMode,
       (folderMode) => this.change({ ...this.draft, folderMode: folderMode as NoteTypeDraft["folderMode"] }),
     );
     mode.dataset.typeField = "folderMode";
-    const rows = [createSettingsRow("Folder", "Where new notes of this type are placed.", mode)];
+    const rows = [createSettingsRow("Folder", "Where new notes of this type go.", mode)];
     if (draft.folderMode === "choose") {
       const path = createFolderInput(draft.folderValue, "Vault root", (folderValue) => this.set({ folderValue }));
-      rows.push(createSettingsRow("Folder path", "Relative to the vault root.", path));
+      rows.push(createSettingsRow("Folder path", "Such as “Reading/Books”.", path));
     }
     return rows;
   }
@@ -323,7 +321,7 @@ export class TypeEditor {
     const usesTemplates = !draft.builtin || BUILTIN_TYPE_DECLARATIONS[draft.name]?.overridesTemplate === true;
     const mode = createSettingsSelect(
       [
-        { value: "inherit", label: draft.builtin ? "Use built-in default" : "Inherit" },
+        { value: "inherit", label: draft.builtin ? "As usual" : `As in ${labelOfType(draft.parent || "note")}` },
         { value: "none", label: "None" },
         { value: "choose", label: "Choose template…" },
       ],
@@ -333,8 +331,8 @@ export class TypeEditor {
     mode.disabled = !usesTemplates;
     mode.dataset.typeField = "templateMode";
     const hint = usesTemplates
-      ? "Templates targeted at this type or an ancestor are eligible."
-      : "This built-in type does not use templates.";
+      ? "One for this type, or for a type that it is based on."
+      : "Notes of this type begin without a template.";
     const rows = [createSettingsRow("Template", hint, mode)];
     if (draft.templateMode === "choose") {
       const select = createSettingsSelect([], "", (id) => void this.chooseTemplate(id));
@@ -374,16 +372,11 @@ export class TypeEditor {
     hint.textContent = "";
     if (savedId && !eligible.some(({ id }) => id === savedId)) {
       const target = labelOfType(saved?.targetType);
-      options.push(
-        option(
-          savedId,
-          saved ? `(incompatible target: ${target} — repair reference)` : "(missing template — repair reference)",
-        ),
-      );
+      options.push(option(savedId, saved ? `(for ${target} — choose another one)` : "(deleted — choose another one)"));
       hint.classList.add("type-editor-error");
       hint.textContent = saved
-        ? `The saved template targets ${target} and is not in this inheritance chain.`
-        : "The saved template no longer exists. Choose a replacement or None.";
+        ? `The template is for ${target}. Choose another one, or none.`
+        : "The template was deleted. Choose another one, or none.";
     }
     options.push(
       ...eligible.map(({ id, title, targetType }) =>
@@ -400,7 +393,7 @@ export class TypeEditor {
     const parent = resolveNoteType(draft.parent || "note", { snapshot: this.ports.snapshot() });
     const inherits = !draft.builtin && draft.parent !== "note" && parent.propertiesOpen !== null;
     const usual = inherits
-      ? `Inherit (${parent.propertiesOpen ? "Expanded" : "Collapsed"}, from ${parent.label})`
+      ? `As in ${parent.label} (${parent.propertiesOpen ? "expanded" : "collapsed"})`
       : "Remember last used";
     const mode = createSettingsSelect(
       [

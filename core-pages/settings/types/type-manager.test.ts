@@ -57,7 +57,7 @@ it("keeps the types that another device adds while it asks whether to delete one
   await vi.waitFor(() => expect(document.body.textContent).toContain("Delete Book?"));
   await store({ book, film: { label: "Film", properties: [] } });
   await vi.waitFor(() => expect(panel.textContent).toContain("Film"));
-  await press("Delete definition");
+  await press("Delete type");
   await vi.waitFor(async () => expect(Object.keys((await data.getNoteTypeDefs()).definitions)).toEqual(["film"]));
 });
 
@@ -68,7 +68,7 @@ it("keeps what was changed of a type that another device deletes meanwhile", asy
   await vi.waitFor(() => expect(document.body.textContent).toContain("deleted elsewhere"));
   const before = label();
   await press("Save type");
-  await press("Reload definitions");
+  await press("Load the change");
   await vi.waitFor(() => expect(before.isConnected).toBe(false));
   await press("Save type");
   await vi.waitFor(async () => expect((await data.getNoteTypeDefs()).definitions["book"]?.label).toBe("Novel"));
@@ -80,7 +80,7 @@ it("joins what was changed of a type with what another device has changed of it 
   await store({ book: { label: "Book", color: "#123456", properties: [{ key: "rating" }] } });
   const before = label();
   await press("Save type");
-  await press("Reload definitions");
+  await press("Load the change");
   await vi.waitFor(() => expect(before.isConnected).toBe(false));
   await press("Save type");
   await vi.waitFor(async () =>

@@ -23,7 +23,7 @@ import "../managers.css";
 import "./types.css";
 
 export const typesTab: SettingsTabContent = {
-  failure: { title: "Types unavailable", text: "The type catalogue could not be opened." },
+  failure: { title: "Types unavailable", text: "The types could not be opened." },
   async mount(panel, page) {
     const manager = new TypeManager(panel, page);
     await manager.reloadCatalogue();
@@ -91,7 +91,7 @@ class TypeManager implements MountedTab {
       this.snapshot = snapshot;
       this.counts = registry.getCounts();
       if (snapshot.state === "malformed") {
-        this.say("The type registry needs explicit repair before ordinary saves.", {
+        this.say("The file with your types is damaged. The next change here repairs it.", {
           action: listOf(snapshot.diagnostics.map(({ message }) => message)),
         });
       } else if (!this.status.dataset.lasting) this.say("");
@@ -104,8 +104,8 @@ class TypeManager implements MountedTab {
       if (this.isDestroyed) return;
       this.snapshot = null;
       this.editor?.close();
-      this.say(messageOf(error) || "Types are unavailable in this workspace.", { isError: true });
-      const text = "The type catalogue could not be loaded.";
+      this.say(messageOf(error) || "This folder has no types of its own.", { isError: true });
+      const text = "The types could not be loaded.";
       this.list.replaceChildren(buildElement("p", { class: "settings-hint", text }));
     }
   }
@@ -222,7 +222,7 @@ class TypeManager implements MountedTab {
   /** The catalogue follows the file while the editor is open, so its revision alone doesn't tell of a change. */
   private async saveDraft(draft: NoteTypeDraft): Promise<boolean> {
     if (this.storedText(draft.name) !== this.seen) {
-      await this.tellOfConflict("saving again");
+      await this.tellOfConflict("you save");
       return false;
     }
     return draft.builtin ? this.saveBuiltinDefaults(draft) : this.saveCustomType(draft);
@@ -247,7 +247,7 @@ class TypeManager implements MountedTab {
     const next = { ...definitions, [slug]: definitionFromDraft(draft) };
     return this.write(
       { next },
-      { verb: "saving again", done: `Type “${slug}” saved.`, failed: "The type could not be saved." },
+      { verb: "you save", done: `Type “${slug}” saved.`, failed: "The type could not be saved." },
     );
   }
 
@@ -258,7 +258,7 @@ class TypeManager implements MountedTab {
     return this.write(
       { next: definitions, builtinOverrides: override ? { ...others, [draft.name]: override } : others },
       {
-        verb: "saving again",
+        verb: "you save",
         done: `Defaults for ${draft.label} saved.`,
         failed: "The type defaults could not be saved.",
       },
@@ -283,9 +283,9 @@ class TypeManager implements MountedTab {
         }),
       );
       await showConfirmDialog({
-        heading: `Cannot delete ${label}`,
-        message: "The type is a parent of other custom types.",
-        bodyNode: buildElement("div", null, "Reparent these direct children before deleting this type:", listOf(links)),
+        heading: `${label} can't be deleted yet`,
+        message: "Other types are based on it.",
+        bodyNode: buildElement("div", null, "Base them on another type first:", listOf(links)),
         confirmText: "OK",
         signal: leaving.signal,
       });
@@ -294,8 +294,11 @@ class TypeManager implements MountedTab {
     const count = getNoteTypeRegistry().getUsageCount(name);
     const isSure = await showConfirmDialog({
       heading: `Delete ${label}?`,
-      message: `Exactly ${countOf(count, "note")} currently declare type “${name}”. Only the definition will be deleted; note bytes and properties will be preserved.`,
-      confirmText: "Delete definition",
+      message:
+        count === 0
+          ? "No note has this type."
+          : `${countOf(count, "note")} of this type ${count === 1 ? "stays" : "stay"} as ${count === 1 ? "it is" : "they are"}, with all properties.`,
+      confirmText: "Delete type",
       danger: true,
     });
     if (!isSure || !this.snapshot) return false;
@@ -304,8 +307,8 @@ class TypeManager implements MountedTab {
     return this.write(
       { next },
       {
-        verb: "retrying the deletion",
-        done: `Type “${name}” deleted. Notes retain their declared value and properties.`,
+        verb: "you delete",
+        done: `Type “${name}” deleted. Its notes stay as they were.`,
         failed: "The type could not be deleted.",
         isDeletion: true,
       },
@@ -322,10 +325,8 @@ class TypeManager implements MountedTab {
     const request = { baseRevision: sourceRevision, ...change };
     if (state === "malformed") {
       const isSure = await showConfirmDialog({
-        heading: "Repair malformed type registry?",
-        message: `The invalid source bytes will be preserved in recovery history before ${
-          words.isDeletion ? "deleting this definition" : "the repaired registry is written"
-        }.`,
+        heading: "Repair the file with your types?",
+        message: "Types that can't be read any more are left out. A copy of the file as it is now goes to Trash.",
         bodyNode: listOf(diagnostics.map(({ message }) => message)),
         confirmText: words.isDeletion ? "Repair and delete" : "Repair and save",
         danger: true,
@@ -350,8 +351,8 @@ class TypeManager implements MountedTab {
   private async tellOfConflict(verb: string): Promise<void> {
     const reloads = await showConfirmDialog({
       heading: "The types were changed elsewhere",
-      message: `Another change was saved while this editor was open. Reload the current definitions before ${verb}.`,
-      confirmText: "Reload definitions",
+      message: `Somebody else, or another device, has saved a change meanwhile. Load it before ${verb}: what you typed stays.`,
+      confirmText: "Load the change",
       cancelText: "Not now",
     });
     if (!reloads) return;
@@ -391,7 +392,7 @@ class TypeManager implements MountedTab {
 
 function vault(): VaultDataLayer {
   const data = openVaultData();
-  if (!data) throw new Error("Types are unavailable in this workspace.");
+  if (!data) throw new Error("This folder has no types of its own.");
   return data;
 }
 

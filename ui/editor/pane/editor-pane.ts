@@ -659,7 +659,7 @@ class NotePane implements EditorPane {
     const { onExternalChange, onLocalDelete, onExternalDelete, noteId } = this.options;
     if (!internal && this.authority?.reason === "viewer") {
       this.messages.showNotice(
-        "This Viewer workspace changed outside Quimbel. The shared version stays read-only; export or copy the local file before restoring the owner-provided version.",
+        "Another program has changed this note, which you can only read. Copy what you want to keep before you take the shared version back.",
       );
       return;
     }

@@ -42,17 +42,17 @@ export function validateNoteTypeDraft(
   };
   check(
     isTypeName(name),
-    "Type names must start with a lower-case letter and contain only lower-case letters, digits, and hyphens.",
+    "The name begins with a lower-case letter and holds only lower-case letters, digits and hyphens.",
   );
   const taken = Object.keys(builtinDeclarations).some((builtin) => comparisonForm(builtin) === comparisonForm(name));
-  check(!taken, `“${name}” is reserved by a built-in type.`);
-  check(Boolean(draft.label?.trim()), "A display name is required.");
-  check(parent !== name, "A type cannot extend itself.");
+  check(!taken, `Quimbel has a type “${name}” already.`);
+  check(Boolean(draft.label?.trim()), "Give the type a display name.");
+  check(parent !== name, "A type can't be based on itself.");
   if (parent !== "note") {
-    if (isBuiltinNoteType(parent)) problems.push(`Built-in type “${parent}” cannot be extended yet.`);
-    else check(Object.hasOwn(definitions, parent), `The parent type “${parent}” does not exist.`);
+    if (isBuiltinNoteType(parent)) problems.push(`Other types can't be based on “${parent}” yet.`);
+    else check(Object.hasOwn(definitions, parent), `The type “${parent}”, on which this one is based, is gone.`);
   }
-  check(parent === name || !hasCycle(name, parent, definitions), "The inheritance chain contains a cycle.");
+  check(parent === name || !hasCycle(name, parent, definitions), "The types are based on each other in a circle.");
   return [...problems, ...propertyProblems(draft.properties ?? [], propertyDefinitions)];
 }
 
@@ -62,18 +62,18 @@ function propertyProblems(
 ): string[] {
   const seen = new Set<string>();
   return properties.flatMap(({ key, create }) => {
-    if (typeof key !== "string" || key.trim() === "") return ["Every type property must have a key."];
+    if (typeof key !== "string" || key.trim() === "") return ["One of the properties has no name."];
     const problems: string[] = [];
     if (seen.has(key)) problems.push(`Property “${key}” is listed more than once.`);
     seen.add(key);
     const field = ownValue(BUILTIN_PROPERTY_FIELDS, key);
     if (key === "title" || key === "type") {
-      problems.push(`Identity property “${key}” cannot be added to a type. It is already present.`);
+      problems.push(`Every note has “${key}” already.`);
     }
     if (!field && !Object.hasOwn(definitions, key)) {
-      problems.push(`Property “${key}” is not defined in the property catalogue.`);
+      problems.push(`There is no property “${key}” any more.`);
     } else if (field?.readOnly || field?.hidden) {
-      problems.push(`Property “${key}” is not eligible for type materialisation.`);
+      problems.push(`Types can't have the property “${key}”: Quimbel fills it by itself.`);
     }
     if (create !== undefined && typeof create !== "boolean") {
       problems.push(`The creation setting for “${key}” is invalid.`);

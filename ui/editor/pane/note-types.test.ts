@@ -111,15 +111,15 @@ it("tells what is wrong with a type before it is saved", () => {
   const definitions = { book: { label: "Book", extends: "novel", properties: [] } };
   const properties = [{ key: "due" }, { key: "due" }, { key: "title" }, { key: "unheard" }, { key: " " }];
   expect(validateNoteTypeDraft("novel", { label: "Novel", parent: "book", properties }, { definitions })).toEqual([
-    "The inheritance chain contains a cycle.",
+    "The types are based on each other in a circle.",
     "Property “due” is listed more than once.",
-    "Identity property “title” cannot be added to a type. It is already present.",
-    "Property “unheard” is not defined in the property catalogue.",
-    "Every type property must have a key.",
+    "Every note has “title” already.",
+    "There is no property “unheard” any more.",
+    "One of the properties has no name.",
   ]);
   expect(validateNoteTypeDraft("ta-sk", { label: " " })).toEqual([
-    "“ta-sk” is reserved by a built-in type.",
-    "A display name is required.",
+    "Quimbel has a type “ta-sk” already.",
+    "Give the type a display name.",
   ]);
   expect(validateNoteTypeDraft("book2", { label: "Book" })).toEqual([]);
 });

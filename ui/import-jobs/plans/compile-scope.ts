@@ -34,7 +34,7 @@ export const compileImportScopeQuery: CompileImportScope = (input, given) => {
     throw new ImportScopeError("invalid-query", "The import scope query is invalid.", diagnostics);
   }
   if (!expression || !isMetadataOnlyExpression(expression)) {
-    const message = "Import scopes must use indexed metadata and cannot require note content.";
+    const message = "An import finds notes by their folders, titles and properties, not by the words in them.";
     throw new ImportScopeError("query-requires-content", message, diagnostics);
   }
   const { now, weekStart, timeZone } = dateContext;

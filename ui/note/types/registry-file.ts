@@ -78,16 +78,16 @@ export function parseNoteTypeRegistryDocument(bytes: Uint8Array): ParsedNoteType
   try {
     text = new TextDecoder("utf-8", { fatal: true }).decode(bytes);
   } catch {
-    return broken("invalid-utf8", "The note-type registry is not valid UTF-8.");
+    return broken("invalid-utf8", "The file with your types is no text.");
   }
   let root: unknown;
   try {
     root = JSON.parse(text);
   } catch {
-    return broken("invalid-json", "The note-type registry is not valid JSON.");
+    return broken("invalid-json", "The file with your types can't be read.");
   }
   if (!isPlainObject(root) || isDeeperThan(root, MAX_NESTING)) {
-    return broken("invalid-root", "The note-type registry must be a flat object map.");
+    return broken("invalid-root", "The file with your types holds something else.");
   }
 
   const diagnostics: NoteTypeDiagnostic[] = [];

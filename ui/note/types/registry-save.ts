@@ -89,7 +89,7 @@ async function replaceRegistry(
       ? parseNoteTypeRegistryDocument(current)
       : { snapshot: absentNoteTypeSnapshot(), raw: null };
     if (snapshot.sourceRevision !== request.baseRevision) {
-      const message = "The note-type registry changed after editing began.";
+      const message = "The types were changed elsewhere meanwhile.";
       throw new NoteTypeRegistryError("note-type-defs-conflict", message, snapshot);
     }
     const malformed = snapshot.state === "malformed";
@@ -97,7 +97,7 @@ async function replaceRegistry(
       throw invalidRequest("Explicit repair requires the current malformed registry revision.", snapshot);
     }
     if (!repair && malformed) {
-      const message = "The note-type registry contains malformed data and must be explicitly repaired before saving.";
+      const message = "The file with your types is damaged. Settings → Types can repair it.";
       throw new NoteTypeRegistryError("note-type-defs-repair-required", message, snapshot);
     }
 

@@ -89,16 +89,16 @@ describe("a custom type", () => {
       ["city", "lookup"],
     ]);
     expect(type.problems.map((problem) => problem.message)).toEqual([
-      "A note-type property key must be a non-empty string.",
-      "Property “created” is not eligible for custom note-type materialisation.",
-      "Property “toString” is not defined in the property catalogue.",
-      "Property “secret” is not eligible for note-type materialisation.",
-      "Property “loans” is computed, so it cannot be asked for when a note is created.",
-      "Lookup “city” starts from “publisher”, which “book” does not have.",
+      "One of its properties has no name.",
+      "Types can't have the property “created”.",
+      "There is no property “toString” any more.",
+      "Types can't have the property “secret”.",
+      "“loans” is worked out by itself, so new notes can't ask for it.",
+      "“city” takes its value by way of “publisher”, which “book” doesn't have.",
     ]);
     const film = resolve("film", { film: { properties: [{ key: "loans" }] } });
     expect(film.problems.map((problem) => problem.message)).toEqual([
-      "Rollup “loans” counts notes that point at “book”, not at “film”.",
+      "“loans” counts notes that lead to notes of the type “book”, not “film”.",
     ]);
   });
 });

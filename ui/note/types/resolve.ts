@@ -133,7 +133,7 @@ function resolveBuiltinNoteType(type: string, sources: TypeSources): ResolvedNot
 
 function resolveUnknownNoteType(type: string): ResolvedNoteType {
   const collector = collectorFor(type, sourcesOf({}));
-  if (type !== "note") report(collector.problems, type, "unknown-type", `The note type “${type}” is not defined.`);
+  if (type !== "note") report(collector.problems, type, "unknown-type", `There is no type “${type}”.`);
   return finish(collector, {
     label: type,
     chain: ["note"],
@@ -162,17 +162,17 @@ export function resolveTypeChain(
   while (seen.size < TYPE_RESOLUTION_LIMIT && typeof current === "string" && current !== "" && current !== "note") {
     const parent: string = current;
     if (Object.hasOwn(declarations, parent)) {
-      const message = `Custom note types may extend “note” or another custom type, not built-in “${parent}”.`;
+      const message = `It is based on “${parent}”, on which no other type can be based yet.`;
       report(problems, type, "behavioural-parent", message, { parent });
       break;
     }
     const definition = ownValue(definitions, parent);
     if (!definition) {
-      report(problems, type, "unknown-parent", `The parent note type “${parent}” could not be resolved.`, { parent });
+      report(problems, type, "unknown-parent", `It is based on “${parent}”, which is gone.`, { parent });
       break;
     }
     if (seen.has(parent)) {
-      const message = `The note-type inheritance chain contains a cycle at “${parent}”.`;
+      const message = `It is based on “${parent}”, and that one on it.`;
       report(problems, type, "cycle", message, { parent });
       break;
     }
@@ -180,7 +180,7 @@ export function resolveTypeChain(
     current = Object.hasOwn(definition, "extends") ? definition.extends : "note";
   }
   if (seen.size >= TYPE_RESOLUTION_LIMIT) {
-    report(problems, type, "resolution-limit", "The note-type inheritance chain exceeded the resolution limit.");
+    report(problems, type, "resolution-limit", "Too many types are based on each other.");
   }
   return ["note", ...[...seen].reverse()];
 }
@@ -197,7 +197,7 @@ export function checkTypePropertyKey(
   problems: NoteTypeProblem[],
 ): { readonly builtin: boolean; readonly calculated: false } | null {
   if (typeof key !== "string" || key === "") {
-    report(problems, type, "invalid-property", "A note-type property key must be a non-empty string.");
+    report(problems, type, "invalid-property", "One of its properties has no name.");
     return null;
   }
   const refuse = (code: NoteTypeProblemCode, message: string) => {
@@ -207,18 +207,18 @@ export function checkTypePropertyKey(
   const field = ownValue(fields, key);
   if (field) {
     return isIneligibleField(field)
-      ? refuse("ineligible-property", `Property “${key}” is not eligible for custom note-type materialisation.`)
+      ? refuse("ineligible-property", `Types can't have the property “${key}”.`)
       : { builtin: true, calculated: false };
   }
   if (!Object.hasOwn(propertyDefinitions, key)) {
-    return refuse("missing-property-definition", `Property “${key}” is not defined in the property catalogue.`);
+    return refuse("missing-property-definition", `There is no property “${key}” any more.`);
   }
   const definition = ownValue(propertyDefinitions, key);
   if (!isPlainObject(definition)) {
-    return refuse("invalid-property-definition", `Property “${key}” does not have a usable definition.`);
+    return refuse("invalid-property-definition", `The settings of the property “${key}” are damaged.`);
   }
   if (isIneligibleField(definition)) {
-    return refuse("ineligible-property", `Property “${key}” is not eligible for note-type materialisation.`);
+    return refuse("ineligible-property", `Types can't have the property “${key}”.`);
   }
   return isDerivedPropertyDefinition(definition) ? null : { builtin: false, calculated: false };
 }
@@ -244,7 +244,7 @@ function addDerivedTypeProperty(collector: PropertyCollector, from: string, entr
   const kind = relationTypeOf(ownValue(sources.propertyDefinitions, key));
   if (!kind) return false;
   if (entry.create === true) {
-    const message = `Property “${key}” is computed, so it cannot be asked for when a note is created.`;
+    const message = `“${key}” is worked out by itself, so new notes can't ask for it.`;
     report(problems, type, "derived-create-not-allowed", message, { property: key });
   }
   derived.set(key, { ...(derived.get(key) ?? { key, kind, from }), ...pickHeaderOptions(entry) });
@@ -261,12 +261,12 @@ function checkDerivedTypeProperties(collector: PropertyCollector, chain: readonl
       const target =
         relation && propertyKindOf(relation).refersTo === "note" ? referencedNoteType(relation.query) : null;
       if (target === null || chain.includes(target)) continue;
-      const message = `Rollup “${key}” counts notes that point at “${target}”, not at “${type}”.`;
+      const message = `“${key}” counts notes that lead to notes of the type “${target}”, not “${type}”.`;
       report(problems, type, "derived-type-mismatch", message, { property: key });
     } else {
       const hop = Array.isArray(definition?.path) ? definition.path[0] : undefined;
       if (hop === undefined || stored.has(hop)) continue;
-      const message = `Lookup “${key}” starts from “${hop}”, which “${type}” does not have.`;
+      const message = `“${key}” takes its value by way of “${hop}”, which “${type}” doesn't have.`;
       report(problems, type, "derived-type-mismatch", message, { property: key });
     }
   }

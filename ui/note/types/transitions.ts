@@ -13,16 +13,16 @@ export function checkNoteTypeTransition(
   if (from === to) return allow("unchanged");
   const customTypes = new Set(options.customTypes);
   if (transitionModeOf(from, customTypes) === "specialized") {
-    const message = `Changing from “${from}” requires a dedicated conversion flow.`;
+    const message = `The type “${from}” can't be changed this way.`;
     return refuse("specialized", "specialized-source", message);
   }
   const destination = transitionModeOf(to, customTypes);
   if (destination === "specialized") {
-    const message = `Changing to “${to}” requires a dedicated conversion flow.`;
+    const message = `Notes can't become “${to}” this way.`;
     return refuse("specialized", "specialized-destination", message);
   }
   if (destination !== "generic") {
-    return refuse("forbidden", "unknown-destination", `The destination type “${to}” is not currently available.`);
+    return refuse("forbidden", "unknown-destination", `There is no type “${to}”.`);
   }
   return allow("generic");
 }

@@ -21,7 +21,7 @@ export interface ConnectionsPorts {
 export function createConnections({ approvals, candidate, confirm, signal }: ConnectionsPorts): HTMLElement {
   const intro = buildElement("p", {
     class: "settings-label-desc",
-    text: "Approvals are stored only on this device and bind the vault, exact package digest, connection declaration, permission set, and exact HTTPS origin.",
+    text: "Your OK counts on this device, for this vault, and until the plugin or the address changes.",
   });
   const status = createSettingsStatus();
   const section = createSettingsSection("Network connections", intro, status);
@@ -36,7 +36,7 @@ export function createConnections({ approvals, candidate, confirm, signal }: Con
       if (focused) section.querySelector<HTMLElement>(`[data-connection="${CSS.escape(focused)}"]`)?.focus();
       status.textContent = "";
     } catch {
-      status.textContent = "Network connection approvals are unavailable.";
+      status.textContent = "The connections can't be read.";
     }
     section.hidden = false;
   };
@@ -44,16 +44,16 @@ export function createConnections({ approvals, candidate, confirm, signal }: Con
   function createRow(connection: NetworkConnectionReview | UnresolvedConnection): HTMLElement {
     const { connectionId, origin, approved } = connection;
     if (!origin) {
-      const missing = "Set a valid public HTTPS origin before approving this connection.";
+      const missing = "Enter an address that begins with https:// in the plugin's settings first.";
       return createSettingsRow(connectionId, missing, buildElement("span"));
     }
     const button = createButton({
-      label: approved ? "Revoke" : "Approve exact origin",
+      label: approved ? "Withdraw" : "Allow connection",
       small: true,
       onClick: () => void change(connection),
       attributes: { "data-connection": connectionId },
     });
-    const state = approved ? "Approved on this device" : "Approval required";
+    const state = approved ? "Approved on this device" : "Waits for your OK";
     return createSettingsRow(connectionId, `${origin} · ${state}`, button);
   }
 
@@ -63,18 +63,18 @@ export function createConnections({ approvals, candidate, confirm, signal }: Con
       if (origin === null) return;
       if (connection.approved) {
         const isSure = await confirm({
-          heading: `Revoke ${connectionId} network approval?`,
-          message: `Active requests to ${origin} will be cancelled immediately. The saved URL and plugin secrets are retained.`,
-          confirmText: "Revoke approval",
+          heading: `No longer allow “${connectionId}”?`,
+          message: `What the plugin is fetching from ${origin} is stopped at once. Its settings and secrets stay.`,
+          confirmText: "No longer allow",
           cancelText: "Cancel",
           danger: true,
         });
         if (isSure) await approvals.revoke(candidate(), connectionId);
       } else {
         const isSure = await confirm({
-          heading: `Approve ${connectionId} network connection?`,
-          message: `Allow this exact plugin package and permission set to connect to ${origin}. Paths, request values, and credentials are not shown or stored in this approval.`,
-          confirmText: "Approve exact origin",
+          heading: `Allow “${connectionId}”?`,
+          message: `The plugin may then connect to ${origin}, and send anything there that it can read. An update of the plugin asks again.`,
+          confirmText: "Allow connection",
           cancelText: "Cancel",
           careful: true,
         });
@@ -83,7 +83,7 @@ export function createConnections({ approvals, candidate, confirm, signal }: Con
       await load();
     } catch {
       await load();
-      status.textContent = "The exact-origin approval could not be changed.";
+      status.textContent = "That could not be changed.";
     }
   }
 

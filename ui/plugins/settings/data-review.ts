@@ -4,28 +4,19 @@ import type { PluginDataReview } from "../contracts/sessions";
 import { createFact } from "./trust-review";
 
 const NAMESPACES = [
-  ["synced", "synced plugin storage"],
-  ["local", "device-local plugin storage"],
-  ["checkpoints", "job checkpoints"],
+  ["synced", "What it keeps in this vault"],
+  ["local", "What it keeps on this device"],
+  ["checkpoints", "How far its background jobs are"],
 ] as const;
 
-/** What goes for good, and what stays otherwise. */
-export function createDataReview(pluginId: string, review: PluginDataReview): HTMLElement {
-  const stored = NAMESPACES.filter(([name]) => review[name]);
+/** What goes for good. */
+export function createDataReview(review: PluginDataReview): HTMLElement {
+  const stored = NAMESPACES.filter(([name]) => review[name]).map(([, text]) => text);
   return buildElement("div", { class: "plugin-review" }, [
     buildElement("p", {
-      text: "Package uninstall retains these namespaces. This separate action permanently removes only the exact namespaces shown below.",
+      text: "This stays when a plugin is removed, so that it finds it again. Here you delete it for good.",
     }),
-    buildElement("dl", { class: "plugin-facts" }, [
-      createFact(
-        "Retained if you cancel",
-        stored.map(([, text]) => text).join("\n") || "No populated namespaces reported.",
-      ),
-      createFact(
-        "Deleted if you continue",
-        stored.map(([name]) => `plugin:${pluginId}:${name}`).join("\n") || "Nothing",
-      ),
-    ]),
+    buildElement("dl", { class: "plugin-facts" }, [createFact("What is deleted", stored.join("\n") || "Nothing")]),
   ]);
 }
 

@@ -19,14 +19,13 @@ import { createTrustReview } from "./trust-review";
 import "./plugins-tab.css";
 
 const REVIEW_TEXTS: Readonly<Record<PluginRuntime, string>> = {
-  native: "Review the exact native package before enabling it.",
-  "sandboxed-page": "Review the exact isolated page package and enforced capabilities before enabling it.",
+  native: "Turn it on only if you trust whoever made it.",
+  "sandboxed-page": "It runs apart from the rest of Quimbel, and can do only what is listed here.",
   "live-sandboxed": "Check what this plugin will be able to do. Your OK applies to this device only.",
 };
 
 const PACKAGE_TURN_OFF = {
-  message:
-    "This closes open plugin views and removes active registrations on this device. Settings and secrets are retained.",
+  message: "Its views close, and it stops running on this device. Its settings and secrets stay.",
   confirmText: "Disable plugin",
 };
 
@@ -171,7 +170,7 @@ export class PluginSettingsSection implements PluginsTabView {
       if (message) this.notice = { pluginId, message, offersReload };
       this.wasOn = this.isOn(pluginId);
     } catch (error) {
-      this.error = { pluginId, message: messageOf(error) || "The plugin operation failed." };
+      this.error = { pluginId, message: messageOf(error) || "That didn't work." };
     }
     this.busy = null;
     this.render();
@@ -268,14 +267,12 @@ export class PluginSettingsSection implements PluginsTabView {
       status === "failed"
         ? {
             heading: `Retry ${name}?`,
-            message:
-              "The host will discard the failed lifecycle and start this plugin with fresh scope-owned resources.",
+            message: "The plugin starts from the beginning.",
             confirmText: "Retry plugin",
           }
         : {
             heading: `Retry update for ${name}?`,
-            message:
-              "The host will stage fresh disposable preview frames. The approved runtime stays active unless the preview and atomic swap succeed.",
+            message: "The version that runs now goes on until the new one has started.",
             confirmText: "Retry update",
           };
     const isSure = await this.ports.showConfirmDialog({
@@ -328,9 +325,8 @@ export class PluginSettingsSection implements PluginsTabView {
       const review = await controller.previewPluginDataRemoval(id);
       const isSure = await showConfirmDialog({
         heading: `Remove all stored data for ${name}?`,
-        message:
-          "Review the exact retained and deleted namespaces. This is separate from package uninstall and cannot be undone.",
-        bodyNode: createDataReview(id, review),
+        message: "This can’t be undone.",
+        bodyNode: createDataReview(review),
         confirmText: "Remove plugin data",
         cancelText: "Cancel",
         danger: true,
@@ -346,7 +342,7 @@ export class PluginSettingsSection implements PluginsTabView {
     const isSure = await showConfirmDialog({
       heading: `Remove stored secrets for ${name}?`,
       message:
-        "This separately removes every currently declared device-local value and encrypted synced record. Disabling or removing a plugin package does not do this automatically.",
+        "They go from this device and from your synced vault. Turning a plugin off, or removing it, leaves them there.",
       confirmText: "Remove secret data",
       cancelText: "Cancel",
       danger: true,

@@ -21,7 +21,7 @@ export const SECRET_PLACES: Readonly<Record<PluginSecretStorageState["mode"], st
   "device-local": "Secrets stay on this device.",
   unavailable: "Secrets can’t be kept here.",
 };
-const TOO_LARGE = "The secret is larger than the 16 KiB UTF-8 limit.";
+const TOO_LARGE = "The secret is too long.";
 
 /** A setting whose value is entered, replaced and removed, and never shown. */
 export class SecretRow {
@@ -87,15 +87,14 @@ export class SecretRow {
     const { title } = this.field;
     this.problem.textContent = "";
     if (this.input.value === "") {
-      this.problem.textContent = "Enter a secret value before saving.";
+      this.problem.textContent = "Enter the secret first.";
       return;
     }
     const isSure =
       !this.isSet ||
       (await this.ports.confirm({
         heading: `Replace ${title}?`,
-        message:
-          "The existing encrypted or device-local value will be replaced. The old value cannot be recovered from Quimbel.",
+        message: "The old one can’t be brought back.",
         confirmText: "Replace secret",
         cancelText: "Cancel",
         danger: true,
@@ -115,8 +114,7 @@ export class SecretRow {
     const { title } = this.field;
     const isSure = await this.ports.confirm({
       heading: `Remove ${title}?`,
-      message:
-        "This removes the device-local value and its encrypted synced record. A corrupt record is otherwise preserved.",
+      message: "It goes from this device and from your synced vault, and can’t be brought back.",
       confirmText: "Remove secret",
       cancelText: "Cancel",
       danger: true,
@@ -146,15 +144,15 @@ export class SecretRow {
       code === "plugin-secrets.plaintext-limit"
         ? TOO_LARGE
         : code === "workspace-unavailable"
-          ? "Secret storage is unavailable until a personal vault is ready."
-          : `The secret could not be ${verb}. Its value was not included in diagnostics.`;
+          ? "Secrets can be kept once your own vault is open."
+          : `The secret could not be ${verb}.`;
   }
 }
 
 function describe({ present, corrupt }: SecretPresence, place: string): string {
   if (corrupt && present) {
-    return `A synced encrypted record could not be opened and was preserved. A usable device-local value is present. ${place}`;
+    return `The secret that came from another device can’t be opened. This device uses its own. ${place}`;
   }
-  if (corrupt) return "The encrypted record could not be opened and was preserved. Replace or remove it explicitly.";
+  if (corrupt) return "The secret that came from another device can’t be opened. Enter it anew, or remove it.";
   return `${present ? "Secret is set." : "Secret is not set."} ${place}`;
 }

@@ -24,7 +24,7 @@ export function mountPluginSecretSync(container: HTMLElement, secrets: SyncedSec
     "Plugin secrets",
     createSettingsRow(
       name,
-      "Values are encrypted with the vault key before file sync. Opting out preserves usable values on this device and does not delete remote ciphertext.",
+      "Your other devices get them, end-to-end encrypted. Without it, they stay on this device; what is in the vault already stays there, encrypted.",
       toggle,
       { id: "sync-plugin-secrets", keywords: "plugin password token key" },
     ),
@@ -41,12 +41,10 @@ export function mountPluginSecretSync(container: HTMLElement, secrets: SyncedSec
   const change = async (on: boolean) => {
     isChanging = true;
     toggle.disabled = true;
-    status.textContent = on
-      ? "Enabling encrypted plugin secret sync…"
-      : "Copying usable values to this device before opting out…";
+    status.textContent = on ? "Encrypting the secrets for your other devices…" : "Copying the secrets to this device…";
     const failure = await secrets.setSyncEnabled(on).then(
       () => null,
-      () => "Plugin secret storage mode could not be changed.",
+      () => "That could not be changed.",
     );
     isChanging = false;
     show();

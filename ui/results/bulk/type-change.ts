@@ -233,7 +233,7 @@ export function summarizeBulkTypeChange(
         : `Changed ${countFiles(result.committed)} to ${newLabel}`,
     unchangeable > 0 && `${countFiles(unchangeable)} could not be changed${isLeft ? "" : " and stay selected"}`,
     unchanged.length > 0 && `${countFiles(unchanged.length)} already ${newLabel}`,
-    blocked.length > 0 && `${countFiles(blocked.length)} skipped: their type needs a dedicated conversion`,
+    blocked.length > 0 && `${countFiles(blocked.length)} left out: their type can't be changed this way`,
     unread > 0 && `${countFiles(unread)} could not be read`,
   ]
     .filter(Boolean)

@@ -39,14 +39,14 @@ export function confirmSharingChange(question: SharingQuestion): Promise<boolean
 /** The key of the open shared folder has changed, and this device can't open the new one by itself. */
 export function askForSharePassword(submit: (password: string) => Promise<void>): void {
   const shell = createModalShell({ testIdPrefix: "sharing-key-update" });
-  shell.titleEl.textContent = "Sharing key update required";
+  shell.titleEl.textContent = "This folder has a new key";
   const password = createPasswordField("Account password", "current-password");
   const form = createDialogForm({
     testId: "sharing-key-update",
-    submitLabel: "Update sharing key",
+    submitLabel: "Get the new key",
     content: [
       buildElement("p", {
-        text: "The owner rotated this share’s key. Enter your account password to update this device. Local files and unsent edits are kept.",
+        text: "The owner has given this folder a new key. Enter your account password, and this device gets it. Your files and edits stay.",
       }),
       password.element,
     ],

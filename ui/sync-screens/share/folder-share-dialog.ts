@@ -203,7 +203,7 @@ class FolderShareDialog {
       this.progress.textContent = this.describeKeyChange(people);
     } else if (this.isKeyReplaced) {
       this.isKeyReplaced = false;
-      this.progress.textContent = "Keys active. Publishing uses the current accepted key generation.";
+      this.progress.textContent = "All have the folder's key.";
     }
     clearTimeout(this.nextLook);
     const look = async () => {

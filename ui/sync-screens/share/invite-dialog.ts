@@ -84,7 +84,7 @@ let current: ModalShellHandle | null = null;
 export function openShareInviteModal(share: ShareToOpen, context: InviteContext): void {
   current?.close();
   current = createModalShell({ testIdPrefix: "share-invite-modal" });
-  current.titleEl.textContent = "Open shared workspace";
+  current.titleEl.textContent = "Open the shared folder";
   void new InviteDialog(current, share, context).checkAccount();
 }
 
@@ -208,13 +208,13 @@ class InviteDialog {
         } catch (failure) {
           if (!isCancelled(failure)) {
             error.textContent = choice
-              ? "The workspace is connected safely, but Quimbel could not open it yet. Retry opening this connected workspace; its files were not moved."
+              ? "The folder is here, but Quimbel could not open it yet. Try again."
               : messageOf(failure);
             error.hidden = false;
           }
         }
         add.disabled = false;
-        add.lastElementChild!.textContent = choice ? "Retry opening workspace" : ADD;
+        add.lastElementChild!.textContent = choice ? "Try again to open it" : ADD;
         add.focus();
       },
     });

@@ -20,31 +20,28 @@ const of = (heading: string, message: string, reconnect = true): SharedWorkspace
 const AT_REST: Readonly<Record<Exclude<SharedWorkspaceState, "running">, SharedWorkspaceDescription>> = {
   starting: of("Checking your access", "Asking the server whether you may still open this folder.", false),
   revoked: of(
-    "Access removed — local copy retained",
-    "Sync has stopped and this workspace is read-only. Local files and unsent edits remain on this device. Copies already made by any member cannot be recalled.",
+    "You no longer have access",
+    "What you have stays on this device, with your edits that weren't sent, and can only be read.",
   ),
   "signed-out": of(
-    "Signed out — local copy retained",
-    "Sync has stopped and this workspace is read-only. Sign in with the account that opened it to continue. Local files and unsent edits remain on this device.",
+    "You are signed out",
+    "This folder can only be read until you sign in again with the account that opened it. Everything in it stays, also your edits that weren't sent.",
     false,
   ),
   "account-mismatch": of(
-    "This workspace belongs to another account",
-    "Unsent edits here were made by a different account and will not be published as yours. Sign in with that account, or export a personal copy.",
+    "This folder belongs to another account",
+    "It holds edits of that account that weren't sent. Sign in with it, or export a copy of your own.",
     false,
   ),
   "rotation-pending": of(
-    "Share is getting a new key",
+    "This folder is getting a new key",
     "This takes a few seconds once the owner's device is online. Your changes are kept and sync afterwards.",
   ),
   "stale-generation": of(
-    "Sharing key update required",
-    "The owner rotated this share’s key. Reconnect to update this device, which may ask for your account password. If that was reset, replace your sharing key first, under Settings → Sharing. Local files and unsent edits are kept.",
+    "This folder has a new key",
+    "The owner has given this folder a new key. Reconnect, and this device gets it; it may ask for your account password. If you have reset that password, replace your sharing key first, under Settings → Sharing. Your files and edits stay.",
   ),
-  "missing-key": of(
-    "Account sharing key unavailable",
-    "This device cannot open the workspace key. Sign in after an account-key replacement, then reconnect. Local files are retained.",
-  ),
+  "missing-key": of("This device can't open the folder's key", "Sign in again, then reconnect. The files here stay."),
   "unknown-folder": of(
     "Not joined on this device",
     "This folder says that somebody shares it, but it came here in another way. Nothing is sent or fetched. To join a share, accept its invitation.",
@@ -52,25 +49,22 @@ const AT_REST: Readonly<Record<Exclude<SharedWorkspaceState, "running">, SharedW
   ),
   "wrong-share-space": of(
     "This is another shared folder now",
-    "The server has something else under this folder’s name. Nothing is sent or fetched, and local files are retained.",
+    "The server has something else under this folder’s name. Nothing is sent or fetched, and the files here stay.",
   ),
   "wrong-origin-vault": of(
     "This folder comes from another vault now",
-    "Its owner’s vault isn’t the one that this copy was made of. Nothing is sent or fetched, and local files are retained.",
+    "Its owner’s vault isn’t the one that this copy was made of. Nothing is sent or fetched, and the files here stay.",
   ),
   "authorization-error": of(
     "Sharing needs attention",
-    "Authorization or local sync could not be completed. No local files were removed; retry when the account and workspace are available.",
+    "Sync with this folder didn't work. The files here stay. Try again in a while.",
   ),
   "runner-error": of(
     "Sharing needs attention",
-    "Authorization or local sync could not be completed. No local files were removed; retry when the account and workspace are available.",
+    "Sync with this folder didn't work. The files here stay. Try again in a while.",
   ),
-  inactive: of("Workspace disconnected", "This local copy is retained and disconnected from sharing."),
-  offline: of(
-    "Workspace offline",
-    "Local files and editor changes are retained. Reconnect before expecting uploads or downloads.",
-  ),
+  inactive: of("This folder no longer syncs", "The files here stay, and get nothing new."),
+  offline: of("No connection", "What you write stays here, and is sent once there is a connection."),
 };
 
 /** How things stand with the folder of somebody else that is open. */
@@ -83,17 +77,14 @@ export function describeSharedWorkspaceStatus(
   if (sync.kind === "offline") return AT_REST.offline;
   if (sync.kind === "initializing" || (sync.kind === "syncing" && sync.pendingRemote > 0)) {
     const total = syncStatusProgress(sync)?.total;
-    const known = total ? ` (${countOf(total, "item")} known)` : "";
-    return of(
-      "Download in progress",
-      `The local copy is only partially downloaded${known}. Keep Quimbel open or reconnect to continue.`,
-    );
+    const known = total ? ` of ${countOf(total, "file")}` : "";
+    return of("The files are still coming", `Not all${known} are here yet. Keep Quimbel open.`);
   }
   return role === "viewer"
     ? of(
-        "Viewer workspace — read-only",
-        "Local external changes are divergence and are never uploaded. Export a personal copy before restoring the shared version.",
+        "You can read this folder",
+        "What another program changes here goes to nobody. To keep such changes, export a copy of your own.",
         false,
       )
-    : of("Shared workspace connected", "Edits inside owner-managed roots sync while access remains active.", false);
+    : of("This folder syncs", "What you change in it goes to everybody who has it.", false);
 }

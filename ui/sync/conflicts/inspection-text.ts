@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import {
   CANVAS_CHANGE_CATEGORIES,
   type ConflictInspection,
@@ -16,14 +17,14 @@ const OPAQUE: Readonly<Record<OpaqueReason, string>> = {
 
 const CHANGES = ["added", "removed", "changed", "type-changed"] as const;
 
-const NO_DIFFERENCES = "differences were found within the retained evidence.";
+const NO_DIFFERENCES = "No differences were found.";
 
 /** What differs, in one sentence. */
 export function summarizeInspection(inspection: ConflictInspection): string {
   if (inspection.kind === "opaque") return OPAQUE[inspection.reason];
   if (inspection.kind === "ink") {
-    const [local, incoming] = [inspection.localStrokes, inspection.incomingStrokes].map((count) => count ?? "absent");
-    return `Ink review: local ${local} strokes; incoming ${incoming} strokes. Incompatible edits need review.`;
+    const [local, incoming] = [inspection.localStrokes, inspection.incomingStrokes].map((count) => count ?? "none");
+    return `Strokes in your version: ${local}; in the other one: ${incoming}. The same writing was changed in both.`;
   }
   const { kind, entries, total } = inspection;
   const parts = (names: readonly string[], nameOf: (entry: ConflictInspectionEntry) => string | null) =>
@@ -33,25 +34,23 @@ export function summarizeInspection(inspection: ConflictInspection): string {
     });
   if (kind === "canvas") {
     const found = parts(CANVAS_CHANGE_CATEGORIES, (entry) => (entry.kind === "canvas-change" ? entry.category : null));
-    return found.length > 0
-      ? `Canvas differences: ${found.join(", ")}.`
-      : `No semantic Local/Incoming Canvas ${NO_DIFFERENCES}`;
+    return found.length > 0 ? `Canvas differences: ${found.join(", ")}.` : NO_DIFFERENCES;
   }
-  if (entries.length === 0) return `No semantic Local/Incoming ${NO_DIFFERENCES}`;
+  if (entries.length === 0) return NO_DIFFERENCES;
   const found = parts(CHANGES, ({ change }) => change).join(", ");
-  return `${total} semantic ${total === 1 ? "difference" : "differences"} (${found}).`;
+  return `${total} ${total === 1 ? "difference" : "differences"} (${found}).`;
 }
 
 /** One difference as a line of a report about a note, or about another file. */
 export function describeInspectionEntry(entry: ConflictInspectionEntry, isNote: boolean): string {
   switch (entry.kind) {
     case "file-presence":
-      return `${isNote ? "Markdown file" : "File"} presence: ${entry.change}`;
+      return `The ${isNote ? "note" : "file"} itself: ${entry.change}`;
     case "markdown-property":
-      return `Markdown property ${quote(entry.property)}: ${entry.change}`;
+      return `Property ${quote(entry.property)}: ${entry.change}`;
     case "body-hunk": {
       const { oursStartLine, theirsStartLine, lineCount } = entry;
-      return `${isNote ? "Markdown body" : "Text"} hunk near Ours line ${oursStartLine} and Theirs line ${theirsStartLine} (${lineCount} displayed lines)`;
+      return `Text near line ${oursStartLine} of your version and line ${theirsStartLine} of the other one (${countOf(lineCount, "line")})`;
     }
     case "json-change":
       return `JSON ${quote(entry.pointer || "/")}: ${entry.change}`;

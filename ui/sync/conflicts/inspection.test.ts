@@ -36,9 +36,9 @@ it.each<[string, string, string | null, string | null, string | null, string[]]>
     note("done", "one\n"),
     note("later", "two\n"),
     [
-      "2 semantic differences (2 changed).",
-      'Markdown property "status": changed',
-      "Markdown body hunk near Ours line 1 and Theirs line 1 (2 displayed lines)",
+      "2 differences (2 changed).",
+      'Property "status": changed',
+      "Text near line 1 of your version and line 1 of the other one (2 lines)",
     ],
   ],
   [
@@ -48,9 +48,9 @@ it.each<[string, string, string | null, string | null, string | null, string[]]>
     null,
     "a,2\n",
     [
-      "2 semantic differences (1 added, 1 changed).",
-      "File presence: added",
-      "Text hunk near Ours line 1 and Theirs line 1 (1 displayed lines)",
+      "2 differences (1 added, 1 changed).",
+      "The file itself: added",
+      "Text near line 1 of your version and line 1 of the other one (1 line)",
     ],
   ],
   [
@@ -60,7 +60,7 @@ it.each<[string, string, string | null, string | null, string | null, string[]]>
     settings({ id: 1, name: "A" }, { id: 2 }),
     settings({ id: 1, name: ["B"] }),
     [
-      "3 semantic differences (1 removed, 1 changed, 1 type-changed).",
+      "3 differences (1 removed, 1 changed, 1 type-changed).",
       'JSON array "/views": identity-order-changed',
       'JSON "/views/id:1/name": type-changed',
       'JSON "/views/id:2": removed',

@@ -15,7 +15,5 @@ it("ends many conflicts, tries once more what may work then, and says what becam
   const requests = ["c", "b", "a"].map((path) => ({ path, conflictId: "1", resolution: "keep-incoming" }) as const);
   const results = await resolveAllConflicts({ resolveConflict }, requests);
   expect(asked).toEqual(["a", "b", "b", "c"]);
-  expect(summarizeConflictResolutions(results)).toBe(
-    "2 resolved; conflict reports moved to Trash. 1 changed and needs refresh.",
-  );
+  expect(summarizeConflictResolutions(results)).toBe("2 decided. 1 changed meanwhile: look at it again.");
 });

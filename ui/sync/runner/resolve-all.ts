@@ -22,7 +22,7 @@ function mayPass(result: ConflictResolutionResult): boolean {
 
 /** What became of many conflicts, in a sentence for each outcome. */
 export function summarizeConflictResolutions(results: readonly Pick<ConflictResolutionResult, "kind">[]): string {
-  if (results.length === 0) return "No conflicts were submitted for resolution.";
+  if (results.length === 0) return "There is nothing to decide.";
   const counts = new Map<keyof typeof SENTENCES, number>();
   for (const { kind } of results) {
     const known = Object.hasOwn(SENTENCES, kind) ? (kind as keyof typeof SENTENCES) : "other";
@@ -38,12 +38,14 @@ export function summarizeConflictResolutions(results: readonly Pick<ConflictReso
 
 /** In the order in which they are told. */
 const SENTENCES = {
-  resolved: (count: number, isOne: boolean) => `${count} resolved; conflict report${isOne ? "" : "s"} moved to Trash.`,
-  "stale-generation": (count: number, isOne: boolean) => `${count} changed and need${isOne ? "s" : ""} refresh.`,
-  "no-longer-active": (count: number) => `${count} already cleared.`,
-  "preservation-failed": (count: number) => `${count} could not preserve evidence; retry those conflicts.`,
-  "retryable-failure": (count: number, isOne: boolean) => `${count} need${isOne ? "s" : ""} retrying.`,
+  resolved: (count: number) => `${count} decided.`,
+  "stale-generation": (count: number, isOne: boolean) =>
+    `${count} changed meanwhile: look at ${isOne ? "it" : "them"} again.`,
+  "no-longer-active": (count: number) => `${count} decided elsewhere.`,
+  "preservation-failed": (count: number) =>
+    `${count} left alone, because no copy of the other version could be kept. Try again.`,
+  "retryable-failure": (count: number) => `${count} didn't work. Try again.`,
   "evidence-unavailable": (count: number, isOne: boolean) =>
     `${count} ${isOne ? "waits" : "wait"} until the other version can be fetched.`,
-  other: (count: number, isOne: boolean) => `${count} need${isOne ? "s" : ""} manual review.`,
+  other: (count: number) => `${count} to be decided one by one.`,
 } as const;

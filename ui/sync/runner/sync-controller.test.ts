@@ -193,7 +193,7 @@ it("makes a vault of the folder, and starts with it the next time", async () => 
   expect(await first.binding()).toMatchObject({ vaultId, serverUrl: SERVER, active: true, accountUserId: "ada" });
   expect(first.device.values.get(META)).toMatchObject({ vaultId, vaultName: "Home" });
   expect([first.runners.length, first.runners[0]!.isRunning]).toEqual([1, true]);
-  await expect(first.flows.createVault("correct horse battery")).rejects.toThrow("already linked");
+  await expect(first.flows.createVault("correct horse battery")).rejects.toThrow("another vault already");
   await expect(first.flows.assertCanConnectVault("v1")).rejects.toMatchObject({ requestedVaultId: "v1" });
 
   await first.controller.stop();

@@ -20,9 +20,7 @@ export class SyncBindingConflictError extends Error {
     readonly requestedVaultId: string | null,
     readonly requestedServerUrl: string,
   ) {
-    super(
-      "This local folder is already linked to a different synced vault. Choose or create a different local folder, then connect this server vault there.",
-    );
+    super("This folder syncs with another vault already. Choose another folder for this one.");
   }
 }
 
