@@ -71,7 +71,7 @@ function createCard(routine: ImportRoutine, options: RoutineListOptions): HTMLEl
   signal.addEventListener("abort", jobs.subscribe(show));
   const facts = [
     ["Source", sourceSummary(routine.source)],
-    ["Scope", scopeSummary(routine)],
+    ["Notes in reach", scopeSummary(routine)],
     ["Last run", lastRun],
   ] as const;
   const more = createIconButton({

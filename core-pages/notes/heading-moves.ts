@@ -53,7 +53,7 @@ export function createHeadingMoves(getPane: () => EditorPane): HeadingMoves {
           placement,
         });
         if (!("reason" in moved)) return moved.content;
-        if (moved.reason === "over-depth") showToast({ message: "That move would place a heading below H6." });
+        if (moved.reason === "over-depth") showToast({ message: "Headings go six levels deep." });
         return null;
       }),
     onShiftHeading: (heading, step) => edit([heading], (text) => shiftHeadingLevels(text, heading, step)),

@@ -14,8 +14,8 @@ export function createDeepLinksSection(): HTMLElement {
   const input = buildElement("input", {
     type: "text",
     class: "settings-input kit-input",
-    placeholder: "Protocol, for example codex",
-    "aria-label": "Deep link protocol",
+    placeholder: "For example zotero",
+    "aria-label": "Beginning of the link",
     spellcheck: "false",
     autocomplete: "off",
     onKeydown: (event) => {
@@ -26,7 +26,7 @@ export function createDeepLinksSection(): HTMLElement {
   });
   const policy = buildElement(
     "select",
-    { class: "settings-select kit-input", "aria-label": "Deep link policy" },
+    { class: "settings-select kit-input", "aria-label": "Allow or block" },
     buildElement("option", { value: "allow", text: "Allow" }),
     buildElement("option", { value: "block", text: "Block" }),
   );
@@ -37,7 +37,7 @@ export function createDeepLinksSection(): HTMLElement {
   controls.append(createButton({ label: "Add", onClick: add }));
   const row = createSettingsRow(
     "App links",
-    "Control which app URL schemes Quimbel may open. Blocked ones sync with the vault; each device asks before it allows one. Dangerous browser schemes are always blocked.",
+    "Links such as zotero://… open another app. Here you allow or block them. What you block counts on all your devices; what you allow, on this one. Dangerous ones are always blocked.",
     controls,
     {
       id: "deep-links",
@@ -48,9 +48,9 @@ export function createDeepLinksSection(): HTMLElement {
 
   function add(): void {
     const scheme = readSchemeName(input.value);
-    if (scheme === "") say("Enter a valid protocol name, such as codex or obsidian.");
-    else if (isWebScheme(scheme)) say("Web links are always allowed and do not need a saved rule.");
-    else if (isPermanentlyBlockedScheme(scheme)) say(`${scheme}:// is permanently blocked for security.`);
+    if (scheme === "") say("Enter what stands before “://”, such as zotero.");
+    else if (isWebScheme(scheme)) say("Links to web pages are always allowed.");
+    else if (isPermanentlyBlockedScheme(scheme)) say(`${scheme}:// is always blocked, because it can do harm.`);
     else {
       decide(scheme, policy.value as ExternalLinkDecision);
       input.value = "";
@@ -75,8 +75,8 @@ export function createDeepLinksSection(): HTMLElement {
   function showLists(): void {
     const { allowed, unconfirmed, blocked } = listLinkSchemes();
     lists.replaceChildren(
-      createList("Allowed protocols", allowed, "Block", "block"),
-      createList("Blocked protocols", blocked, "Allow", "allow"),
+      createList("Allowed", allowed, "Block", "block"),
+      createList("Blocked", blocked, "Allow", "allow"),
       ...(unconfirmed.length > 0
         ? [createList("Allowed in this vault, not yet on this device", unconfirmed, "Allow", "allow")]
         : []),

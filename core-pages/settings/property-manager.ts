@@ -39,7 +39,7 @@ import { describeRest, withProgress } from "./work-progress";
 import "./managers.css";
 
 export const propertiesTab: SettingsTabContent = {
-  failure: { title: "Properties unavailable", text: "The property definitions could not be read." },
+  failure: { title: "Properties unavailable", text: "The properties could not be read." },
   async mount(panel, page) {
     const manager = new PropertyManager(panel, page);
     await manager.reload();
@@ -76,7 +76,7 @@ class PropertyManager implements MountedTab {
       this.render();
     },
   });
-  private readonly register = createButton({ label: "Register selected", onClick: () => void this.registerSelected() });
+  private readonly register = createButton({ label: "Set up selected", onClick: () => void this.registerSelected() });
   private readonly unregisteredTools = buildElement(
     "div",
     { class: "settings-manager-tools settings-manager-register", hidden: true },
@@ -84,7 +84,7 @@ class PropertyManager implements MountedTab {
       "label",
       { class: "kit-check" },
       this.selectAll,
-      buildElement("span", { text: "Select all without a definition" }),
+      buildElement("span", { text: "Select all of these" }),
     ),
     this.register,
   );
@@ -113,10 +113,10 @@ class PropertyManager implements MountedTab {
       panel,
       {
         title: "Properties",
-        hint: "Property definitions control how values are edited, validated and displayed. Click a property to search for notes that use it.",
+        hint: "What your notes can tell of themselves, such as a date or an author, and how it is shown. Click a property to find the notes that have it.",
         tools: [
           this.filter,
-          createIconButton({ label: "Refresh property data", icon: "refresh", onClick: () => void this.reload() }),
+          createIconButton({ label: "Count again", icon: "refresh", onClick: () => void this.reload() }),
         ],
       },
       this.unregisteredTools,
@@ -185,9 +185,9 @@ class PropertyManager implements MountedTab {
     const heading = (text: string, note: string): Row => ({ key: `heading:${text}`, shape: "heading", text, note });
     this.virtual.setRows([
       ...(found.length > 0
-        ? [heading("Unregistered properties", "Found in notes, without a definition"), ...found]
+        ? [heading("Only in notes", "Notes have them, but nothing says yet what kind of values they hold"), ...found]
         : []),
-      ...(known.length > 0 ? [heading("Registered properties", ""), ...known] : []),
+      ...(known.length > 0 ? [heading("Properties of this vault", ""), ...known] : []),
     ]);
     const isEmpty = found.length + known.length === 0;
     this.list.hidden = isEmpty;
@@ -197,8 +197,7 @@ class PropertyManager implements MountedTab {
     this.selectAll.checked = count > 0 && count === unregistered.length;
     this.selectAll.indeterminate = count > 0 && count < unregistered.length;
     this.register.disabled = count === 0;
-    this.register.querySelector("span")!.textContent =
-      count === 0 ? "Register selected" : `Register selected (${count})`;
+    this.register.querySelector("span")!.textContent = count === 0 ? "Set up selected" : `Set up selected (${count})`;
   }
 
   private createRow(row: Row): HTMLElement {
@@ -265,7 +264,7 @@ class PropertyManager implements MountedTab {
       buildElement("span", {
         class: "settings-manager-type",
         text: isBuiltin ? "Built-in" : type,
-        title: isBuiltin ? "Type and value rules are protected" : undefined,
+        title: isBuiltin ? "Its kind can't be changed" : undefined,
       }),
       createCount(count),
       buildElement("span", { class: "settings-manager-action" }, isBuiltin ? canConfigure && configure : more),
@@ -304,8 +303,8 @@ class PropertyManager implements MountedTab {
       references === 0
         ? ""
         : references === 1
-          ? " 1 type definition still references this key and will need explicit repair."
-          : ` ${references} type definitions still reference this key and will need explicit repair.`;
+          ? " One type has it, too, and keeps the old name: change it there."
+          : ` ${references} types have it, too, and keep the old name: change it there.`;
     const inViews = (views: number) =>
       views > 0 ? ` ${countOf(views, "Saved View")} will go on asking for “${key}” until you change that there.` : "";
     const calculated = calculationsWithProperty(store.getPropertyDefinitionsSnapshot(), key);
@@ -345,12 +344,12 @@ class PropertyManager implements MountedTab {
     const references = countReferences(key);
     const values =
       count > 0
-        ? `This definition will be removed; ${countOf(count, "note value")} will be preserved.`
-        : "This unused property definition will be removed.";
+        ? `It goes from this list. ${countOf(count, "note")} ${count === 1 ? "keeps its value" : "keep their values"}.`
+        : "No note has it.";
     const rest =
       references === 0
         ? ""
-        : ` ${references} type ${references === 1 ? "definition references" : "definitions reference"} this key; those references will remain visible as problems until repaired.`;
+        : ` ${references === 1 ? "One type still lists it, and shows" : `${references} types still list it, and show`} a problem until you take it out there.`;
     const isSure = await showConfirmDialog({
       heading: `Delete property "${key}"`,
       message: values + rest,
@@ -371,10 +370,10 @@ class PropertyManager implements MountedTab {
       const added = await getPropertyDefinitionStore().registerPropertyDefinitions(Object.fromEntries(definitions));
       this.selected.clear();
       this.chosenTypes.clear();
-      showToast({ message: `${countOf(added.length, "property", "properties")} registered.` });
+      showToast({ message: `${countOf(added.length, "property", "properties")} set up.` });
       await this.reload();
     } catch (error) {
-      showToast({ message: messageOf(error) || "The selected properties could not be registered." });
+      showToast({ message: messageOf(error) || "The selected properties could not be set up." });
       this.register.disabled = false;
     }
   }

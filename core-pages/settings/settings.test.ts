@@ -174,11 +174,11 @@ it("changes what was decided about links to other programs", () => {
   expect(lists()).toEqual({ allowedProtocols: [], blockedProtocols: ["ssh"] });
   press("Remove ssh");
   expect(lists()).toEqual({ allowedProtocols: [], blockedProtocols: [] });
-  const input = section.querySelector<HTMLInputElement>('[aria-label="Deep link protocol"]')!;
+  const input = section.querySelector<HTMLInputElement>('[aria-label="Beginning of the link"]')!;
   for (const [typed, answer] of [
-    ["https", "Web links are always allowed"],
-    ["javascript", "permanently blocked"],
-    ["?!", "Enter a valid protocol name"],
+    ["https", "Links to web pages are always allowed"],
+    ["javascript", "is always blocked"],
+    ["?!", "Enter what stands before"],
   ] as const) {
     input.value = typed;
     input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
@@ -234,7 +234,7 @@ it("keeps versions for as long as somebody wants", () => {
     ["365", 365],
     ["", 365],
     ["0", 365],
-    ["30", 30],
+    ["400", 400],
   ] as const) {
     input.value = typed;
     input.dispatchEvent(new Event("change"));

@@ -70,11 +70,11 @@ class TagManager implements MountedTab {
   constructor(panel: HTMLElement, page: SettingsPagePorts) {
     this.ctx = page.ctx;
     const rebuild = createButton({
-      label: "Rebuild inline counts",
+      label: "Count again",
       small: true,
       kind: "quiet",
       onClick: () => void this.rebuild(rebuild),
-      attributes: { title: "Scan all note bodies and recalculate inline tag counts" },
+      attributes: { title: "Count the tags in the texts of all notes" },
     });
     showManager(
       panel,
@@ -287,7 +287,7 @@ class TagManager implements MountedTab {
         message:
           `This will update ${count.toLocaleString()} ${count === 1 ? "note" : "notes"}.` +
           (inlineCount > 0
-            ? ` Includes renaming inline ${tagToken(tag)} in ${inlineCount.toLocaleString()} note bodies.`
+            ? ` Includes renaming inline ${tagToken(tag)} in ${inlineCount.toLocaleString()} texts.`
             : "") +
           (count > 50 ? " This may take a moment for large vaults." : "") +
           inViews(viewsWithTag(views, tag).length),
@@ -330,7 +330,7 @@ class TagManager implements MountedTab {
   private async delete({ tag }: TagRow): Promise<void> {
     const isSure = await showConfirmDialog({
       heading: `Delete tag "${tag}"`,
-      message: "This tag is unused and will be removed from the registry.",
+      message: "No note has it.",
       confirmText: "Delete",
       danger: true,
     });
@@ -344,9 +344,8 @@ class TagManager implements MountedTab {
 
   private async rebuild(button: HTMLButtonElement): Promise<void> {
     const isSure = await showConfirmDialog({
-      heading: "Rebuild inline tag counts",
-      message:
-        "This will scan every note body in the vault to recalculate inline #tag counts. This may take a moment for large vaults.",
+      heading: "Count all tags again?",
+      message: "All notes are read for that, which may take a moment.",
       confirmText: "Rebuild",
     });
     if (!isSure) return;
@@ -355,7 +354,7 @@ class TagManager implements MountedTab {
     label.textContent = "Rebuilding…";
     await this.work(() => this.tags().rebuildInlineTagCounts());
     await this.refresh();
-    label.textContent = "Rebuild inline counts";
+    label.textContent = "Count again";
     button.disabled = false;
   }
 

@@ -121,7 +121,7 @@ function showTemplateSyntaxHelp(trigger: HTMLElement): void {
     ]),
     buildElement("h4", { text: "Placeholders" }),
     buildElement("p", {
-      text: "Replaced when the template is applied. FORMAT takes the tokens of custom date formats.",
+      text: "Replaced when the template is used. FORMAT is written like a date format of your own in Settings.",
     }),
     table([
       ["{{title}}", "the title of the new note"],
@@ -131,7 +131,7 @@ function showTemplateSyntaxHelp(trigger: HTMLElement): void {
       ["{{time:FORMAT}}", "the time in your format"],
       ["{{cursor}}", "nothing: the caret lands here"],
     ]),
-    buildElement("h4", { text: "Property merge" }),
+    buildElement("h4", { text: "Properties" }),
     buildElement("p", {
       text: "Tags, priority, status and custom properties of the template fill what the note lacks. A value that the note has is never replaced, and id, title, created and updated are left out. The template's type is taken over as it is.",
     }),

@@ -19,7 +19,7 @@ export function createTrustedFoldersSection(): HTMLElement {
     body.replaceChildren(
       createSettingsRow(
         "Folders with trusted web pages",
-        "HTML files in these folders may run scripts and load their neighbours. You are asked when you open one; the choice stays on this device.",
+        "Web pages in these folders may run their scripts and use the files beside them. You are asked when you open one; the choice stays on this device.",
         note,
         { id: "trusted-folders", keywords: "html script trust security permission embed revoke" },
       ),

@@ -106,10 +106,10 @@ export function toCalendarReplicaError(failure: unknown): CalendarError {
   return {
     code,
     message: isAccountFailure
-      ? "Calendar access requires an active account session."
+      ? "Sign in to your account first."
       : /protocol|invalid|corrupt/.test(code)
-        ? "Calendar data could not be validated safely."
-        : "Calendar sync could not be completed.",
+        ? "What the calendar sent can't be read."
+        : "The calendars could not be updated.",
     retryable: !isAccountFailure,
   };
 }

@@ -132,7 +132,7 @@ it("goes on without asking in the approved note alone, and reads nothing else be
 
   const operations = [{ op: "body_replace", find: "Beans", replace: "Peas" }];
   await ask(`vault_action ${JSON.stringify({ id: "garden", filter: "", operations })}`);
-  await page.getByRole("dialog", { name: "Vault action: 1 file will be modified" }).waitFor();
+  await page.getByRole("dialog", { name: "Change 1 file?" }).waitFor();
   await page.getByRole("button", { name: "Decline" }).click();
   await heard("Heard: The user declined this");
   expect(await app.read("Seeds.md")).toContain("Beans");

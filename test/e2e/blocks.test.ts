@@ -45,7 +45,7 @@ it("keeps a board of widgets beside the note, whose text only names it", async (
 
   // What a list was set up to show stays when the board around it is changed from an older drawing.
   await slots.nth(1).getByRole("button", { name: "Add" }).click();
-  await page.getByRole("button", { name: "Search node" }).click();
+  await page.getByRole("button", { name: "Live search" }).click();
   await slots.nth(1).getByRole("button", { name: "Title", exact: true }).click();
   await page.getByRole("button", { name: "Sort ascending" }).click();
   interface Widget {

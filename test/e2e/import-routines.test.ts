@@ -66,7 +66,7 @@ it("imports the same table every week, and changes only what was seen and chosen
   await page.getByLabel("Select row 6").uncheck();
   expect(await application.read("Customers/Ada.md")).toBe(ada);
   await apply();
-  await page.getByText("1 updated · 1 created · 0 already complete · 0 need attention").waitFor();
+  await page.getByText("1 updated · 1 created").waitFor();
   expect(await application.read("Customers/Ada.md")).toMatch(
     /customer: A-1\nstage: won\n(?:.*\n)*Since: 2025-01-31\n---\nHers$/,
   );

@@ -30,7 +30,7 @@ export function createConnectView(ports: ConnectViewPorts) {
         ]
       : [
           buildElement("p", {
-            text: "Quimbel requires the File System Access API, which is not available in this browser.",
+            text: "This browser can't open folders.",
           }),
           buildElement("p", { text: "Please use a Chromium-based browser such as Chrome or Edge." }),
         ];

@@ -75,7 +75,7 @@ export const renderTextView = contentView((element, { path, viewer }, bytes) => 
           ),
         ]
       : []),
-    ...(lossy ? [createViewNotice("Some bytes are not valid UTF-8 and are shown as replacement characters.")] : []),
+    ...(lossy ? [createViewNotice("Some letters can't be read, and are shown as �.")] : []),
     block,
   );
   return { destroy() {} };

@@ -32,7 +32,7 @@ export async function vaultActionPreview(request: ToolApprovalRequest, data: Ass
     list.append(more);
   }
   return {
-    heading: `Vault action: ${countOf(changes.length, "file")} will be modified`,
+    heading: `Change ${countOf(changes.length, "file")}?`,
     message: "History keeps the files as they are now.",
     bodyNode: previewBody(
       buildElement(

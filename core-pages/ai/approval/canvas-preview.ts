@@ -16,7 +16,7 @@ export async function canvasUpdatePreview(request: ToolApprovalRequest, data: As
     message: "History keeps the canvas as it is now.",
     bodyNode: previewBody(
       previewRow("Target", `${title} (${type})`),
-      previewRow("Nodes", `${before.nodes.length} → ${after.nodes.length}`),
+      previewRow("Cards", `${before.nodes.length} → ${after.nodes.length}`),
       previewRow("Edges", `${before.edges.length} → ${after.edges.length}`),
       previewSection("Preview"),
       previewCode(lines.join("\n") || "Nothing changes."),

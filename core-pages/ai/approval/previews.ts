@@ -102,8 +102,8 @@ async function noteUpdatePreview(
     (given as NoteUpdatePlan | undefined) ??
     (await planNoteUpdate(input, { data, workspaceContext: data.workspaceContext, sessionId: "" }).catch(() => null));
   if (!plan) {
-    const missing = previewNote("(existing note not found — the tool will fail)");
-    return { heading: `Update note: ${id}`, message, bodyNode: previewBody(previewNote(`Target id: ${id}`), missing) };
+    const missing = previewNote("There is no such note, so nothing will be changed.");
+    return { heading: `Update note: ${id}`, message, bodyNode: previewBody(previewNote(`Note: ${id}`), missing) };
   }
   const { title, type, newTitle, body, newBody } = plan;
   return {
@@ -133,7 +133,7 @@ async function noteMovePreview({ input }: ToolApprovalRequest, data: AssistantDa
     const note = await data.get(id).catch(() => null);
     const title = note?.title ?? "";
     lines.push(
-      note ? `${joinPath(note.subdir, title)}  →  ${joinPath(folder, title)}` : `${id} (not found — will fail)`,
+      note ? `${joinPath(note.subdir, title)}  →  ${joinPath(folder, title)}` : `${id} (there is no such note)`,
     );
   }
   if (ids.length > SHOWN_MOVES) lines.push(`+ ${ids.length - SHOWN_MOVES} more`);

@@ -52,7 +52,7 @@ export function createToolCallChip({ id, name, input = {}, isWrite = false }: To
       type: "button",
       class: "ai-chip-header",
       "aria-expanded": "false",
-      "data-tooltip": isWrite ? "Write tool — requires confirmation" : "Read tool",
+      "data-tooltip": isWrite ? "Asks before it changes anything" : "Only reads",
       onClick: toggle,
     },
     createIcon("chevron-right", 14),

@@ -76,7 +76,7 @@ export function CanvasPickerResultRow(props: CanvasPickerResultRowProps) {
         <span className="canvas-picker-existing-actions">
           <span
             className="canvas-picker-presence"
-            title="Instances on canvas"
+            title="Cards on this canvas"
             role="img"
             aria-label={`${countOf(found.length, "instance")} on canvas`}
           >

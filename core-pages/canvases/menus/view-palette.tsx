@@ -33,7 +33,7 @@ export function CanvasViewPalette(props: CanvasViewPaletteProps) {
   const { zoom, showConnections, snapToGrid } = props;
   const toolbar = useToolbarKeys(props.paletteRef);
   const percent = `${Math.round(zoom * 100)}%`;
-  const connections = `${showConnections ? "Hide" : "Show"} wikilink connections`;
+  const connections = `${showConnections ? "Hide" : "Show"} links between notes`;
   return (
     <div
       ref={toolbar}

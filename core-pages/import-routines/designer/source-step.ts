@@ -206,7 +206,7 @@ function createReadingOptions(state: DesignerState): HTMLElement {
         : createTextInput(source.sheet, (sheet) => {
             source.sheet = sheet;
           });
-    fields.unshift(createDraftField(state, "Worksheet", control, { error: "sheet" }));
+    fields.unshift(createDraftField(state, "Sheet", control, { error: "sheet" }));
   }
   return buildElement("div", { class: "import-fields" }, fields);
 }

@@ -43,7 +43,7 @@ export function createRowTable(options: RowTableOptions): HTMLElement {
   const { rows, selection, caption } = options;
   const pageCount = Math.max(1, Math.ceil(rows.length / PAGE_ROWS));
   const page = Math.min(options.page, pageCount - 1);
-  const headings = ["Status", "Row", "Identity", "Note", "Changes", "Diagnostic"];
+  const headings = ["Status", "Row", "Found by", "Note", "Changes", "Why not"];
   const choice = selection ? new RowChoice(rows, selection) : null;
   const shown = rows.slice(page * PAGE_ROWS, (page + 1) * PAGE_ROWS);
   const table = buildElement(

@@ -234,11 +234,13 @@ export class ImportRunWorkspace {
     const retryable = run.retryableIds;
     const opened = statuses.filter(({ outcome }) => isSuccess(outcome));
     const summary = [
-      `${run.countOf("updated")} updated`,
-      `${run.countOf("created")} created`,
-      `${run.countOf("unchanged")} had it already`,
-      `${needed} not done`,
-    ];
+      [run.countOf("updated"), "updated"],
+      [run.countOf("created"), "created"],
+      [run.countOf("unchanged"), "had it already"],
+      [needed, "not done"],
+    ]
+      .filter(([count]) => count !== 0)
+      .map(([count, what]) => `${count!.toLocaleString()} ${what}`);
     return buildElement("section", { class: "import-review" }, [
       createInvalidation(run, "Look again before you go on"),
       buildElement("h2", { class: "import-heading", tabindex: "-1", text: "Import results" }),

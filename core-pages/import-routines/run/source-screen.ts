@@ -10,7 +10,7 @@ export function createSourceScreen(run: ImportRun): HTMLElement {
   const { source } = run.routine;
   const facts = [
     ["Type", source.kind === "xlsx" ? "Excel (.xlsx)" : "CSV"],
-    ...(source.kind === "xlsx" ? [["Worksheet", source.sheet]] : []),
+    ...(source.kind === "xlsx" ? [["Sheet", source.sheet]] : []),
     ["Header row", String(source.headerRow)],
   ] as const;
   const kind = run.isMatching ? "secondary" : "primary";

@@ -108,7 +108,7 @@ function barContent(state: ContentFilterSnapshot, pane: FilteredPane, open: (anc
   const showsHeadings = state.showAncestorHeadings !== false;
   const button = (name: string, text: string, title: string, onClick: (event: Event) => void) =>
     buildElement("button", { type: "button", class: `content-filter-bar-${name}`, title, text, onClick });
-  const headings = button("context", "Headings", `${showsHeadings ? "Hide" : "Show"} ancestor headings`, () =>
+  const headings = button("context", "Headings", `${showsHeadings ? "Hide" : "Show"} the headings above`, () =>
     pane.setContentFilterHeadingContext(!showsHeadings),
   );
   headings.setAttribute("aria-pressed", String(showsHeadings));

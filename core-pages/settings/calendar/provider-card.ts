@@ -135,7 +135,7 @@ function buildActions(
   };
   return [
     createButton({
-      label: isConnecting ? "Authorizing…" : "Reauthorize",
+      label: isConnecting ? "Signing in…" : "Sign in again",
       disabled: isLocked || !coordinator,
       onClick: () => void reauthorize(),
       attributes: { "data-testid": `calendar-reauthorize-${provider}` },

@@ -161,7 +161,7 @@ export class TypeEditor {
       "Shown in tabs, the file browser, search and favourites.",
       look,
     );
-    if (draft.builtin) return createSettingsSection("Identity", lookRow);
+    if (draft.builtin) return createSettingsSection("Name and look", lookRow);
     const slug = createSettingsTextInput(draft.name || draft.slugDraft, "e.g. book", () => {});
     slug.disabled = draft.name !== "";
     slug.dataset.typeField = "slug";
@@ -176,7 +176,7 @@ export class TypeEditor {
       this.set({ label: label.value, ...(follows && { slugDraft: slug.value }) });
     });
     return createSettingsSection(
-      "Identity",
+      "Name and look",
       createSettingsRow("Display name", "Shown in menus and notes.", label),
       createSettingsRow(
         "Name",

@@ -1,3 +1,4 @@
+import { failureReason } from "./columns-failure";
 import type { ColumnsDrop, ColumnsMoveOutcome, PaneColumnsController } from "./contracts";
 
 interface DropDetail extends ColumnsDrop {
@@ -21,7 +22,7 @@ export function handleColumnsDrop(
   if (isForeign && typeof detail.deleteSource !== "function") return;
   event.preventDefault();
   const result = move(columns, isForeign ? { ...detail, sourceKind: "foreign" } : detail);
-  if (!result.ok) onFailure(result.reason ?? result.status ?? "unknown error");
+  if (!result.ok) onFailure(failureReason(result));
   else if (isForeign) detail.deleteSource?.();
 }
 

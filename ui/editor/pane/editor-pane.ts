@@ -33,6 +33,7 @@ import { createEditor } from "../note-editor/create-editor";
 import type { PropertyControlOptions, PropertyDialogRequest, PropertyEditorHost } from "../properties/contracts";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
 import { handleColumnsDrop } from "./column-drops";
+import { failureReason } from "./columns-failure";
 import type { EditorPane, EditorPaneOptions, NoteDeletion, PaneColumnsController, PaneFeatures } from "./contracts";
 import { FindBar } from "./find-bar";
 import { JournalExtras, journalHeading } from "./journal-extras";
@@ -232,7 +233,7 @@ class NotePane implements EditorPane {
     this.frame.text.addEventListener("quimbel:addPropertyCommand", () => void this.actions.add());
     this.frame.text.addEventListener("quimbel:columns-content-drop", (event) =>
       handleColumnsDrop(event, noteId, this.columns, (reason) =>
-        this.messages.showNotice(`Columns move failed: ${reason}`),
+        this.messages.showNotice(`The text stays where it is: ${reason}.`),
       ),
     );
     window.addEventListener("quimbel:sync-state-detail", this.takeSyncState, { signal: this.closing.signal });
@@ -480,8 +481,7 @@ class NotePane implements EditorPane {
           onAskAi: options.onAskAi,
           pluginExtensionContext: { noteType: this.noteType(), readOnly },
         }),
-        onError: (error) =>
-          this.messages.showNotice(`Columns update failed: ${error.reason ?? error.status ?? "unknown error"}`),
+        onError: (error) => this.messages.showNotice(`The columns stay as they are: ${failureReason(error)}.`),
       }) ?? null;
 
     const { ytext } = session;
@@ -671,7 +671,7 @@ class NotePane implements EditorPane {
     const reSave = async () => {
       session.replaceBody(editor.getContent(), { force: true, intent: "programmatic" });
       await session.flushPersistence();
-      this.messages.showToast("File re-saved");
+      this.messages.showToast("The file is there again.");
     };
     if (onExternalDelete) {
       onExternalDelete({

@@ -105,7 +105,7 @@ it("runs a page with its folder's files only as long as none of them changes", a
   files["site/b.js"] = "new()";
   expect(trusted.container.querySelector(".file-preview-html-frame")).not.toBeNull();
   const changed = await show();
-  expect(changed.container.textContent).toContain("This folder changed since you trusted it");
+  expect(changed.container.textContent).toContain("The folder has changed since you trusted it");
   expect(changed.container.textContent).toContain("Review and trust…");
 
   const shared = await show("shared-workspace");

@@ -14,13 +14,13 @@ import { reviewAndTrustFolder } from "./trust-folder-flow";
 import "./html-view.css";
 
 const NOTES = {
-  single: "Interactive file · runs sandboxed and offline · CSS, scripts and images must be inside this one file",
+  single:
+    "This page runs by itself: it can read nothing of your vault, and has no internet. What it needs has to be in this one file.",
   trusted:
-    "Trusted folder · runs sandboxed · this folder's scripts, styles and images are included · Google Fonts and https images are allowed",
+    "This page may use the files of its folder, which you trust, and pictures and fonts of the web. It can read nothing else of your vault.",
   changed:
-    "This folder changed since you trusted it, so the page is running as a single sandboxed file. Review it to trust it again.",
-  complex:
-    "This page is too complex to be joined with its folder's files, so it is running as a single sandboxed file.",
+    "The folder has changed since you trusted it, so the page runs without the other files in it. Look at them to trust it again.",
+  complex: "This page is too complex to be joined with the files of its folder, so it runs without them.",
   checking: "Checking this folder…",
 } as const;
 

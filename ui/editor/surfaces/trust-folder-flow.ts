@@ -45,10 +45,10 @@ function describeFolder(folder: string, { files, totalBytes }: FolderSnapshot): 
     "div",
     { style: "display: grid; gap: var(--space-3)" },
     buildElement("p", {
-      text: "Trusted pages can run scripts that use eval, load Google Fonts and show images from https sites. They still run in an isolated frame and cannot read your notes or vault, except for the scripts, styles, pictures, fonts and media of this folder, which they can send to the web.",
+      text: "These pages can run any scripts, and load pictures and Google Fonts from the web. They can't read your notes. But they can read the scripts, styles, pictures, fonts and media of this folder, and send them to the web.",
     }),
     buildElement("p", {
-      text: `Quimbel fingerprints the ${countOf(files.size, "file")} (${formatSize(totalBytes)}) in this folder, including subfolders, and checks them every time a page opens. If any file is added, changed or removed, the folder stops being trusted until you review it again. This choice is stored on this device only.`,
+      text: `This holds for the ${countOf(files.size, "file")} (${formatSize(totalBytes)}) that are in this folder and its subfolders now. Once one is added, changed or removed, you are asked again. It counts on this device only.`,
     }),
     buildElement(
       "ul",

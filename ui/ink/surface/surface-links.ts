@@ -193,7 +193,7 @@ export class SurfaceLinks {
     }
     const controller = this.ports.isEditing() ? this.ports.controller() : null;
     if (controller?.available("remove-link")) {
-      const change = title === null ? "Relink…" : target.kind === "url" ? "Edit link…" : "Change link…";
+      const change = title === null ? "Choose another note…" : target.kind === "url" ? "Edit link…" : "Change link…";
       if (this.ports.options.links)
         entries.push({ label: change, icon: "edit", onSelect: () => controller.run("link") });
       entries.push({ label: "Remove link", icon: "delete", onSelect: () => controller.run("remove-link") });

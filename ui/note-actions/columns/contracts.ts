@@ -103,8 +103,3 @@ export interface ColumnsController extends EditorColumnsController {
   scrollToSourceLine(line: number, options?: ScrollToLineOptions): boolean;
   destroy(): void;
 }
-
-/** What went wrong, in the word that messages to the person end with. */
-export function failureReason(result: { readonly reason?: string; readonly status?: string }): string {
-  return result.reason ?? result.status ?? "unknown error";
-}

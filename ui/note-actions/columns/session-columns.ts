@@ -1,15 +1,10 @@
 import type { PropertyPort } from "../../editor/kit/contracts/property-port";
 import type { CreateEditorOptions, WatchedFlag } from "../../editor/note-editor/contracts";
 import { createEditor } from "../../editor/note-editor/create-editor";
+import { failureReason } from "../../editor/pane/columns-failure";
 import { showToast } from "../../kit/toast";
 import { createColumnsController } from "./columns-controller";
-import {
-  type ColumnEditorOptions,
-  type ColumnsController,
-  type ColumnsControllerOptions,
-  type ColumnsSession,
-  failureReason,
-} from "./contracts";
+import type { ColumnEditorOptions, ColumnsController, ColumnsControllerOptions, ColumnsSession } from "./contracts";
 
 export interface SessionColumnsOptions {
   readonly noteId: string;
@@ -27,7 +22,7 @@ export function createSessionColumnsController(options: SessionColumnsOptions): 
     noteId,
     session,
     propertyPort,
-    onError: (result) => void showToast({ message: `Columns update failed: ${failureReason(result)}` }),
+    onError: (result) => void showToast({ message: `The columns stay as they are: ${failureReason(result)}.` }),
     createEditor: columnEditorFactory(noteId, childEditorOptions),
   });
 }

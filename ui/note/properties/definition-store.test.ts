@@ -130,7 +130,7 @@ describe("changing property definitions", () => {
     ["status", {}, "“Status” is a built-in property."],
     ["$builtins", {}, "“$builtins” is kept by Quimbel."],
     ["a\nb", {}, "A property name can't contain a line break."],
-    ["friend", { type: "reference", query: " " }, "Reference properties need a non-empty candidate query."],
+    ["friend", { type: "reference", query: " " }, "Say which notes can be chosen."],
     ["odd", [], "Property “odd” does not have a valid definition."],
   ])("refuses %s before anything is written", async (key, definition, message) => {
     const all = { fine: {}, [key]: definition as PropertyDefinition };

@@ -252,7 +252,7 @@ const NO_DEFINITIONS: PropertyDefinitions = Object.freeze(emptyRecord<never>());
 /** The file's map. Anything else is someone's damaged file, which a save would wipe out. */
 function readable(read: unknown): PlainObject {
   if (isPlainObject(read)) return read;
-  throw new Error("The property definitions could not be read.");
+  throw new Error("The properties could not be read.");
 }
 
 function withLaterOptions(

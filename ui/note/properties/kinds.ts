@@ -98,9 +98,7 @@ export const PROPERTY_KINDS: Readonly<Record<PropertyType, PropertyKind>> = {
     refersTo: "note",
     settingsFrom: () => ({ query: ANY_NOTE }),
     problemOf: ({ query }) =>
-      typeof query === "string" && query.trim() !== ""
-        ? null
-        : "Reference properties need a non-empty candidate query.",
+      typeof query === "string" && query.trim() !== "" ? null : "Say which notes can be chosen.",
   },
   image: {
     label: "Image",
@@ -135,7 +133,7 @@ export const PROPERTY_KINDS: Readonly<Record<PropertyType, PropertyKind>> = {
     field: "wikitext",
     catalogType: "unknown",
     renameHint:
-      "This property totals related notes. Rename it here; change what it calculates by adding a new rollup column from a view.",
+      "This property totals related notes. Rename it here; change what it calculates by adding a new column from a view.",
   },
 };
 

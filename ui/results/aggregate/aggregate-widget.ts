@@ -50,7 +50,7 @@ export function mountAggregateWidget(container: HTMLElement, options: AggregateW
 }
 
 /** Marks the place of a card that isn't live. */
-export function renderAggregatePlaceholder(container: HTMLElement, text = "Aggregate card"): void {
+export function renderAggregatePlaceholder(container: HTMLElement, text = "Figures"): void {
   container.classList.add(WIDGET);
   container.replaceChildren(buildElement("div", { class: "quimbel-aggregate-placeholder", text }));
 }
@@ -118,8 +118,8 @@ class AggregateWidget {
         buildElement("button", {
           type: "button",
           class: "quimbel-aggregate-settings-btn nodrag",
-          "data-tooltip": "Aggregate settings",
-          "aria-label": "Aggregate settings",
+          "data-tooltip": "Settings of the figures",
+          "aria-label": "Settings of the figures",
           text: "...",
           onClick: (event) => {
             event.stopPropagation();
@@ -155,7 +155,7 @@ class AggregateWidget {
       { class: "quimbel-aggregate-metrics" },
       values.length > 0
         ? values.map((value) => this.createMetric(value))
-        : buildElement("div", { class: "quimbel-aggregate-empty", text: "No metrics" }),
+        : buildElement("div", { class: "quimbel-aggregate-empty", text: "No figures yet" }),
     );
     Object.assign(metrics.style, {
       gap: `${gap}px`,
@@ -167,7 +167,7 @@ class AggregateWidget {
 
   private createMetric({ label, display }: AggregateMetricValue): HTMLElement {
     const { layout, labelStyle, valueStyle } = this.config;
-    const name = buildElement("span", { class: "quimbel-aggregate-label", text: label || "Metric" });
+    const name = buildElement("span", { class: "quimbel-aggregate-label", text: label || "Figure" });
     const value = buildElement("span", { class: "quimbel-aggregate-value", text: display });
     Object.assign(name.style, textLook(labelStyle, DEFAULT_AGGREGATE_LABEL_STYLE, "var(--color-text-muted)"));
     Object.assign(value.style, textLook(valueStyle, DEFAULT_AGGREGATE_VALUE_STYLE, "var(--color-text)"));
@@ -198,8 +198,8 @@ function createDiagnostic({ severity, message }: AggregateDiagnostic): HTMLEleme
       role: isError ? "alert" : "status",
       "aria-live": isError ? "assertive" : "polite",
     },
-    buildElement("strong", { text: isError ? "Query error" : "Query warning" }),
-    ` ${message || "The aggregate query could not be evaluated."}`,
+    buildElement("strong", { text: isError ? "This can't be counted" : "This may not count all" }),
+    ` ${message || "The search can't be read."}`,
   );
 }
 

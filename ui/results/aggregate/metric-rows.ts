@@ -75,7 +75,7 @@ export class MetricRows {
       type: "text",
       class: "kit-input",
       placeholder: "Label",
-      "aria-label": "Metric label",
+      "aria-label": "Name of the figure",
       onInput: () => this.change(id, { label: name.value }),
     });
     name.value = label;
@@ -92,14 +92,14 @@ export class MetricRows {
     });
     places.value = String(decimals);
     const choice = createSelect({
-      label: "Aggregate function",
+      label: "How it is counted",
       choices: AGGREGATE_FUNCTIONS.map((value) => [value, FUNCTION_LABELS[value]]),
       value: fn,
       onChoose: (value) => this.change(id, { fn: value as AggregateFunction }),
     });
     choice.disabled = source.kind === "count";
     const sources = createSelect({
-      label: "Metric source",
+      label: "What is counted",
       choices: sourceChoices(source.kind === "property" ? source.key : null),
       value: source.kind === "count" ? COUNT : source.key,
       onChoose: (value) => this.changeSource(id, value),
@@ -119,8 +119,8 @@ export class MetricRows {
           {
             type: "button",
             class: "kit-icon-button kit-icon-button--small quimbel-aggregate-metric-drag-handle",
-            "data-tooltip": `Drag to reorder ${label || "metric"}`,
-            "aria-label": `Drag to reorder ${label || "metric"}`,
+            "data-tooltip": `Drag to reorder ${label || "this figure"}`,
+            "aria-label": `Drag to reorder ${label || "this figure"}`,
             onKeydown: (event) => {
               const step = event.key === "ArrowUp" ? -1 : event.key === "ArrowDown" ? 1 : 0;
               if (step === 0) return;

@@ -29,7 +29,7 @@ export function openAggregateSettingsDialog(config: AggregateWidgetConfig): Prom
       onBeforeEscape: (event) => settings.takesKey(event),
     });
     shell.card.classList.add("quimbel-aggregate-settings", "auth-modal-card--growing");
-    shell.titleEl.textContent = "Aggregate settings";
+    shell.titleEl.textContent = "Settings of the figures";
     shell.body.append(...settings.elements);
     shell.footer.append(
       createButton({ label: "Cancel", onClick: () => shell.cancel() }),
@@ -78,9 +78,9 @@ class SettingsForm {
     this.elements = [
       section("Query", queryField),
       section(
-        "Metrics",
+        "Figures",
         this.metrics.element,
-        createButton({ label: "+ Add metric", small: true, onClick: () => this.metrics.add() }),
+        createButton({ label: "+ Add figure", small: true, onClick: () => this.metrics.add() }),
       ),
       section(
         "Layout",
@@ -95,9 +95,9 @@ class SettingsForm {
             }),
           ),
           field(
-            "Metrics",
+            "Figures",
             createSelect({
-              label: "Metric flow",
+              label: "Order of the figures",
               choices: FLOWS,
               value: layout.metricFlow,
               onChoose: (value) => arrange({ metricFlow: value as AggregateLayout["metricFlow"] }),
@@ -118,7 +118,7 @@ class SettingsForm {
           size("Minimum height", "minHeight"),
           size("Maximum height", "maxHeight"),
         ),
-        checkbox("Wrap metrics", layout.wrap, (wrap) => arrange({ wrap })),
+        checkbox("Go on in the next line", layout.wrap, (wrap) => arrange({ wrap })),
       ),
       section(
         "Card",

@@ -432,7 +432,7 @@ export class PropertyPicker {
     return [
       buildElement(
         "nav",
-        { class: `${CLASS}__breadcrumb`, "aria-label": "Lookup path" },
+        { class: `${CLASS}__breadcrumb`, "aria-label": "Where the value comes from" },
         back,
         buildElement("span", { class: `${CLASS}__crumbs`, text: crumbs }),
       ),
@@ -444,7 +444,7 @@ export class PropertyPicker {
       ...(relations.length > 0 ? [heading("Referenced by")] : []),
       ...relations.map(({ key, label }) =>
         relatedButton(
-          { "data-referenced-by": key, "aria-label": `Add a rollup over ${label}` },
+          { "data-referenced-by": key, "aria-label": `Count or add up over ${label}` },
           () => {
             this.close();
             const relation = source.referencedBy.find(({ id }) => id === key);

@@ -102,7 +102,7 @@ class RollupDialog {
 
     const { card, titleEl, body, footer } = this.shell;
     card.classList.add("quimbel-rollup-dialog", "auth-modal-card--growing");
-    titleEl.textContent = "Add a rollup";
+    titleEl.textContent = "Count or add up";
     body.append(
       buildElement("p", {
         class: "quimbel-dialog-message",

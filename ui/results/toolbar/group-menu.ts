@@ -47,7 +47,7 @@ function buildBuckets(view: SearchView, menu: Dropdown, key: string, current: un
   const usual = key === "created" || key === "updated" ? "Day" : key === "due" ? "Upcoming" : "Exact date";
   return [
     dropdownSeparator(),
-    dropdownHeading("Buckets"),
+    dropdownHeading("Grouped by"),
     ([[null, usual], ...BUCKETS] as const).map(([mode, label]) =>
       dropdownItem({
         text: label,

@@ -85,7 +85,11 @@ export function showHabitScheduleDialog(
       value: lifecycle,
     });
     const pausedUntil = createInput("date", before.pausedUntil);
-    const targetFields = createTargetFields(target, "Choose a valid target mode.", "Fix the target fields.");
+    const targetFields = createTargetFields(
+      target,
+      "Choose what counts as done.",
+      "Something about the target can't be read.",
+    );
 
     const fields = {
       start: createDialogField("Start date", start),
@@ -197,13 +201,13 @@ export function showHabitScheduleDialog(
       targetFields.clearErrors();
       message.textContent = "";
       if (notice !== "" && !replace.checked) {
-        message.textContent = "Confirm replacement before saving a new habit schedule.";
+        message.textContent = "Tick that the old schedule is to be replaced.";
         replace.focus();
         return;
       }
       const { schedule, errors } = normalizeHabitSchedule(readSchedule());
       if (!schedule) {
-        message.textContent = errors[0] ?? "Fix the schedule fields.";
+        message.textContent = errors[0] ?? "Something about the schedule can't be read.";
         tellErrors(errors, [
           ["start", fields.start, "Enter a valid date."],
           ["anchorDate", fields.start, "Enter a valid date."],
@@ -213,7 +217,7 @@ export function showHabitScheduleDialog(
           ["weekStart", fields.weekStart, "Choose a valid week start."],
           ["monthDays", fields.monthDays, "Choose at least one valid month day."],
           ["pausedUntil", fields.pausedUntil, "Enter a valid pause date."],
-          ["timezone", fields.timezone, "Enter a valid IANA timezone."],
+          ["timezone", fields.timezone, "Enter a time zone such as Europe/Berlin."],
         ]);
         return;
       }

@@ -68,7 +68,7 @@ it.each([
 
 it("writes a date back in one form, and says what is wrong with another", () => {
   expect(formatDateOperand(parseDateOperand("Today+1W"))).toBe("today+1w");
-  expect(validateDateOperand("soon").error).toMatch(/^Invalid date operand "soon"\. Use an ISO date/);
+  expect(validateDateOperand("soon").error).toMatch(/^There is no date "soon"\. Write one like 2026/);
 });
 
 it.each([

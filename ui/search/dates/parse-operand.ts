@@ -40,7 +40,7 @@ export function validateDateOperand(text: unknown): DateOperandCheck {
   return {
     ok: false,
     operand: null,
-    error: `Invalid date operand${written}. Use an ISO date or relative date with at most one attached d, w, m, or y offset.`,
+    error: `There is no date${written}. Write one like 2026-05-31, today or today+2w.`,
   };
 }
 

@@ -35,7 +35,7 @@ export class SearchQueryParser {
     for (let token = this.peek(); token; token = this.peek()) {
       if (token.type === "rparen") {
         this.advance();
-        this.report("unexpected-rparen", "Closing parenthesis has no matching opening parenthesis.", token);
+        this.report("unexpected-rparen", "There is a “)” too many.", token);
       } else if (isOperator(token)) {
         this.advance();
         this.reportLoneOperator(token);
@@ -54,7 +54,7 @@ export class SearchQueryParser {
       this.advance();
       const right = this.parseAnd();
       if (!right) {
-        this.report("missing-operand", "OR is missing a right-hand operand.", token);
+        this.report("missing-operand", "Something has to stand after OR.", token);
         break;
       }
       parts.push(right);
@@ -68,7 +68,7 @@ export class SearchQueryParser {
       if (isWord(token, "AND")) {
         this.advance();
         if (!startsOperand(this.peek())) {
-          this.report("missing-operand", "AND is missing a right-hand operand.", token);
+          this.report("missing-operand", "Something has to stand after AND.", token);
           continue;
         }
       } else if (!startsOperand(token)) {
@@ -87,7 +87,11 @@ export class SearchQueryParser {
       this.advance();
       const child = this.nested(token, () => this.parseUnary());
       if (child) return { type: "not", child, range: this.rangeFrom(token) };
-      this.report("missing-operand", isMinus ? "Unary - is missing an operand." : "NOT is missing an operand.", token);
+      this.report(
+        "missing-operand",
+        isMinus ? "Something has to stand after the minus sign." : "Something has to stand after NOT.",
+        token,
+      );
       return null;
     }
     if (!token.value.startsWith("-")) return this.parsePrimary();
@@ -226,13 +230,13 @@ export class SearchQueryParser {
     const next = this.peek();
     if (next?.type === "rparen") {
       this.advance();
-      this.report("empty-group", "Parenthesized group is empty.", { start: opening.start, end: next.end });
+      this.report("empty-group", "Nothing stands between “(” and “)”.", { start: opening.start, end: next.end });
       return null;
     }
     const inner = this.nested(opening, () => this.parseOr());
     if (this.peek()?.type === "rparen") this.advance();
-    else this.report("unclosed-group", "Opening parenthesis is missing a closing parenthesis.", opening);
-    if (!inner) this.report("empty-group", "Parenthesized group is empty.", opening);
+    else this.report("unclosed-group", "A “(” is never closed.", opening);
+    if (!inner) this.report("empty-group", "Nothing stands between “(” and “)”.", opening);
     return inner;
   }
 
@@ -256,7 +260,7 @@ export class SearchQueryParser {
   }
 
   private reportLoneOperator(token: QueryToken): void {
-    this.report("missing-operand", `Operator ${token.value} is missing an operand.`, token);
+    this.report("missing-operand", `Something has to stand before and after ${token.value}.`, token);
   }
 
   private reportWhereForm(range: TextRange): void {

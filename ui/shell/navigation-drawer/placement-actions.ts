@@ -209,8 +209,7 @@ export class PlacementActions {
   private async deleteView({ id, revision, name }: SavedViewItem["view"]): Promise<void> {
     const sure = await showConfirmDialog({
       heading: `Delete Saved View “${name}”?`,
-      message:
-        "This deletes the Saved View definition. It does not delete any result files. There is no way to bring the Saved View back.",
+      message: "The notes that it finds stay. The Saved View itself can't be brought back.",
       confirmText: "Delete",
       cancelText: "Cancel",
       danger: true,
@@ -227,7 +226,7 @@ export class PlacementActions {
   private async turnIntoFile({ id, revision, name }: SavedViewItem["view"]): Promise<void> {
     const sure = await showConfirmDialog({
       heading: `Turn Saved View “${name}” into a file?`,
-      message: "This creates a Markdown file with the same live search and moves the Saved View definition to Trash.",
+      message: "You get a note that shows the same search. The Saved View goes to Trash.",
       confirmText: "Turn into file",
       cancelText: "Cancel",
       danger: true,

@@ -182,7 +182,7 @@ describe("the references panel", () => {
     expect([...texts(".file-reference-kind"), ...texts(".file-reference-text")]).toEqual(["Canvas section", "Hello"]);
     listeners.details();
     await settle();
-    expect(texts(".file-reference-text")).toEqual(["Block anchor is ambiguous"]);
+    expect(texts(".file-reference-text")).toEqual(["Several paragraphs have this name"]);
   });
 
   it("tells of a repair that is not through, and of a failure to ask", async () => {
@@ -194,14 +194,14 @@ describe("the references panel", () => {
     const open = openPanel([], {}, repair("repair-needed"));
     await settle();
     const [message, list] = open.texts(".file-references-repair p");
-    expect(message).toBe("3 reference sources may still need repair after a move.");
+    expect(message).toBe("After a move, links in 3 files may still lead to the old place.");
     expect(list).toMatch(/^0 → x\/0; .*9 → x\/9…$/);
-    expect(open.texts(".file-references-repair button")).toEqual(["Retry reference repair", "Finish manual review"]);
+    expect(open.texts(".file-references-repair button")).toEqual(["Repair the links", "I have looked"]);
     expect(open.texts(".backlinks-empty")).toEqual(["No incoming references"]);
 
     const prepared = openPanel([], {}, repair("prepared"));
     await settle();
-    expect(prepared.texts(".file-references-repair button")).toEqual(["Finish manual review"]);
+    expect(prepared.texts(".file-references-repair button")).toEqual(["I have looked"]);
 
     vi.spyOn(console, "warn").mockReturnValueOnce();
     const failing = openPanel([], {}, { getFileReferences: () => Promise.reject(new Error("Gone.")) });
@@ -212,7 +212,7 @@ describe("the references panel", () => {
 
 it.each<[Partial<ReferenceStatus>, string]>([
   [{}, ""],
-  [{ coverage: "unknown" }, "External changes have not been checked. More references may exist."],
+  [{ coverage: "unknown" }, "Other programs may have changed something. There may be more references."],
   [{ state: "indexing" }, "Checking references…"],
   [
     { state: "incomplete", failedSources: 1, unsupportedSources: 2 },

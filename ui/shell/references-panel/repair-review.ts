@@ -1,3 +1,4 @@
+import { countOf } from "../../../shared/count-of";
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
@@ -18,8 +19,8 @@ export function createRepairReview(
   const message = buildElement("p", {
     role: "status",
     text: isPrepared
-      ? "A file operation was interrupted. Its move outcome needs manual review before automatic repair can continue."
-      : `${failures.length || plans.length} reference sources may still need repair after a move.`,
+      ? "Quimbel was interrupted while it moved these files. Look whether they are where they should be, and whether links still lead to them."
+      : `After a move, links in ${countOf(failures.length || plans.length, "file")} may still lead to the old place.`,
   });
   const list = moves.slice(0, MOVES_SHOWN).map(({ from, to }) => `${from} → ${to}`);
   const ending = moves.length > MOVES_SHOWN ? "…" : "";
@@ -36,12 +37,12 @@ export function createRepairReview(
     }
   };
   const retry = createButton({
-    label: "Retry reference repair",
+    label: "Repair the links",
     small: true,
     onClick: () => run(retry, () => ports.retryFileReferenceRepair()),
   });
   const finish = createButton({
-    label: "Finish manual review",
+    label: "I have looked",
     small: true,
     onClick: async () => {
       if (await confirmReview()) await run(finish, () => ports.dismissFileReferenceRepair(record.id));
@@ -56,10 +57,9 @@ export function createRepairReview(
 
 function confirmReview(): Promise<boolean> {
   return showConfirmDialog({
-    heading: "Finish manual review?",
-    message:
-      "This archives the pending repair record and permits further moves. It does not fix remaining links. Continue only after reviewing the moved files and their references.",
-    confirmText: "Archive repair record",
+    heading: "Is everything in its place?",
+    message: "Files can be moved again then. Links that still lead to an old place stay as they are.",
+    confirmText: "Yes, go on",
     cancelText: "Cancel",
   });
 }

@@ -22,7 +22,7 @@ export async function showFileReferences(
   try {
     await showConfirmDialog({
       heading: "References",
-      message: "Links and dependencies in supported vault content.",
+      message: "What leads to these files, or shows them.",
       bodyNode: panel.el,
       confirmText: "Done",
       cancelText: "Close",

@@ -28,11 +28,11 @@ const EMPTY_CARD_TEXTS = { file: "File card", paragraph: "Paragraph", section: "
 const PROBLEMS: Readonly<Record<CanvasDetailProblem, string>> = {
   "missing-anchor": "Paragraph no longer found",
   "anchor-not-heading": "Section heading no longer found",
-  "duplicate-anchor": "Block anchor is ambiguous",
-  "source-unavailable": "Local source unavailable",
-  "target-unavailable": "Local source unavailable",
-  "source-too-large": "Preview too large; open source",
-  "target-too-large": "Preview too large; open source",
+  "duplicate-anchor": "Several paragraphs have this name",
+  "source-unavailable": "The note can't be read now",
+  "target-unavailable": "The note can't be read now",
+  "source-too-large": "Too long to be shown here",
+  "target-too-large": "Too long to be shown here",
 };
 
 export function kindLabel(row: ReferenceRow, isFlat: boolean, card = row.canvasCard): string {
@@ -64,11 +64,11 @@ export function referenceCheckStatusText(status?: ReferenceStatus | null): strin
   if (status.state === "ready") {
     switch (status.coverage) {
       case "checking":
-        return "Checking external changes…";
+        return "Looking for changes by other programs…";
       case "incomplete":
-        return "Couldn’t finish checking external changes. More references may exist.";
+        return "Other programs may have changed something. There may be more references.";
       case "unknown":
-        return "External changes have not been checked. More references may exist.";
+        return "Other programs may have changed something. There may be more references.";
       default:
         return "";
     }

@@ -126,8 +126,8 @@ function noticesOf({ sheets, sheetsTruncated, sheet, features }: XlsxGridResult)
     sheet.truncatedCells && "Some long cells are cut short.",
     sheet.truncatedMerges && "Some merged cells are shown separately.",
     formulas
-      ? `Cached values only: ${formulas} shown as last saved by the spreadsheet app, never recalculated. Charts, pivot tables, images and comments are not shown.`
-      : "Cached values only. Formulas are never recalculated, and charts, pivot tables, images and comments are not shown.",
+      ? `${formulas} shown as last saved by the spreadsheet app. Charts, pivot tables, images and comments are not shown.`
+      : "Formulas show what was last saved. Charts, pivot tables, images and comments are not shown.",
     formulasWithoutCache > 0 && `${countOf(formulasWithoutCache, "formula cell")} had no saved value and appear blank.`,
     features.macros && "This workbook contains macros. They are never read or run.",
     features.externalReferences && "This workbook links to external data. Those links are not followed.",

@@ -35,9 +35,9 @@ const KINDS: readonly WidgetKind[] = [
     make: addNewDrawingWidget,
   },
   { label: "URL preview", icon: Link, make: askForAddress },
-  { label: "Search node", icon: "search", make: async () => searchWidget(createSearchWidgetConfig()) },
-  { label: "Aggregate card", icon: Calculator, make: async () => aggregateWidget(createAggregateWidgetConfig()) },
-  { label: "Paste definition", icon: ClipboardPaste, make: pasteWidgetDefinition },
+  { label: "Live search", icon: "search", make: async () => searchWidget(createSearchWidgetConfig()) },
+  { label: "Figures", icon: Calculator, make: async () => aggregateWidget(createAggregateWidgetConfig()) },
+  { label: "Paste widget", icon: ClipboardPaste, make: pasteWidgetDefinition },
 ];
 
 /** Lets the person choose what a slot shows, and puts it there. */
@@ -103,7 +103,7 @@ async function pasteWidgetDefinition(): Promise<RegionWidget | null> {
   if (widget) return cloneRegionWidget(widget);
   await showConfirmDialog({
     heading: "Could not paste widget",
-    message: "The clipboard does not contain a widget definition.",
+    message: "No widget was copied.",
     confirmText: "OK",
   });
   return null;

@@ -11,13 +11,13 @@ const regions = new WeakMap<BlockHost, RegionView>();
 export class RegionBlockWidget extends StoredBlockWidget {
   protected override readonly className = "cm-quimbel-region-host";
   protected override readonly label = "Region";
-  protected override readonly invalidAnchor = "Invalid region anchor";
+  protected override readonly invalidAnchor = "This line should show a region, but can't be read.";
 
   protected override async draw({ host, noteId, blockId, readBlock, isWanted }: BlockDrawing): Promise<void> {
     const block = await readBlock();
     if (!isWanted()) return;
     if (block?.type !== REGION_BLOCK) {
-      return host.showProblem(`Region "${blockId}" was not found in this note's blocks sidecar.`);
+      return host.showProblem("What this region holds isn't stored any more.");
     }
     let region = regions.get(host);
     if (region?.blockId !== blockId) {

@@ -130,7 +130,7 @@ function renderSearch(
 ): HTMLElement {
   const { props } = widget;
   const element = buildElement("div", { class: "cm-quimbel-region-search" });
-  if (props["unavailable"] === true) return showUnavailable(element, "Search unavailable in shared workspaces");
+  if (props["unavailable"] === true) return showUnavailable(element, "Searches aren't shown in shared folders");
   mountLive(element, own, async () => {
     const mount = await loadLiveSearch();
     const config = asPlainObject(props["search"] ?? props);
@@ -149,7 +149,7 @@ function renderAggregate(
 ): HTMLElement {
   const { props, id } = widget;
   const element = buildElement("div", { class: "cm-quimbel-region-aggregate" });
-  if (props["unavailable"] === true) return showUnavailable(element, "Aggregate unavailable in shared workspaces");
+  if (props["unavailable"] === true) return showUnavailable(element, "Figures aren't shown in shared folders");
   mountLive(element, own, async () => {
     const mountAggregateWidget = await loadAggregateWidget();
     return () =>

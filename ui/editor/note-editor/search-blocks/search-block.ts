@@ -7,15 +7,15 @@ import { loadLiveSearch } from "./live-search";
 export class SearchBlockWidget extends StoredBlockWidget {
   protected override readonly className = "cm-quimbel-search-block-host";
   protected override readonly label = "Search block";
-  protected override readonly invalidAnchor = "Invalid quimbel-search anchor.";
+  protected override readonly invalidAnchor = "This line should show a search, but can't be read.";
 
   protected override async draw({ host, noteId, blockId, readBlock, isWanted }: BlockDrawing): Promise<void> {
     const [mount, block] = await Promise.all([loadLiveSearch(), readBlock()]);
     if (!isWanted()) return;
     if (block?.type !== SEARCH_BLOCK) {
-      return host.showProblem(`Search block "${blockId}" was not found in this note's blocks sidecar.`);
+      return host.showProblem("What this search looks for isn't stored any more.");
     }
-    if (block.props["unavailable"] === true) return host.showProblem("Search unavailable in shared workspaces");
+    if (block.props["unavailable"] === true) return host.showProblem("Searches aren't shown in shared folders");
     host.showView(block.props, (store) => {
       const element = buildElement("div", { class: "cm-quimbel-search-host", "data-other-notes": "" });
       // The view measures itself as it is mounted, so it has to stand in the page by then.

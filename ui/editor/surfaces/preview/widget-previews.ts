@@ -39,7 +39,7 @@ const BLOCK_PREVIEWS: Readonly<Record<BlockFence, BlockPreview | null>> = {
     },
   },
   "quimbel-aggregate": {
-    name: "Aggregate",
+    name: "Figures",
     async load(sourceNoteId) {
       const { mountAggregateWidget } = await loaded(previewServices().loadAggregateView);
       const [noteId, hostKind] = [sourceNoteId || null, "canvas-preview"] as const;

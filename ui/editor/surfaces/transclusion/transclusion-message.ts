@@ -14,7 +14,7 @@ export function transclusionMessage(
 ): string {
   const label = blockId ? `^${blockId}` : `#${heading}`;
   const isSection = descriptor.kind === "heading" || (descriptor.kind === "anchor" && descriptor.extent === "section");
-  if (status === "ambiguous") return `${isSection ? "Section" : "Block"} target is ambiguous: ${label}`;
-  if (reason === "anchor-not-heading" || reason === "malformed-heading") return `Invalid anchored section: ${label}`;
+  if (status === "ambiguous") return `Several ${isSection ? "headings" : "blocks"} have this name: ${label}`;
+  if (reason === "anchor-not-heading" || reason === "malformed-heading") return `This is no heading any more: ${label}`;
   return `${isSection ? "Section" : "Block"} not found: ${label}`;
 }

@@ -15,10 +15,10 @@ const anchor = "<!--^=abcdefgh-->";
 
 it.each([
   [{ title: "N", heading: "A" }, "", "Section not found: #A"],
-  [{ title: "N", heading: "A" }, "# A\n# A", "Section target is ambiguous: #A"],
+  [{ title: "N", heading: "A" }, "# A\n# A", "Several headings have this name: #A"],
   [{ title: "N", blockId: "abcdefgh" }, "", "Block not found: ^abcdefgh"],
-  [{ title: "N", blockId: "abcdefgh" }, `a ${anchor}\n\nb ${anchor}`, "Block target is ambiguous: ^abcdefgh"],
-  [{ title: "N", heading: "A", blockId: "abcdefgh" }, `a ${anchor}`, "Invalid anchored section: ^abcdefgh"],
+  [{ title: "N", blockId: "abcdefgh" }, `a ${anchor}\n\nb ${anchor}`, "Several blocks have this name: ^abcdefgh"],
+  [{ title: "N", heading: "A", blockId: "abcdefgh" }, `a ${anchor}`, "This is no heading any more: ^abcdefgh"],
 ])("says why a part can't be shown: %j", (reference, body, expected) => {
   expect(transclusionMessage(reference, resolveNoteProjection(body, embeddedPartOf(reference)))).toBe(expected);
 });
