@@ -61,6 +61,12 @@ export class People {
   /** Of these, somebody who sets them anew knows what the others had said. */
   private readonly oldStates = new Set<string>();
 
+  /**
+   * Notes that went into a shared folder, or out of one, since all came to rest, or whose place a file without an id has.
+   * Nobody is asked about two values of theirs.
+   */
+  private readonly parted = new Set<string>();
+
   /** What was said of these notes. */
   statesOf(texts: readonly string[]): readonly string[] {
     return texts.flatMap((text) => this.states.get(idIn(text) ?? "") ?? []);
@@ -146,6 +152,7 @@ export class People {
     }
     this.removedFrom.clear();
     this.moves.clear();
+    this.parted.clear();
     this.news.clear();
     this.barred.clear();
     this.isTyped = false;
@@ -250,7 +257,7 @@ export class People {
       if (this.oldStates.delete(id) || known.length > 1) this.words.loosen(known);
       this.states.set(id, [...known, word]);
       this.write(device, word);
-      if (this.copiedIds.has(id)) this.words.loosen([...known, word]);
+      if (this.copiedIds.has(id) || this.parted.has(id)) this.words.loosen([...known, word]);
     },
     move: async (device: ModelDevice) => {
       const [from, to] = [this.pick(visibleFiles(device)), this.pick(this.freeNames(device))];
@@ -291,9 +298,12 @@ export class People {
       this.moveWords(device, from, to);
       await device.disk.rename(from, to);
       device.disk.put(from, firstText(from, word, false));
+      this.part(before);
       for (const path of [from, to]) this.takePlace(device, path);
       this.write(device, word);
-      if (this.restedTexts.has(`${device.name} ${from}\n${before}`))
+      // Whoever sees one of both places alone can't tell.
+      const isSeen = from.startsWith("F/") === to.startsWith("F/");
+      if (isSeen && this.restedTexts.has(`${device.name} ${from}\n${before}`))
         this.renewals.set(word, { device, before: wordsIn(before) });
     },
     moveFolder: async (device: ModelDevice) => {
@@ -431,11 +441,17 @@ export class People {
     const id = idIn(text);
     this.words.moveFile(text);
     // A shared folder knows nothing of what somebody was asked about before.
-    if (path.startsWith("F/") !== to.startsWith("F/")) this.words.loosen(this.statesOf([text]));
+    if (path.startsWith("F/") !== to.startsWith("F/")) this.part(text);
     if (!id) this.words.copy(wordsIn(text));
     const other = this.moves.get(`${id} ${path}`);
     if (id && other && other.device !== device && other.to !== to) this.scatteredIds.add(id);
     this.moves.set(`${id} ${path}`, { device, to });
+  }
+
+  private part(text: string): void {
+    this.words.loosen(this.statesOf([text]));
+    const id = idIn(text);
+    if (id) this.parted.add(id);
   }
 
   /** Once somebody has put a file there. */

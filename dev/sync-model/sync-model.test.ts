@@ -738,6 +738,19 @@ it.each<readonly [string, readonly Step[]]>([
       [1, "pause", 1747068614],
     ],
   ],
+  [
+    "takes it out again",
+    [
+      [2, "create", 210105424],
+      [1, "rest", 2004740736],
+      [0, "move", 757198202],
+      [2, "connect", 1137970318],
+      [1, "trouble", 805659204],
+      [1, "work", 19184820],
+      [2, "work", 1342384142],
+      [2, "moveFolder", 171022125],
+    ],
+  ],
 ])("a note that goes to a shared folder while another device %s is still one", async (_, steps) => {
   const { problem, log } = await play(folderSync, { devices: 3 }, steps);
   expect(problem, log.join("\n")).toBeNull();
@@ -1059,6 +1072,34 @@ it("a note that its owner publishes again has the name that others gave it while
     [1, "move", 857032394],
     [2, "pause", 502571140],
     [0, "show", 1241325236],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
+it("a file that is deleted as a full server has room again for it is deleted there", async () => {
+  const { problem, log } = await play(shareSync, { devices: 2, folding: [1] }, [
+    [0, "create", 1344955537],
+    [0, "rest", 324094984],
+    [1, "retouch", 635824851],
+    [1, "createLong", 620157902],
+    [0, "full", 1296674634],
+    [1, "edit", 2014196980],
+    [1, "edit", 2012554219],
+    [0, "work", 237299585],
+    [1, "edit", 1950545300],
+    [1, "set", 2135676294],
+    [0, "create", 1186653898],
+    [1, "fault", 772308946],
+    [1, "edit", 428532879],
+    [1, "pause", 57147133],
+    [1, "create", 502279041],
+    [1, "create", 1497844833],
+    [0, "delete", 971432887],
+    [0, "edit", 1860002660],
+    [0, "connect", 1413340605],
+    [1, "delete", 619360852],
+    [0, "fault", 672207595],
+    [1, "connect", 106688023],
   ]);
   expect(problem, log.join("\n")).toBeNull();
 });

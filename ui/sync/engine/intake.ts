@@ -191,6 +191,7 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
   const isUnknown = agreedBefore?.theirs === "unknown";
   const tries = isUnknown ? MAX_TRIES : isGone ? 2 : triesOfTakenOut(engine, opened.revision);
   if (tries > 0 && resting.add(revId).failures < tries) return;
+  await letOut(engine, opened.revision);
   // What was sealed before this came is sealed anew after it.
   const outdated = outgoingFor(engine, path, filesAt(engine, path, item.file));
   if (!(await engine.outbox.withdraw(outdated))) return;
@@ -241,6 +242,18 @@ async function takeRevision(engine: EngineInternals, item: WaitingRevision): Pro
     passOver(engine, item, hasRoom ? "cannot-be-written" : DISK_FULL);
     incoming.remove(item);
   }
+}
+
+/**
+ * Another device has taken a file out of a shared folder again, before this one has told the vault that it went there. Its
+ * new place is the vault's to tell, and the old one the share's.
+ */
+async function letOut({ manifest, remote }: EngineInternals, { path, bytes, meta }: IncomingRevision): Promise<void> {
+  const entry = manifest.get(meta.file);
+  if (!entry || entry.path !== null || entry.staysAt === null || entry.conflict) return;
+  if (bytes === null || meta.movedFrom !== undefined || path === entry.serverPath || !remote.hasShares) return;
+  if (entry.noteId === null || remote.placeInShare(path, entry.noteId) == null) return;
+  await manifest.write({ files: new Map([[entry.file, { ...entry, staysAt: null }]]) });
 }
 
 /** Where the vault has only just brought a file that its share has elsewhere by now. No look has found it there yet. */

@@ -22,6 +22,7 @@ import { settleForgotten } from "./unfinished-reports";
 /** Whatever this device's storage refuses is tried again after this time. */
 export const UNREADABLE_MS = 5000;
 const READ_AT_ONCE = 8;
+const NOWHERE = { path: null, contentHash: null, size: 0, mtime: 0 } as const;
 const STATS_AT_ONCE = 128;
 const NEW_FILES_AT_ONCE = 500;
 
@@ -79,7 +80,14 @@ class Observation {
     const added = [...this.files].filter(([file]) => !manifest.get(file));
     const later = added.slice(NEW_FILES_AT_ONCE);
     for (const [file] of later) this.files.delete(file);
-    await manifest.write({ files: this.files, outbox: this.outdated() });
+    await manifest.write(() => {
+      for (const [file, entry] of this.files) {
+        // What a full server refused may just be leaving again: then there is a deletion to tell.
+        const before = entry === null && this.mayLeave(file) ? manifest.get(file) : undefined;
+        if (before) this.files.set(file, { ...before, ...NOWHERE });
+      }
+      return { files: this.files, outbox: this.outdated() };
+    });
     for (let from = 0; from < later.length; from += NEW_FILES_AT_ONCE) {
       await manifest.write({ files: new Map(later.slice(from, from + NEW_FILES_AT_ONCE)) });
     }
@@ -358,15 +366,19 @@ class Observation {
 
   /** The entry of a file that is nowhere. Nobody else knows of one that was never sent. */
   private withoutPlace(entry: ManifestEntry, isGone: boolean): ManifestEntry | null {
-    const { manifest, forNobody, vault } = this.engine;
-    const outgoing = manifest.outgoing(entry.file);
-    const isSecret = entry.serverRevId === null && !entry.conflict && (!outgoing || outgoing.blockedReason);
+    const { forNobody, vault } = this.engine;
+    const isSecret = entry.serverRevId === null && !entry.conflict && !this.mayLeave(entry.file);
     if (isGone && isSecret) return null;
     const isOwn = forNobody.holds || undefined;
     // Another program may have deleted it since somebody wrote here.
     const isMeant = entry.path !== null && (vault.writtenAt?.(entry.path) ?? 0) > entry.lastSeenAt;
     const isMeantGone = isMeant || (entry.path === null && entry.isMeantGone) || undefined;
-    return { ...entry, path: null, contentHash: null, size: 0, mtime: 0, isMeantGone, ...(isOwn && { isOwn }) };
+    return { ...entry, ...NOWHERE, isMeantGone, ...(isOwn && { isOwn }) };
+  }
+
+  private mayLeave(file: string): boolean {
+    const outgoing = this.engine.manifest.outgoing(file);
+    return outgoing !== undefined && !outgoing.blockedReason;
   }
 }
 
