@@ -11,6 +11,9 @@ import { PlainVault } from "./plain-vault";
 import { Life, type Scheduler } from "./scheduler";
 import { asProcess } from "./still-platform";
 
+/** Whoever has sealed something here with a key can't use the very same on the real platform. */
+const VAULT_KEY = new Uint8Array(TEST_VAULT_KEY);
+
 export interface DeviceOptions {
   readonly name: string;
   /** Whose it is. */
@@ -126,7 +129,7 @@ export class ModelDevice {
     const engine = createEngine({
       vaultId: server.vaultId,
       deviceId: name,
-      vaultKey: TEST_VAULT_KEY,
+      vaultKey: VAULT_KEY,
       vault: application ?? new PlainVault(fs),
       state: withSteps(this.state, step, () => scheduler.turnOf(life)),
       send: async (message) => this.line?.send(message),

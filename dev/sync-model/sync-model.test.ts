@@ -1103,3 +1103,17 @@ it("a file that is deleted as a full server has room again for it is deleted the
   ]);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it("a file of a folder that begins to be shared is still one that another device has as it was before", async () => {
+  const { problem, log } = await play(folderSync, { devices: 2 }, [
+    [0, "connect", 861829826],
+    [0, "work", 1764050327],
+    [1, "type", 1737141411],
+    [0, "create", 628675811],
+    [0, "edit", 130651562],
+    [0, "edit", 272842829],
+    [0, "remove", 1594857706],
+    [1, "connect", 1857849621],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});

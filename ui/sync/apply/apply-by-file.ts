@@ -57,10 +57,11 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   // What somebody keeps private is another file, unless its owner has published it on another device.
   const isPrivate = async () => (noteId === null || unsent?.noteId !== noteId) && keepsItsName(context, unsent!);
   const isKept = isUnknownThere && (await isPrivate());
-  const isOther = isKept || (isUnknownThere && (await isOtherFile(context, unsent, revision)));
   const isUnsent = known?.serverRevId === null && !known.conflict && !known.applying;
   // It is the very file that was synced before, and may have been moved here since.
   const place = isUnsent ? revision.agreedBefore?.place : undefined;
+  const isSame = place !== undefined && known === unsent;
+  const isOther = isKept || (isUnknownThere && !isSame && (await isOtherFile(context, unsent, revision)));
   if (isUnsent && (isOther || (place === undefined && known.path !== path))) {
     // Somebody else made a file there first, and this one has had its number by chance.
     await renumber(manifest, known, path);
