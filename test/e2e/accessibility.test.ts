@@ -49,7 +49,7 @@ const MEANT: Readonly<Record<string, string>> = {
   region: ".kit-popover, .kit-tooltip",
   // Tells those who style or read the page whether an embedded text can be changed.
   "aria-allowed-attr": ".cm-transclusion, .cm-property-field, .md-property-field",
-  // What these buttons do has keys of its own, and the first ones are in the menu of the meal.
+  // Screen readers tell these buttons all the same, and Tab reaches them.
   "nested-interactive": ".meal-card, .backlink-group > summary",
   // The component that draws brings its own.
   "landmark-contentinfo-is-top-level": ".excalidraw *",

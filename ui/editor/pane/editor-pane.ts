@@ -61,8 +61,8 @@ import { createTitleInput } from "./title-input";
 export { buildNoteFrontmatter };
 
 const HIGHLIGHT_MS = 10_000;
-/** Below this width in pixels the page has no room to give away at its edges. */
-const NARROW = 560;
+/** Below this width, by the size of its text, the page has no room to give away at its edges. */
+const NARROW = 40;
 let isEditorCompiled = false;
 
 /** Shows one note for editing. */
@@ -247,9 +247,10 @@ class NotePane implements EditorPane {
       this.endings.push(data.onNoteDeleted(noteId, (deletion) => this.handleDeletion(deletion)));
     }
 
-    const resized = new ResizeObserver(([entry]) =>
-      root.classList.toggle("editor-pane--narrow", (entry?.contentRect.width ?? NARROW) < NARROW),
-    );
+    const resized = new ResizeObserver(([entry]) => {
+      const letter = Number.parseFloat(getComputedStyle(root).fontSize) || 14;
+      if (entry) root.classList.toggle("editor-pane--narrow", entry.contentRect.width / letter < NARROW);
+    });
     resized.observe(root);
     this.endings.push(() => resized.disconnect());
     this.showType();
