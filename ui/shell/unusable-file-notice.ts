@@ -1,6 +1,7 @@
 import { messageOf } from "../../shared/error-message";
 import { showToast } from "../kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
+import { isOutOfReach, onceStorageIsBack } from "./storage-notice";
 import { whenVaultOpens } from "./workspace-vault";
 
 /** A file of the vault without which something is missing. */
@@ -16,8 +17,14 @@ export interface UnusableFile {
 const told = new Set<string>();
 
 /** Says once what a file leaves out that can't be read, for as long as that is true. */
-export function tellOfUnusableFile({ path, consequence, error, retry }: UnusableFile): void {
+export function tellOfUnusableFile(file: UnusableFile): void {
+  const { path, consequence, error, retry } = file;
   console.warn(`[shell] ${path} can't be used:`, error);
+  // Nobody has to repair a file that is on a drive which was pulled out.
+  if (isOutOfReach(error)) {
+    onceStorageIsBack(() => void retry().catch((failure: unknown) => tellOfUnusableFile({ ...file, error: failure })));
+    return;
+  }
   if (told.has(path)) return;
   told.add(path);
   const message = `“${path}” can't be used. Until it is repaired, ${consequence}.`;

@@ -11,6 +11,7 @@ import { appLifecycle } from "../vault/startup/app-lifecycle";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { isDesktop } from "./desktop";
 import { showLastNoteAhead } from "./last-note/show-ahead";
+import { tellOfStorage } from "./storage-notice";
 import { tellOfUnshared } from "./unshared-notices";
 import { loadAndroidVault, loadBrowserVault, requestVaultFolder } from "./vault-folder";
 import { RecentItems } from "./workspace-renderer/recent-items";
@@ -32,6 +33,8 @@ export const windowVault: VaultData = createVaultData({
   },
   whenOwnerKnown: () => getGlobalSyncHandle().whenOwnerKnown(),
   onNothingFound: tellOfEmptyFolder,
+  // Phones take it away in the background, and ask by themselves.
+  ...(!getMobileShell() && { onAvailability: tellOfStorage }),
   beforeClose: () => getGlobalSyncHandle().stop(),
   onWorkspaceStatus(status) {
     const sync = getGlobalSyncHandle();
