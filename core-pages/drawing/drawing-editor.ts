@@ -149,6 +149,8 @@ export class DrawingEditor {
     this.tell("Loading", "");
     this.canvasHost.replaceChildren();
     try {
+      // The index of a start may be older than a drawing that was made just before the last end.
+      if (!data.getFile(noteId)) await data.ensureMetaById(noteId);
       const [scene, component] = await Promise.all([this.session.load(), loadDrawingComponent()]);
       const { mountDrawingCanvas } = await import("./drawing-canvas");
       // Each of these takes a moment, and together they would hold up the window.

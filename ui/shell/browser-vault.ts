@@ -5,7 +5,12 @@ import { DeviceStateStore } from "../platform/state-store";
 import { forgetSearchCache } from "../search/index/installed";
 import { FsAccessFs } from "../vault/adapters/fs-access-fs";
 import { BrowserVaultFolder, isGranted, isReadable, requestAccess } from "../vault/startup/browser-vault-folder";
-import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
+import {
+  ONBOARDING_CHOICE_KEY,
+  PRIVATE_STORAGE_KEY,
+  readDeviceKey,
+  writeDeviceKey,
+} from "../vault/startup/device-keys";
 import { KnownVaults } from "../vault/startup/known-vaults";
 import type { BrowserVaultPort } from "../vault/startup/ports";
 import { type EstablishedWorkspace, VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
@@ -39,6 +44,7 @@ export const browserVault: BrowserVaultPort = {
 };
 
 const PRIVATE_STORAGE = { identity: "browser-opfs:default", displayName: "This browser" };
+const isPrivate = (key: string) => key === PRIVATE_STORAGE.identity;
 
 /** The folders that were open in this browser. */
 export const browserVaults: RecentVaults = {
@@ -55,24 +61,41 @@ export const browserVaults: RecentVaults = {
       if (isErrorNamed(error, "AbortError")) return null;
       throw error;
     }
+    writeDeviceKey(localStorage, PRIVATE_STORAGE_KEY, null);
     return browserVaults.status();
   },
-  listRecent: async () =>
-    (await vaults.listKnownVaults()).map((known) => ({
-      ...selectionOf(known),
-      lastOpened: known.lastOpened,
-      folderName: known.handle.name,
-    })),
+  async listRecent() {
+    const known = (await vaults.listKnownVaults()).map((vault) => ({
+      ...selectionOf(vault),
+      lastOpened: vault.lastOpened,
+      folderName: vault.handle.name,
+    }));
+    return (await browserVaultFolder.hasPrivateStorage())
+      ? [...known, { ...PRIVATE_STORAGE, lastOpened: 0, folderName: "" }]
+      : known;
+  },
   async activateRecent(key) {
+    if (isPrivate(key)) {
+      writeDeviceKey(localStorage, PRIVATE_STORAGE_KEY, "1");
+      vaults.clearActiveVaultKey();
+      return PRIVATE_STORAGE;
+    }
     const known = await vaults.getKnownVault(key);
     if (!known) throw new Error("That vault is no longer in the registry.");
     if (!(await requestAccess(known.handle))) throw new Error("Permission to read/write this folder was denied.");
     if (!(await isReadable(known.handle))) throw new Error(LOCKED_OUT.gone.message(known.handle.name));
     await vaults.activateKnownVault(key);
+    writeDeviceKey(localStorage, PRIVATE_STORAGE_KEY, null);
     return selectionOf(known);
   },
-  forgetRecent: (key) => vaults.forgetVault(key),
-  renameRecent: (key, name) => vaults.renameVault(key, name),
+  async forgetRecent(key) {
+    if (isPrivate(key)) throw new Error("These notes are in this browser's own storage, and would be lost.");
+    await vaults.forgetVault(key);
+  },
+  async renameRecent(key, name) {
+    if (isPrivate(key)) throw new Error("The notes in this browser's own storage have no folder to name.");
+    await vaults.renameVault(key, name);
+  },
 };
 
 /** What somebody shares goes into a folder of its own, below one that the person chooses once. */
@@ -90,6 +113,7 @@ function selectionOf({ key, displayName }: KnownVaultRecord) {
 function isPrivateStorageRequested(): boolean {
   return (
     new URLSearchParams(topAddress()).get("storage") === "opfs" ||
+    readDeviceKey(localStorage, PRIVATE_STORAGE_KEY) !== null ||
     readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === "opfs-dev"
   );
 }

@@ -189,6 +189,8 @@ export class CanvasEditor implements CanvasEditorCore {
     let read: Awaited<ReturnType<BoardFile["read"]>>;
     let viewState: unknown;
     try {
+      // The index of a start may be older than a canvas that was made just before the last end.
+      if (!this.data.getFile(this.canvasId)) await this.data.ensureMetaById(this.canvasId);
       [read, viewState] = await Promise.all([
         this.file.read(),
         this.data.getViewState(this.canvasId).catch(() => null),

@@ -83,6 +83,17 @@ export class BrowserVaultFolder {
     return this.current;
   }
 
+  /** Whether somebody has notes in the browser's private storage. */
+  async hasPrivateStorage(): Promise<boolean> {
+    try {
+      const root = await this.ports.privateStorageRoot();
+      for (const name of [PRIVATE_FOLDER, EARLIER_PRIVATE_FOLDER]) if (await existingFolder(root, name)) return true;
+    } catch {
+      // Some browsers lock it up in some modes.
+    }
+    return false;
+  }
+
   isPrivateStorageActive(): boolean {
     return this.privateStorage;
   }

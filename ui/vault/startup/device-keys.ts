@@ -5,6 +5,8 @@ export type DeviceStore = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 export const ACTIVE_VAULT_KEY = "quimbel-active-vault";
 /** What the person chose on the welcome page. */
 export const ONBOARDING_CHOICE_KEY = "quimbel-onboarding-choice";
+/** "1" while the vault in the browser's own storage is to open, and not the folder that was open before. */
+export const PRIVATE_STORAGE_KEY = "quimbel-private-storage";
 /** What a vault syncs with. It lies in the device's database, filed under the vault's key. */
 export const SYNC_META_KEY = "quimbel-sync-meta";
 /** The address of the account server that somebody chose in the settings. */
