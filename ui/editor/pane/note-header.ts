@@ -50,7 +50,7 @@ export interface NoteHeader {
 /** One property in the header, drawn anew only when something about it has changed. */
 interface Entry {
   readonly element: HTMLElement;
-  readonly signature: string;
+  signature: string;
   isEditing(): boolean;
   focus(): void;
   cleanUp(): void;
@@ -73,49 +73,63 @@ const expandedBlocks = new Set<string>();
 
 /** The properties that a note's type puts above the text: short ones as chips, long ones as blocks. */
 export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
-  const { getPort, noteId } = options;
-  const chips = buildElement("div", { class: "note-header-chips" });
-  const blocks = buildElement("div", { class: "note-header-blocks" });
-  const el = buildElement("div", { class: "note-header", hidden: true }, chips, blocks);
-  const entries = new Map<string, Entry>();
-  let isDestroyed = false;
+  return new Header(options);
+}
 
-  function refresh(): void {
-    if (isDestroyed) return;
-    const port = getPort();
-    const shown = port ? listShown(port) : [];
+class Header implements NoteHeader {
+  private readonly chips = buildElement("div", { class: "note-header-chips" });
+  private readonly blocks = buildElement("div", { class: "note-header-blocks" });
+  readonly el = buildElement("div", { class: "note-header", hidden: true }, this.chips, this.blocks);
+  private readonly entries = new Map<string, Entry>();
+  private isDestroyed = false;
+
+  constructor(private readonly options: NoteHeaderOptions) {}
+
+  destroy(): void {
+    this.isDestroyed = true;
+    for (const entry of this.entries.values()) entry.cleanUp();
+    this.entries.clear();
+    this.el.remove();
+  }
+
+  refresh(): void {
+    if (this.isDestroyed) return;
+    const port = this.options.getPort();
+    const shown = port ? this.listShown(port) : [];
     const keys = new Set(shown.map(({ field }) => field.key));
-    for (const [key, entry] of entries) {
+    for (const [key, entry] of this.entries) {
       if (keys.has(key) || entry.isEditing()) continue;
       entry.cleanUp();
-      entries.delete(key);
+      this.entries.delete(key);
     }
     // Who has just chosen a value by keyboard goes on from there.
-    const focused = [...entries].find(([, { element }]) => element.contains(document.activeElement))?.[0];
+    const focused = [...this.entries].find(([, { element }]) => element.contains(document.activeElement))?.[0];
     const inChips: HTMLElement[] = [];
     const inBlocks: HTMLElement[] = [];
     for (const property of shown) {
       const { key } = property.field;
-      let entry = entries.get(key);
+      let entry = this.entries.get(key);
       if (!entry || (entry.signature !== property.signature && !entry.isEditing())) {
         entry?.cleanUp();
-        entry = fieldKindOf(property.field).isText ? createTextEntry(property) : createChip(property);
-        entries.set(key, entry);
+        entry = fieldKindOf(property.field).isText
+          ? new TextEntry(property, this.options, this)
+          : this.createChip(property);
+        this.entries.set(key, entry);
       }
       (property.isBlock ? inBlocks : inChips).push(entry.element);
     }
-    setChildren(chips, inChips);
-    setChildren(blocks, inBlocks);
-    el.hidden = inChips.length + inBlocks.length === 0;
-    const wanted = focused === undefined ? undefined : entries.get(focused);
+    setChildren(this.chips, inChips);
+    setChildren(this.blocks, inBlocks);
+    this.el.hidden = inChips.length + inBlocks.length === 0;
+    const wanted = focused === undefined ? undefined : this.entries.get(focused);
     if (wanted && !wanted.element.contains(document.activeElement)) wanted.focus();
   }
 
-  function listShown(port: PropertyPort): ShownProperty[] {
+  private listShown(port: PropertyPort): ShownProperty[] {
     const { values } = port.snapshot();
     const type = typeOf(values);
-    const domain = options.getDomain?.(type);
-    return (options.resolveType(type)?.headerProperties ?? []).flatMap((property: HeaderProperty) => {
+    const domain = this.options.getDomain?.(type);
+    return (this.options.resolveType(type)?.headerProperties ?? []).flatMap((property: HeaderProperty) => {
       const field = port.resolve(property.key);
       if (!field || field.hidden) return [];
       const value = port.get(property.key);
@@ -133,7 +147,7 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
     });
   }
 
-  function createChip({ property, field, label, value, colors, signature }: ShownProperty): Entry {
+  private createChip({ property, field, label, value, colors, signature }: ShownProperty): Entry {
     const isEmpty = value === undefined || value === null || value === "";
     const { isChoice, values, hasItems } = fieldKindOf(field);
     // Their words say what is missing, as "Does not repeat".
@@ -150,24 +164,24 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
     if (!isLabelled) element.dataset.tooltip = label;
     if (colors?.bg) element.style.setProperty("--note-header-chip-bg", colors.bg);
     if (colors?.color) element.style.setProperty("--note-header-chip-fg", colors.color);
-    const port = getPort();
+    const port = this.options.getPort();
     const expected = port ? { revision: port.snapshot().revision, value: port.get(field.key) } : undefined;
     const control = createPropertyControlAdapter(
       valueEl,
       field,
       value,
-      (key, next) => void write(key ?? field.key, next as FrontmatterValue, expected),
+      (key, next) => void this.write(key ?? field.key, next as FrontmatterValue, expected),
       {
-        ...options.controls,
+        ...this.options.controls,
         renderer: "inline",
-        host: options.host,
-        sourceNoteId: noteId,
+        host: this.options.host,
+        sourceNoteId: this.options.noteId,
         ariaLabel: label,
         readOnly: field.readOnly,
       },
     );
     // Items of a list are written one by one. What else came meanwhile shows once the list is left.
-    if (hasItems) valueEl.addEventListener("focusout", () => setTimeout(refresh));
+    if (hasItems) valueEl.addEventListener("focusout", () => setTimeout(() => this.refresh()));
     return {
       element,
       signature,
@@ -179,145 +193,158 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
     };
   }
 
-  function createTextEntry({ property, field, label, value, isBlock, signature }: ShownProperty): Entry {
-    const text = textOf(value);
-    const blockKey = `${noteId}\0${field.key}`;
-    const textEl = buildElement("div", { class: `note-header-text${text === "" ? " note-header-text--empty" : ""}` });
-    const more = buildElement("button", { type: "button", class: "note-header-more", hidden: true });
-    const element = buildElement(
+  async write(key: string, value: FrontmatterValue, expected?: PropertyWriteOptions["expected"]): Promise<void> {
+    const port = this.options.getPort();
+    // While another value is on its way, the one from before it is a change, too.
+    if (!port || (!port.pending(key) && jsonEqual(port.get(key), value))) return;
+    const { values } = port.snapshot();
+    const isTaken = this.options.getDomain?.(typeOf(values))?.interceptWrite?.(key, value, values);
+    // What is handed over while the pane closes must be on its way before the port is released: no needless wait here.
+    if (isTaken !== undefined && (await isTaken)) return;
+    const result = await port.write(key, value, { source: "inline", ...(expected && { expected }) });
+    if (result.status === "written") {
+      const entry = result.occurrence && this.entries.get(key);
+      if (entry) {
+        // The control shows what was chosen, and the note may never have held that.
+        entry.signature = "";
+        this.refresh();
+      }
+      return;
+    }
+    if (result.status === "conflict") this.options.onUnwritten(key, value, "changed-elsewhere");
+    else if (result.error instanceof PropertyPortError) this.options.onError(messageOf(result.error));
+    else this.options.onUnwritten(key, value, "failed");
+  }
+}
+
+/** A text in the header, which a press lets one write in. A long one is folded. */
+class TextEntry implements Entry {
+  readonly element: HTMLElement;
+  signature: string;
+  private readonly text: string;
+  private readonly placeholder: string;
+  private readonly blockKey: string;
+  private readonly textEl: HTMLElement;
+  private readonly display: HTMLElement;
+  private readonly more = buildElement("button", {
+    type: "button",
+    class: "note-header-more",
+    hidden: true,
+    onClick: () => this.toggleFold(),
+  });
+  private isInUse = false;
+  private isGone = false;
+
+  constructor(
+    private readonly shown: ShownProperty,
+    private readonly options: NoteHeaderOptions,
+    private readonly header: Pick<Header, "refresh" | "write">,
+  ) {
+    const { property, field, label, value, isBlock } = shown;
+    this.signature = shown.signature;
+    this.text = textOf(value);
+    this.placeholder = `Add ${label.toLowerCase()}`;
+    this.blockKey = `${options.noteId}\0${field.key}`;
+    const emptyClass = this.text === "" ? " note-header-text--empty" : "";
+    this.textEl = buildElement("div", { class: `note-header-text${emptyClass}` });
+    this.element = buildElement(
       "div",
       {
         class: isBlock ? "note-header-block" : "note-header-chip note-header-chip--text",
         "data-property-key": field.key,
       },
       (isBlock || showsLabel(property, field)) && buildElement("span", { class: "note-header-label", text: label }),
-      textEl,
+      this.textEl,
     );
-    const placeholder = `Add ${label.toLowerCase()}`;
-    let isEditing = false;
-    let isGone = false;
-
-    const display =
+    this.display =
       field.readOnly || isNested(value)
-        ? buildElement("div", { class: "note-header-text-display", text })
+        ? buildElement("div", { class: "note-header-text-display", text: this.text })
         : buildElement("button", {
             type: "button",
             class: "note-header-text-display",
             "aria-label": `Edit ${label}`,
-            text: text || placeholder,
-            onClick: edit,
+            text: this.text || this.placeholder,
+            onClick: (event) => this.edit(event),
           });
-    showText();
+    this.showText();
+  }
 
-    function showText(): void {
-      textEl.classList.remove("note-header-text--editing");
-      textEl.replaceChildren(display);
-      if (!isBlock) return;
-      display.style.setProperty("--note-header-lines", String(property.headerMaxLines ?? DEFAULT_LINES));
-      element.append(more);
-      showFold();
-      requestAnimationFrame(() => {
-        if (!isDestroyed && !isGone && more.isConnected) showFold();
-      });
-    }
+  isEditing(): boolean {
+    return this.isInUse;
+  }
 
-    function showFold(): void {
-      const isExpanded = expandedBlocks.has(blockKey);
-      display.classList.toggle("note-header-text-display--clamped", !isExpanded);
-      more.hidden = !isExpanded && display.scrollHeight <= display.clientHeight + 1;
-      more.textContent = isExpanded ? "Show less" : "Show more";
-    }
+  focus(): void {
+    this.display.focus();
+  }
 
-    more.addEventListener("click", () => {
-      if (!expandedBlocks.delete(blockKey)) {
-        expandedBlocks.add(blockKey);
-        const [oldest] = expandedBlocks;
-        if (expandedBlocks.size > MAX_EXPANDED && oldest !== undefined) expandedBlocks.delete(oldest);
-      }
-      showFold();
+  cleanUp(): void {
+    this.isGone = true;
+    if (this.isInUse) this.options.host.detach();
+  }
+
+  private showText(): void {
+    const { property, isBlock } = this.shown;
+    this.textEl.classList.remove("note-header-text--editing");
+    this.textEl.replaceChildren(this.display);
+    if (!isBlock) return;
+    this.display.style.setProperty("--note-header-lines", String(property.headerMaxLines ?? DEFAULT_LINES));
+    this.element.append(this.more);
+    this.showFold();
+    requestAnimationFrame(() => {
+      if (!this.isGone && this.more.isConnected) this.showFold();
     });
+  }
 
-    function edit(event: MouseEvent): void {
-      const port = getPort();
-      if (!port || isEditing) return;
-      isEditing = true;
-      more.remove();
-      const editorEl = buildElement("div", { class: "note-header-editor" });
-      textEl.replaceChildren(editorEl);
-      textEl.classList.add("note-header-text--editing");
-      const expected = { revision: port.snapshot().revision, value: port.get(field.key) };
-      attachInlineCellEditor(
-        options.host,
-        text,
-        editorEl,
-        {
-          sourceNoteId: noteId,
-          propertyPort: port,
-          onCommit(next: string) {
-            display.textContent = next || placeholder;
-            void write(field.key, next, expected);
-          },
-          onDetached() {
-            isEditing = false;
-            if (isGone) return;
-            showText();
-            refresh();
-          },
+  private showFold(): void {
+    const { display, more } = this;
+    const isExpanded = expandedBlocks.has(this.blockKey);
+    display.classList.toggle("note-header-text-display--clamped", !isExpanded);
+    more.hidden = !isExpanded && display.scrollHeight <= display.clientHeight + 1;
+    more.textContent = isExpanded ? "Show less" : "Show more";
+  }
+
+  private toggleFold(): void {
+    if (!expandedBlocks.delete(this.blockKey)) {
+      expandedBlocks.add(this.blockKey);
+      const [oldest] = expandedBlocks;
+      if (expandedBlocks.size > MAX_EXPANDED && oldest !== undefined) expandedBlocks.delete(oldest);
+    }
+    this.showFold();
+  }
+
+  private edit(event: MouseEvent): void {
+    const { options, textEl } = this;
+    const { key } = this.shown.field;
+    const port = options.getPort();
+    if (!port || this.isInUse) return;
+    this.isInUse = true;
+    this.more.remove();
+    const editorEl = buildElement("div", { class: "note-header-editor" });
+    textEl.replaceChildren(editorEl);
+    textEl.classList.add("note-header-text--editing");
+    const expected = { revision: port.snapshot().revision, value: port.get(key) };
+    attachInlineCellEditor(
+      options.host,
+      this.text,
+      editorEl,
+      {
+        sourceNoteId: options.noteId,
+        propertyPort: port,
+        onCommit: (next: string) => {
+          this.display.textContent = next || this.placeholder;
+          void this.header.write(key, next, expected);
         },
-        event,
-        { singleLine: false, blockMarkdown: true },
-      );
-    }
-
-    return {
-      element,
-      signature,
-      isEditing: () => isEditing,
-      focus: () => display.focus(),
-      cleanUp() {
-        isGone = true;
-        if (isEditing) options.host.detach();
+        onDetached: () => {
+          this.isInUse = false;
+          if (this.isGone) return;
+          this.showText();
+          this.header.refresh();
+        },
       },
-    };
+      event,
+      { singleLine: false, blockMarkdown: true },
+    );
   }
-
-  async function write(
-    key: string,
-    value: FrontmatterValue,
-    expected?: PropertyWriteOptions["expected"],
-  ): Promise<void> {
-    const port = getPort();
-    // While another value is on its way, the one from before it is a change, too.
-    if (!port || (!port.pending(key) && jsonEqual(port.get(key), value))) return;
-    const { values } = port.snapshot();
-    const isTaken = options.getDomain?.(typeOf(values))?.interceptWrite?.(key, value, values);
-    // What is handed over while the pane closes must be on its way before the port is released: no needless wait here.
-    if (isTaken !== undefined && (await isTaken)) return;
-    const result = await port.write(key, value, { source: "inline", ...(expected && { expected }) });
-    if (result.status === "written") {
-      const entry = result.occurrence && entries.get(key);
-      if (entry) {
-        // The control shows what was chosen, and the note may never have held that.
-        entries.set(key, { ...entry, signature: "" });
-        refresh();
-      }
-      return;
-    }
-    if (result.status === "conflict") options.onUnwritten(key, value, "changed-elsewhere");
-    else if (result.error instanceof PropertyPortError) options.onError(messageOf(result.error));
-    else options.onUnwritten(key, value, "failed");
-  }
-
-  return {
-    el,
-    refresh,
-    destroy() {
-      isDestroyed = true;
-      for (const entry of entries.values()) entry.cleanUp();
-      entries.clear();
-      el.remove();
-    },
-  };
 }
 
 function typeOf({ type }: Values): string {

@@ -20,7 +20,7 @@ interface Enhancement {
 }
 
 const enhanced = new WeakMap<HTMLInputElement, Enhancement>();
-let openPicker: { readonly input: HTMLInputElement; close(restoreFocus: boolean): void } | null = null;
+let openPicker: ColorPicker | null = null;
 
 export const COLOR_PRESETS: readonly (readonly [name: string, value: string])[] = [
   ["Red", "#d64545"],
@@ -98,21 +98,28 @@ function listen(input: HTMLInputElement): () => void {
 
 function openColorPicker(input: HTMLInputElement, options: ColorInputEnhancement): void {
   openPicker?.close(false);
-  const anchor = options.getAnchor?.() ?? input;
-  const initial = { color: input.value, isUnset: isCleared(options) };
-  const id = uniqueElementId("color-picker");
-  const listeners = new AbortController();
-  const { signal } = listeners;
-  let hsv = hexToHsv(input.value);
-  let unset = initial.isUnset;
-  /** Colours were applied that no "change" has told of yet. */
-  let isDirty = false;
-  let isClosed = false;
-  let results: readonly NamedColor[] = [];
-  let active = -1;
+  openPicker = new ColorPicker(input, options);
+  openPicker.open();
+}
 
-  const thumb = buildElement("span", { class: "quimbel-color-picker__thumb" });
-  const area = buildElement(
+/** The picker of one colour input, from its opening to its end. */
+class ColorPicker {
+  private readonly anchor: Element;
+  /** The colour from before. */
+  private readonly initial: { readonly color: string; readonly isUnset: boolean };
+  private readonly id = uniqueElementId("color-picker");
+  private readonly listeners = new AbortController();
+  private hsv: HsvColor;
+  private unset: boolean;
+  /** Colours were applied that no "change" has told of yet. */
+  private isDirty = false;
+  private isClosed = false;
+  private results: readonly NamedColor[] = [];
+  private active = -1;
+  private leaveKeys = () => {};
+
+  private readonly thumb = buildElement("span", { class: "quimbel-color-picker__thumb" });
+  private readonly area = buildElement(
     "div",
     {
       class: "quimbel-color-picker__area",
@@ -122,66 +129,54 @@ function openColorPicker(input: HTMLInputElement, options: ColorInputEnhancement
       "aria-valuemin": "0",
       "aria-valuemax": "100",
     },
-    thumb,
+    this.thumb,
   );
-  const hue = buildElement("input", {
+  private readonly hue = buildElement("input", {
     type: "range",
     class: "quimbel-color-picker__hue",
     min: 0,
     max: 359,
     "aria-label": "Hue",
-    onInput: () => apply({ ...hsv, h: Number(hue.value) }),
-    onChange: commit,
+    onInput: () => this.apply({ ...this.hsv, h: Number(this.hue.value) }),
+    onChange: () => this.commit(),
   });
-  const hex = buildElement("input", {
+  private readonly hex = buildElement("input", {
     type: "text",
     class: "quimbel-color-picker__hex kit-input",
     "aria-label": "Hex colour",
     spellcheck: "false",
     autocomplete: "off",
     maxlength: 7,
-    onBlur: () => takeHex(),
+    onBlur: () => this.takeHex(),
     onKeydown: (event) => {
       if (event.key !== "Enter") return;
       event.preventDefault();
-      takeHex();
+      this.takeHex();
     },
   });
-  const clear =
-    options.onClear &&
-    buildElement("button", {
-      type: "button",
-      class: "quimbel-color-picker__clear kit-button kit-button--quiet kit-button--small",
-      text: options.clearLabel ?? "No colour",
-      onClick: () => {
-        unset = true;
-        isDirty = false;
-        input.setAttribute("data-color-unset", "");
-        options.onClear?.();
-        show();
-      },
-    });
-  const swatches = COLOR_PRESETS.map(([name, value]) => {
+  /** For who may go without a colour. */
+  private readonly clear: HTMLElement | null;
+  private readonly swatches = COLOR_PRESETS.map(([name, value]) => {
     const swatch = buildElement("button", {
       type: "button",
       class: "quimbel-color-picker__swatch",
       "aria-label": name,
       "data-tooltip": name,
       "data-color": value,
-      onClick: () => choose(value),
+      onClick: () => this.choose(value),
     });
     swatch.style.background = value;
     return swatch;
   });
-  const list = buildElement("div", {
-    id: `${id}-results`,
+  private readonly list = buildElement("div", {
+    id: `${this.id}-results`,
     class: "quimbel-color-picker__results",
     role: "listbox",
     tabindex: "-1",
     "aria-label": "Named colours",
     hidden: true,
   });
-  const search = buildElement("input", {
+  private readonly search = buildElement("input", {
     type: "text",
     class: "quimbel-color-picker__search kit-input",
     placeholder: "Search named colours",
@@ -189,125 +184,160 @@ function openColorPicker(input: HTMLInputElement, options: ColorInputEnhancement
     "aria-label": "Search named colours",
     "aria-autocomplete": "list",
     "aria-expanded": "false",
-    "aria-controls": list.id,
+    "aria-controls": this.list.id,
     autocomplete: "off",
     spellcheck: "false",
-    onInput: () => findColors(),
-    onKeydown: (event) => moveInResults(event),
+    onInput: () => this.findColors(),
+    onKeydown: (event) => this.moveInResults(event),
   });
-  const popover = buildElement(
+  private readonly popover = buildElement(
     "div",
     { class: "quimbel-color-picker kit-popover", role: "dialog", "aria-label": "Choose a colour", tabindex: "-1" },
-    area,
-    hue,
-    buildElement("div", { class: "quimbel-color-picker__row" }, hex, clear),
-    buildElement("div", { class: "quimbel-color-picker__swatches", role: "group", "aria-label": "Colours" }, swatches),
-    search,
-    list,
+    this.area,
+    this.hue,
+    buildElement("div", { class: "quimbel-color-picker__row" }, this.hex),
+    buildElement(
+      "div",
+      { class: "quimbel-color-picker__swatches", role: "group", "aria-label": "Colours" },
+      this.swatches,
+    ),
+    this.search,
+    this.list,
   );
 
-  document.body.append(popover);
-  const leaveKeys = openFieldLayer(popover, popover, () => {
-    if (list.hidden) cancel();
-    else hideResults();
-  });
-  openPicker = { input, close };
-  area.addEventListener("pointerdown", startDragging);
-  area.addEventListener("keydown", moveInArea);
-  document.addEventListener(
-    "pointerdown",
-    ({ target }) => {
-      if (popover.contains(target as Node) || target === input) return;
-      // Its field goes without being left.
-      if (document.activeElement === hex) takeHex();
-      close(false);
-    },
-    { capture: true, signal },
-  );
-  document.addEventListener("scroll", place, { capture: true, passive: true, signal });
-  window.addEventListener("resize", place, { signal });
-  show();
-  place();
-  area.focus();
-  tell("quimbel:color-picker-open");
-
-  function tell(type: string): void {
-    input.dispatchEvent(new CustomEvent(type, { detail: { popover } }));
+  constructor(
+    readonly input: HTMLInputElement,
+    private readonly options: ColorInputEnhancement,
+  ) {
+    this.anchor = options.getAnchor?.() ?? input;
+    this.initial = { color: input.value, isUnset: isCleared(options) };
+    this.hsv = hexToHsv(input.value);
+    this.unset = this.initial.isUnset;
+    this.clear = options.onClear ? this.createClear(options.onClear) : null;
+    if (this.clear) this.hex.after(this.clear);
   }
 
-  function apply(next: HsvColor): void {
-    hsv = next;
-    unset = false;
-    isDirty = true;
-    setInputValue(input, hsvToHex(next));
-    input.dispatchEvent(new Event("input", { bubbles: true }));
-    show();
+  open(): void {
+    const { popover, area } = this;
+    const { signal } = this.listeners;
+    document.body.append(popover);
+    this.leaveKeys = openFieldLayer(popover, popover, () => {
+      if (this.list.hidden) this.cancel();
+      else this.hideResults();
+    });
+    area.addEventListener("pointerdown", (event) => this.startDragging(event));
+    area.addEventListener("keydown", (event) => this.moveInArea(event));
+    document.addEventListener(
+      "pointerdown",
+      ({ target }) => {
+        if (popover.contains(target as Node) || target === this.input) return;
+        // Its field goes without being left.
+        if (document.activeElement === this.hex) this.takeHex();
+        this.close(false);
+      },
+      { capture: true, signal },
+    );
+    const place = () => this.place();
+    document.addEventListener("scroll", place, { capture: true, passive: true, signal });
+    window.addEventListener("resize", place, { signal });
+    this.show();
+    place();
+    area.focus();
+    this.tell("quimbel:color-picker-open");
   }
 
-  function commit(): void {
-    if (!isDirty) return;
-    isDirty = false;
-    input.dispatchEvent(new Event("change", { bubbles: true }));
+  private createClear(onClear: () => void): HTMLElement {
+    return buildElement("button", {
+      type: "button",
+      class: "quimbel-color-picker__clear kit-button kit-button--quiet kit-button--small",
+      text: this.options.clearLabel ?? "No colour",
+      onClick: () => {
+        this.unset = true;
+        this.isDirty = false;
+        this.input.setAttribute("data-color-unset", "");
+        onClear();
+        this.show();
+      },
+    });
   }
 
-  function choose(color: string): void {
-    apply(hexToHsv(color));
-    hex.value = color.toUpperCase();
-    hex.removeAttribute("aria-invalid");
-    commit();
+  private tell(type: string): void {
+    this.input.dispatchEvent(new CustomEvent(type, { detail: { popover: this.popover } }));
   }
 
-  function show(): void {
-    const { h, s, v } = hsv;
-    const color = hsvToHex(hsv);
-    area.style.backgroundColor = `hsl(${Math.round(h)} 100% 50%)`;
-    thumb.style.left = `${s}%`;
-    thumb.style.top = `${100 - v}%`;
-    area.setAttribute("aria-valuenow", String(Math.round(s)));
-    area.setAttribute("aria-valuetext", `${Math.round(s)}% saturation, ${Math.round(v)}% brightness`);
-    hue.value = String(Math.round(h) % 360);
-    if (document.activeElement !== hex) hex.value = unset ? "" : color.toUpperCase();
-    clear?.setAttribute("aria-pressed", String(unset));
-    for (const swatch of swatches) {
-      swatch.setAttribute("aria-pressed", String(!unset && swatch.dataset.color === color));
+  private apply(next: HsvColor): void {
+    this.hsv = next;
+    this.unset = false;
+    this.isDirty = true;
+    setInputValue(this.input, hsvToHex(next));
+    this.input.dispatchEvent(new Event("input", { bubbles: true }));
+    this.show();
+  }
+
+  private commit(): void {
+    if (!this.isDirty) return;
+    this.isDirty = false;
+    this.input.dispatchEvent(new Event("change", { bubbles: true }));
+  }
+
+  private choose(color: string): void {
+    this.apply(hexToHsv(color));
+    this.hex.value = color.toUpperCase();
+    this.hex.removeAttribute("aria-invalid");
+    this.commit();
+  }
+
+  private show(): void {
+    const { h, s, v } = this.hsv;
+    const color = hsvToHex(this.hsv);
+    this.area.style.backgroundColor = `hsl(${Math.round(h)} 100% 50%)`;
+    this.thumb.style.left = `${s}%`;
+    this.thumb.style.top = `${100 - v}%`;
+    this.area.setAttribute("aria-valuenow", String(Math.round(s)));
+    this.area.setAttribute("aria-valuetext", `${Math.round(s)}% saturation, ${Math.round(v)}% brightness`);
+    this.hue.value = String(Math.round(h) % 360);
+    if (document.activeElement !== this.hex) this.hex.value = this.unset ? "" : color.toUpperCase();
+    this.clear?.setAttribute("aria-pressed", String(this.unset));
+    for (const swatch of this.swatches) {
+      swatch.setAttribute("aria-pressed", String(!this.unset && swatch.dataset.color === color));
     }
   }
 
-  function takeHex(): void {
-    const text = hex.value.trim();
+  private takeHex(): void {
+    const text = this.hex.value.trim();
     const color = normalizeHexColor(text.startsWith("#") || text === "" ? text : `#${text}`);
     if (color) {
-      hex.removeAttribute("aria-invalid");
-      if (unset || color !== input.value) choose(color);
+      this.hex.removeAttribute("aria-invalid");
+      if (this.unset || color !== this.input.value) this.choose(color);
       return;
     }
-    hex.value = unset ? "" : input.value.toUpperCase();
-    if (text === "" && unset) hex.removeAttribute("aria-invalid");
-    else hex.setAttribute("aria-invalid", "true");
+    this.hex.value = this.unset ? "" : this.input.value.toUpperCase();
+    if (text === "" && this.unset) this.hex.removeAttribute("aria-invalid");
+    else this.hex.setAttribute("aria-invalid", "true");
   }
 
-  function startDragging(event: PointerEvent): void {
+  private startDragging(event: PointerEvent): void {
     if (event.button !== 0) return;
     event.preventDefault();
-    area.focus();
-    area.setPointerCapture(event.pointerId);
+    this.area.focus();
+    this.area.setPointerCapture(event.pointerId);
     const drag = new AbortController();
     const follow = ({ clientX, clientY }: PointerEvent) => {
-      const { left, top, width, height } = area.getBoundingClientRect();
+      const { left, top, width, height } = this.area.getBoundingClientRect();
       const s = clampPercent(((clientX - left) / width) * 100);
-      apply({ ...hsv, s, v: clampPercent(100 - ((clientY - top) / height) * 100) });
+      this.apply({ ...this.hsv, s, v: clampPercent(100 - ((clientY - top) / height) * 100) });
     };
     const end = () => {
       drag.abort();
-      commit();
+      this.commit();
     };
     follow(event);
-    area.addEventListener("pointermove", follow, { signal: drag.signal });
-    area.addEventListener("pointerup", end, { signal: drag.signal });
-    area.addEventListener("pointercancel", end, { signal: drag.signal });
+    this.area.addEventListener("pointermove", follow, { signal: drag.signal });
+    this.area.addEventListener("pointerup", end, { signal: drag.signal });
+    this.area.addEventListener("pointercancel", end, { signal: drag.signal });
   }
 
-  function moveInArea(event: KeyboardEvent): void {
+  private moveInArea(event: KeyboardEvent): void {
     const step = event.shiftKey ? 10 : 1;
     const moves: Readonly<Record<string, readonly [number, number]>> = {
       ArrowLeft: [-step, 0],
@@ -318,40 +348,40 @@ function openColorPicker(input: HTMLInputElement, options: ColorInputEnhancement
     const move = moves[event.key];
     if (!move) return;
     event.preventDefault();
-    apply({ ...hsv, s: clampPercent(hsv.s + move[0]), v: clampPercent(hsv.v + move[1]) });
+    this.apply({ ...this.hsv, s: clampPercent(this.hsv.s + move[0]), v: clampPercent(this.hsv.v + move[1]) });
   }
 
-  function findColors(): void {
-    results = searchNamedColors(search.value);
-    list.replaceChildren(...results.map(buildResult));
-    setActive(-1);
-    if (!/[a-z0-9]/i.test(search.value)) {
-      hideResults();
+  private findColors(): void {
+    this.results = searchNamedColors(this.search.value);
+    this.list.replaceChildren(...this.results.map((result, index) => this.buildResult(result, index)));
+    this.setActive(-1);
+    if (!/[a-z0-9]/i.test(this.search.value)) {
+      this.hideResults();
       return;
     }
-    if (results.length === 0) {
-      list.append(buildElement("div", { class: "quimbel-color-picker__empty", text: "No named colours found" }));
+    if (this.results.length === 0) {
+      this.list.append(buildElement("div", { class: "quimbel-color-picker__empty", text: "No named colours found" }));
     }
-    list.hidden = false;
-    search.setAttribute("aria-expanded", "true");
-    place();
+    this.list.hidden = false;
+    this.search.setAttribute("aria-expanded", "true");
+    this.place();
   }
 
-  function buildResult({ name, value }: NamedColor, index: number): HTMLElement {
+  private buildResult({ name, value }: NamedColor, index: number): HTMLElement {
     const swatch = buildElement("span", { class: "quimbel-color-picker__result-swatch" });
     swatch.style.setProperty("--result-color", value);
     return buildElement(
       "button",
       {
         type: "button",
-        id: `${id}-${index}`,
+        id: `${this.id}-${index}`,
         class: "quimbel-color-picker__result",
         role: "option",
         "aria-selected": "false",
         tabindex: "-1",
         onPointerdown: (event) => event.preventDefault(),
         onMousedown: (event) => event.preventDefault(),
-        onClick: () => choose(value),
+        onClick: () => this.choose(value),
       },
       swatch,
       buildElement("span", { class: "quimbel-color-picker__result-name", text: name }),
@@ -359,69 +389,69 @@ function openColorPicker(input: HTMLInputElement, options: ColorInputEnhancement
     );
   }
 
-  function hideResults(): void {
-    list.hidden = true;
-    search.setAttribute("aria-expanded", "false");
-    setActive(-1);
-    place();
+  private hideResults(): void {
+    this.list.hidden = true;
+    this.search.setAttribute("aria-expanded", "false");
+    this.setActive(-1);
+    this.place();
   }
 
-  function setActive(index: number): void {
-    active = index;
-    [...list.children].forEach((result, at) => {
+  private setActive(index: number): void {
+    this.active = index;
+    [...this.list.children].forEach((result, at) => {
       result.setAttribute("aria-selected", String(at === index));
     });
-    if (index < 0) search.removeAttribute("aria-activedescendant");
+    if (index < 0) this.search.removeAttribute("aria-activedescendant");
     else {
-      search.setAttribute("aria-activedescendant", `${id}-${index}`);
-      list.children[index]?.scrollIntoView?.({ block: "nearest" });
+      this.search.setAttribute("aria-activedescendant", `${this.id}-${index}`);
+      this.list.children[index]?.scrollIntoView?.({ block: "nearest" });
     }
   }
 
-  function moveInResults(event: KeyboardEvent): void {
-    const count = results.length;
-    if (list.hidden || count === 0 || event.isComposing) return;
-    if (event.key === "ArrowDown") setActive((active + 1) % count);
-    else if (event.key === "ArrowUp") setActive(active <= 0 ? count - 1 : active - 1);
-    else if (event.key === "Enter") choose(results[Math.max(0, active)]!.value);
+  private moveInResults(event: KeyboardEvent): void {
+    const count = this.results.length;
+    if (this.list.hidden || count === 0 || event.isComposing) return;
+    if (event.key === "ArrowDown") this.setActive((this.active + 1) % count);
+    else if (event.key === "ArrowUp") this.setActive(this.active <= 0 ? count - 1 : this.active - 1);
+    else if (event.key === "Enter") this.choose(this.results[Math.max(0, this.active)]!.value);
     else return;
     event.preventDefault();
   }
 
-  function place(): void {
-    const from = anchor.getBoundingClientRect();
-    const { offsetWidth, offsetHeight } = popover;
+  private place(): void {
+    const from = this.anchor.getBoundingClientRect();
+    const { offsetWidth, offsetHeight } = this.popover;
     const { left, top } = placeColorPicker(
       from,
       { width: window.innerWidth || 1024, height: window.innerHeight || 768 },
       { width: offsetWidth || 286, height: offsetHeight || 470 },
     );
-    popover.style.left = `${left}px`;
-    popover.style.top = `${top}px`;
+    this.popover.style.left = `${left}px`;
+    this.popover.style.top = `${top}px`;
   }
 
   /** Goes back to the colour from before. */
-  function cancel(): void {
-    const isOther = initial.isUnset ? !unset : unset || input.value !== initial.color;
-    if (isOther && initial.isUnset) {
-      input.setAttribute("data-color-unset", "");
-      options.onClear?.();
-    } else if (isOther) choose(initial.color);
-    isDirty = false;
+  private cancel(): void {
+    const isOther = this.initial.isUnset ? !this.unset : this.unset || this.input.value !== this.initial.color;
+    if (isOther && this.initial.isUnset) {
+      this.input.setAttribute("data-color-unset", "");
+      this.options.onClear?.();
+    } else if (isOther) this.choose(this.initial.color);
+    this.isDirty = false;
     // Owners listen for the key as well, and must hear it before the end.
-    setTimeout(() => close(true));
+    setTimeout(() => this.close(true));
   }
 
-  function close(restoreFocus: boolean): void {
-    if (isClosed) return;
-    isClosed = true;
-    commit();
-    listeners.abort();
-    leaveKeys();
-    popover.remove();
-    if (openPicker?.input === input) openPicker = null;
-    tell("quimbel:color-picker-close");
-    const home = anchor instanceof HTMLElement ? anchor : input;
+  close(restoreFocus: boolean): void {
+    if (this.isClosed) return;
+    this.isClosed = true;
+    this.commit();
+    this.listeners.abort();
+    this.leaveKeys();
+    this.popover.remove();
+    if (openPicker?.input === this.input) openPicker = null;
+    this.tell("quimbel:color-picker-close");
+    const home = this.anchor instanceof HTMLElement ? this.anchor : this.input;
     if (restoreFocus && home.isConnected) home.focus();
   }
 }

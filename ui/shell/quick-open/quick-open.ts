@@ -48,133 +48,140 @@ const SEARCH_LIMIT = 20;
 
 /** The window's way to everything by typing. Its elements stay in the page from the start. */
 export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
-  const list = createResultList({ id: "quick-open-results", onChoose: choose });
-  const input = buildElement("input", {
+  const overlay = new QuickOpenOverlay(ports);
+  return { open: () => overlay.open(), close: () => overlay.close(), refresh: () => overlay.refresh() };
+}
+
+class QuickOpenOverlay implements QuickOpen {
+  private readonly list = createResultList({ id: "quick-open-results", onChoose: (entry) => this.choose(entry) });
+  private readonly input = buildElement("input", {
     id: "quick-open-input",
     type: "text",
     role: "combobox",
     placeholder: "Search notes, folders, favourites…",
     "aria-label": "Quick Open",
-    "aria-controls": list.element.id,
+    "aria-controls": this.list.element.id,
     "aria-expanded": "true",
     "aria-autocomplete": "list",
     autocomplete: "off",
     spellcheck: "false",
-    onInput: build,
+    onInput: () => this.build(),
   });
-  const footer = buildElement("button", {
+  private readonly footer = buildElement("button", {
     type: "button",
     class: "qo-footer",
     text: "Shift+Enter or click here to open in Search",
-    onClick: handOver,
+    onClick: () => this.handOver(),
   });
-  const dialog = buildElement(
+  private readonly dialog = buildElement(
     "div",
     { id: "quick-open-dialog", role: "dialog", "aria-modal": "true", "aria-label": "Quick Open" },
-    buildElement("div", { class: "qo-field" }, createIcon("search"), input),
-    list.element,
+    buildElement("div", { class: "qo-field" }, createIcon("search"), this.input),
+    this.list.element,
   );
-  const overlay = buildElement(
+  private readonly overlay = buildElement(
     "div",
     {
       id: "quick-open-overlay",
       hidden: true,
       onMousedown: (event) => {
-        if (event.target !== overlay) return;
+        if (event.target !== this.overlay) return;
         event.preventDefault();
-        close();
+        this.close();
       },
     },
-    dialog,
+    this.dialog,
   );
-  document.body.append(overlay);
-
   /** The rows are those of an earlier text. */
-  let isOutdated = false;
+  private isOutdated = false;
   /** Enter came before the rows did, and means the best match. */
-  let isConfirmed = false;
+  private isConfirmed = false;
   /** Somebody has gone to another row than the best match. */
-  let isBrowsing = false;
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  private isBrowsing = false;
+  private timer: ReturnType<typeof setTimeout> | undefined;
   /** Counts the searches. The answer to an earlier one is dropped. */
-  let searches = 0;
-  let leave = () => {};
+  private searches = 0;
+  private leave = () => {};
 
-  function open(): void {
-    if (!overlay.hidden) return;
+  constructor(private readonly ports: QuickOpenPorts) {
+    document.body.append(this.overlay);
+  }
+
+  open(): void {
+    if (!this.overlay.hidden) return;
     const restoreFocus = rememberFocus();
-    const leaveKeys = openKeyLayer({ element: overlay, handleKey });
-    leave = () => {
+    const leaveKeys = openKeyLayer({ element: this.overlay, handleKey: (event) => this.handleKey(event) });
+    this.leave = () => {
       leaveKeys();
       restoreFocus();
     };
-    overlay.hidden = false;
-    input.value = "";
-    input.focus();
-    build();
+    this.overlay.hidden = false;
+    this.input.value = "";
+    this.input.focus();
+    this.build();
   }
 
-  function close(): void {
-    if (overlay.hidden) return;
-    clearTimeout(timer);
-    overlay.hidden = true;
-    list.show([]);
-    leave();
+  close(): void {
+    if (this.overlay.hidden) return;
+    clearTimeout(this.timer);
+    this.overlay.hidden = true;
+    this.list.show([]);
+    this.leave();
   }
 
-  function build(): void {
-    clearTimeout(timer);
-    isConfirmed = false;
-    isBrowsing = false;
-    isOutdated = waitsForVault(fill);
-    if (!isOutdated) fill();
+  private build(): void {
+    clearTimeout(this.timer);
+    this.isConfirmed = false;
+    this.isBrowsing = false;
+    this.isOutdated = this.waitsForVault(() => this.fill());
+    if (!this.isOutdated) this.fill();
   }
 
   /** Right after a start much of a large vault isn't read yet. Nobody's key waits for that. */
-  function waitsForVault(then: () => void): boolean {
-    const query = input.value;
-    const rest = queryTerms(query).length > 0 ? ports.vaultEntries()?.readRest() : null;
+  private waitsForVault(then: () => void): boolean {
+    const query = this.input.value;
+    const rest = queryTerms(query).length > 0 ? this.ports.vaultEntries()?.readRest() : null;
     void rest?.then(() => {
-      if (!overlay.hidden && input.value === query) then();
+      if (!this.overlay.hidden && this.input.value === query) then();
     });
     return Boolean(rest);
   }
 
-  function fill(): void {
-    const query = input.value;
-    const { searchVault } = ports;
+  private fill(): void {
+    const query = this.input.value;
+    const { searchVault } = this.ports;
     const isSearch = isSearchQuery(query);
-    const entries = searchVault && isSearch ? [] : localEntries(query);
+    const entries = searchVault && isSearch ? [] : this.localEntries(query);
     if (entries.length > 0 || !searchVault || !query.trim()) {
-      show(entries);
+      this.show(entries);
       return;
     }
     // What no name holds may stand in a text. Enter must not open what was found before.
-    if (!isSearch) showSearching();
-    isOutdated = true;
-    timer = setTimeout(() => void search(query, searchVault), SEARCH_DELAY_MS);
+    if (!isSearch) this.showSearching();
+    this.isOutdated = true;
+    this.timer = setTimeout(() => void this.search(query, searchVault), SEARCH_DELAY_MS);
   }
 
-  function localEntries(query: string): QuickOpenRows {
+  private localEntries(query: string): QuickOpenRows {
     const terms = queryTerms(query);
-    const known = ports.vaultEntries();
+    const known = this.ports.vaultEntries();
     // Before a word is typed, the recent things stand first: a large vault's notes may follow.
     const vault = terms.length > 0 ? known?.refresh() : known?.refreshSome();
     const isNamed = ({ title }: QuickOpenEntry) => matchesCommand({ title }, terms);
     // What is called so stands before what has to do with it.
-    const commands = ports
+    const commands = this.ports
       .commands()
       .filter((command) => matchesCommand(command, terms))
       .sort((a, b) => Number(isNamed(b)) - Number(isNamed(a)));
     if (terms.length > 0) return joinRows([commands, vault?.match(terms) ?? []]);
-    const recent = ports.recentEntries();
+    const recent = this.ports.recentEntries();
     const shown = new Set(recent.map(({ id }) => id).filter(Boolean));
     return joinRows([recent, vault?.match([], ({ id, type }) => type !== "pdf" && !(id && shown.has(id))) ?? []]);
   }
 
-  async function search(query: string, searchVault: NonNullable<QuickOpenPorts["searchVault"]>): Promise<void> {
-    showSearching();
-    const count = ++searches;
+  private async search(query: string, searchVault: NonNullable<QuickOpenPorts["searchVault"]>): Promise<void> {
+    this.showSearching();
+    const count = ++this.searches;
     let found: QuickOpenRows;
     let excerpts = false;
     let failure: string | null = null;
@@ -184,59 +191,59 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
       excerpts = entries.some(({ excerpt }) => excerpt);
     } catch (error) {
       console.warn("[quick-open] the search failed", error);
-      found = localEntries(query);
+      found = this.localEntries(query);
       failure = messageOf(error);
     }
     // What was typed meanwhile has a search of its own.
-    if (overlay.hidden || input.value !== query || count !== searches) return;
-    show(found, { excerpts });
-    if (failure !== null && found.length === 0) list.showMessage(`The search failed: ${failure}`);
+    if (this.overlay.hidden || this.input.value !== query || count !== this.searches) return;
+    this.show(found, { excerpts });
+    if (failure !== null && found.length === 0) this.list.showMessage(`The search failed: ${failure}`);
   }
 
-  function showSearching(): void {
-    list.showMessage("Searching…");
-    showFooter();
-    markActive();
+  private showSearching(): void {
+    this.list.showMessage("Searching…");
+    this.showFooter();
+    this.markActive();
   }
 
-  function show(entries: QuickOpenRows, shown: ShownRows = {}): void {
-    isOutdated = false;
-    list.show(entries, { first: findExactName(entries, input.value), ...shown });
-    showFooter();
-    markActive();
-    if (isConfirmed) confirm();
+  private show(entries: QuickOpenRows, shown: ShownRows = {}): void {
+    this.isOutdated = false;
+    this.list.show(entries, { first: findExactName(entries, this.input.value), ...shown });
+    this.showFooter();
+    this.markActive();
+    if (this.isConfirmed) this.confirm();
   }
 
-  function confirm(): void {
+  private confirm(): void {
     // Right after a start, what is meant may still be on its way.
-    const isArriving = !list.active && (ports.vaultEntries()?.isArriving ?? true);
-    isConfirmed = isOutdated || isArriving;
-    if (!isOutdated && list.active) choose(list.active);
+    const isArriving = !this.list.active && (this.ports.vaultEntries()?.isArriving ?? true);
+    this.isConfirmed = this.isOutdated || isArriving;
+    if (!this.isOutdated && this.list.active) this.choose(this.list.active);
   }
 
-  function showFooter(): void {
-    if (input.value.trim() && ports.canOpenSearch()) dialog.append(footer);
-    else footer.remove();
+  private showFooter(): void {
+    if (this.input.value.trim() && this.ports.canOpenSearch()) this.dialog.append(this.footer);
+    else this.footer.remove();
   }
 
-  function markActive(): void {
-    input.setAttribute("aria-activedescendant", list.activeId);
+  private markActive(): void {
+    this.input.setAttribute("aria-activedescendant", this.list.activeId);
   }
 
-  function choose(entry: QuickOpenEntry): void {
-    close();
-    void ports.run(entry);
+  private choose(entry: QuickOpenEntry): void {
+    this.close();
+    void this.ports.run(entry);
   }
 
-  function handOver(): void {
-    const query = input.value.trim();
-    if (!query || !ports.canOpenSearch()) return;
-    close();
-    ports.openSearch(query);
+  private handOver(): void {
+    const query = this.input.value.trim();
+    if (!query || !this.ports.canOpenSearch()) return;
+    this.close();
+    this.ports.openSearch(query);
   }
 
-  function handleKey(event: KeyboardEvent): void {
-    const act = actionOf(event);
+  private handleKey(event: KeyboardEvent): void {
+    const act = this.actionOf(event);
     if (!act) return;
     event.preventDefault();
     // The window's own shortcuts would see the same key once the list is closed.
@@ -244,60 +251,58 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     act();
   }
 
-  function actionOf(event: KeyboardEvent): (() => void) | undefined {
-    if (ports.isToggleKey(event)) return close;
-    const onFooter = event.target === footer;
+  private actionOf(event: KeyboardEvent): (() => void) | undefined {
+    if (this.ports.isToggleKey(event)) return () => this.close();
+    const onFooter = event.target === this.footer;
     switch (event.key) {
       case "ArrowDown":
-        return () => move(1);
+        return () => this.move(1);
       case "ArrowUp":
-        return () => move(-1);
+        return () => this.move(-1);
       case "PageDown":
-        return () => move(list.pageSize);
+        return () => this.move(this.list.pageSize);
       case "PageUp":
-        return () => move(-list.pageSize);
+        return () => this.move(-this.list.pageSize);
       case "Enter":
-        if (event.shiftKey || onFooter) return handOver;
-        return confirm;
+        if (event.shiftKey || onFooter) return () => this.handOver();
+        return () => this.confirm();
       case "Escape":
-        return close;
+        return () => this.close();
       case "Tab":
         // Between the input and the footer; the rows have the arrows.
-        return () => (onFooter || !footer.isConnected ? input : footer).focus();
+        return () => (onFooter || !this.footer.isConnected ? this.input : this.footer).focus();
       default:
         return undefined;
     }
   }
 
-  function move(by: number): void {
-    isBrowsing = true;
-    list.moveActive(by);
-    markActive();
+  private move(by: number): void {
+    this.isBrowsing = true;
+    this.list.moveActive(by);
+    this.markActive();
   }
 
-  function refresh(): void {
-    if (overlay.hidden || isSearchQuery(input.value) || waitsForVault(refresh)) return;
-    const entries = localEntries(input.value);
-    if (entries.length > 0 || !ports.searchVault) {
-      clearTimeout(timer);
-      searches += 1;
-      show(entries, keptPlace(entries));
+  refresh(): void {
+    if (this.overlay.hidden || isSearchQuery(this.input.value) || this.waitsForVault(() => this.refresh())) return;
+    const entries = this.localEntries(this.input.value);
+    if (entries.length > 0 || !this.ports.searchVault) {
+      clearTimeout(this.timer);
+      this.searches += 1;
+      this.show(entries, this.keptPlace(entries));
     }
     // Without a name that fits, the list holds what was found in the texts. There may be more of them now.
-    else if (!isOutdated && !list.active) fill();
+    else if (!this.isOutdated && !this.list.active) this.fill();
   }
 
   /** Whoever looks through the list stays at the same row, wherever the vault's changes have moved it. */
-  function keptPlace(entries: QuickOpenRows): ShownRows {
-    const { active } = list;
-    if (!active || (!isBrowsing && list.element.scrollTop === 0)) return {};
+  private keptPlace(entries: QuickOpenRows): ShownRows {
+    const { active } = this.list;
+    if (!active || (!this.isBrowsing && this.list.element.scrollTop === 0)) return {};
     for (let first = 0; first < Math.min(entries.length, KEPT_ROWS); first++) {
       if (isSameEntry(active, entries.at(first))) return { first, inPlace: true };
     }
     return {};
   }
-
-  return { open, close, refresh };
 }
 
 /** Nobody goes further down by keys, and a large vault has many more. */
