@@ -1117,3 +1117,36 @@ it("a file of a folder that begins to be shared is still one that another device
   ]);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
+  [
+    "a vault that is just being shared",
+    ownerSync,
+    { devices: 2, indexed: [0] },
+    [
+      [1, "connect", 2146440873],
+      [1, "create", 171165376],
+      [0, "start", 1883228514],
+      [0, "connect", 1175319487],
+      [1, "retouch", 61168020],
+      [1, "edit", 1276367956],
+    ],
+  ],
+  [
+    "a folder that is shared no longer",
+    stoppingSync,
+    { devices: 2, indexed: [0, 1] },
+    [
+      [0, "rest", 1272445830],
+      [0, "trouble", 2117636006],
+      [1, "create", 1490075772],
+      [1, "moveFolder", 1796993307],
+      [0, "kill", 957986791],
+      [1, "type", 89556400],
+      [0, "start", 1374139421],
+    ],
+  ],
+])("no word goes from %s as the vault and the share bring a note at the same time", async (_, sync, setup, steps) => {
+  const { problem, log } = await play(sync, setup, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});

@@ -307,6 +307,9 @@ export class Arrival {
       await local.delete(path, before!);
       return { path: null };
     }
+    // Nobody could tell it later from this revision with somebody's changes.
+    const there = before ? null : await context.vault.fs.stat(path);
+    if (there?.kind === "file" && !there.symbolicLink) throw alreadyExistsError();
     if (accepted) {
       const applying = { ...accepted, staysAt: place.staysAt, contentHash: await local.hashes.of(after) };
       const { file } = revision.meta;
