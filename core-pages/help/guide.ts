@@ -74,7 +74,7 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
 <h4>Show a note inside another</h4><p><code>![[Title]]</code> shows its text in place.</p>
 <h4>Open one by key</h4><p><kbd data-keys="Alt+Enter"></kbd> opens the link, tag or footnote at the caret. “Open link” is in the menu of <kbd>Shift</kbd> <kbd>F10</kbd>, too.</p>
 <h4>Links that lead nowhere</h4><p>“Links without a note” in Quick Open lists them from all notes, and lets them lead to the note that was meant.</p>
-<h4>Links to other programs</h4><p>The first press on such a link asks whether it may open that program. You can change your answer under Settings, General, Deep links.</p>`,
+<h4>Links to other programs</h4><p>The first press on such a link asks whether it may open that program. You can change your answer under Settings, General, Links to other apps.</p>`,
   },
   properties: {
     title: "Properties, types and tags",

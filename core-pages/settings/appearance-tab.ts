@@ -151,7 +151,7 @@ function textSection(page: SettingsPagePorts): HTMLElement {
     }),
     createSettingsRow(
       "Readable line width",
-      "How wide the text of notes may run; 0 fills the pane.",
+      "How wide the text of notes may run. At 36, a line has about seventy letters; 0 fills the pane.",
       createLineWidthInput(value("readableLineWidth"), write("readableLineWidth")),
       { id: "line-width", keywords: "column full width margin wide" },
     ),

@@ -36,7 +36,7 @@ export function createDeepLinksSection(): HTMLElement {
   const controls = buildElement("div", { class: "settings-add-row" }, input, policy);
   controls.append(createButton({ label: "Add", onClick: add }));
   const row = createSettingsRow(
-    "App links",
+    "Allow or block them",
     "Links such as zotero://… open another app. Here you allow or block them. What you block counts on all your devices; what you allow, on this one. Dangerous ones are always blocked.",
     controls,
     {
@@ -44,7 +44,7 @@ export function createDeepLinksSection(): HTMLElement {
       keywords: "protocol scheme url external program application allow block trust zotero obsidian",
     },
   );
-  return createSettingsSection("Deep links", row, status, lists);
+  return createSettingsSection("Links to other apps", row, status, lists);
 
   function add(): void {
     const scheme = readSchemeName(input.value);

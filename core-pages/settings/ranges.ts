@@ -36,7 +36,7 @@ export function createFontSizeRange(value: string, write: Writer): HTMLElement {
     ...FONT_SIZE,
     value: parseFontSizeRem(value),
     normalize: (size) => clamp(Number(size.toFixed(2)), FONT_SIZE.min, FONT_SIZE.max),
-    format: formatFontSizeRem,
+    format: (size) => `${Math.round((size / USUAL_FONT_SIZE) * 100)}%`,
     write: (size) => write(formatFontSizeRem(size)),
   });
 }
@@ -72,7 +72,7 @@ interface RangeOptions {
 }
 
 function createRange({ label, min, max, step, value, normalize, format, write }: RangeOptions): HTMLElement {
-  const shown = buildElement("output", { class: "settings-range-value", text: format(value) });
+  const shown = buildElement("output", { class: "settings-range-value" });
   const input = buildElement("input", {
     type: "range",
     class: "settings-range",
@@ -83,11 +83,16 @@ function createRange({ label, min, max, step, value, normalize, format, write }:
     onInput: () => {
       const next = normalize(Number(input.value));
       input.value = String(next);
-      shown.textContent = format(next);
+      show(next);
       write(next);
     },
   });
+  const show = (next: number) => {
+    shown.textContent = format(next);
+    input.setAttribute("aria-valuetext", format(next));
+  };
   input.value = String(value);
+  show(value);
   return buildElement("div", { class: "settings-range-group" }, input, shown);
 }
 
@@ -105,7 +110,7 @@ export function createLineWidthInput(value: string, write: Writer): HTMLElement 
       () => stored,
     ),
   });
-  return buildElement("div", { class: "settings-with-unit" }, input, createUnit("rem"));
+  return input;
 }
 
 export function createBannerHeightInput(value: string, write: Writer): HTMLElement {

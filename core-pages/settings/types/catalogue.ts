@@ -56,14 +56,14 @@ export function describeTypeFolder(
   options: { readonly builtinDefault?: boolean; readonly trailingSlash?: boolean } = {},
 ): string {
   const { builtinDefault = false, trailingSlash = true } = options;
-  if (name === "event") return `Calendar-managed: ${calendarEventFolder}`;
+  if (name === "event") return calendarEventFolder + (trailingSlash ? "/" : "");
   const folder = builtinDefault ? BUILTIN_TYPE_DECLARATIONS[name]?.folder : resolved.folder;
   if (folder === null || folder === undefined) return describeInbox();
   return folder === "" ? "Vault root" : folder + (trailingSlash ? "/" : "");
 }
 
 export function describeInbox(): string {
-  return `Inbox folder (${getSettings().general.inboxFolder})`;
+  return `Inbox (${getSettings().general.inboxFolder})`;
 }
 
 export function labelOfProperty(key: string, snapshot: Pick<NoteTypeRegistrySnapshot, "propertyDefinitions">): string {

@@ -136,6 +136,10 @@ export class TypeEditor {
     });
   }
 
+  private parentOf({ parent }: NoteTypeDraft): ResolvedNoteType {
+    return resolveNoteType(parent || "note", { snapshot: this.ports.snapshot() });
+  }
+
   private problems(): readonly string[] {
     const { draft } = this;
     if (draft.builtin || draft.name === "") return [];
@@ -276,7 +280,7 @@ export class TypeEditor {
       buildElement(
         "div",
         { class: "type-editor-lineage" },
-        chain.length > 1 && buildElement("p", null, "Based on each other: ", list(chain, " › ")),
+        chain.length > 1 && buildElement("p", null, list(chain, " › ")),
         below.length > 0 && buildElement("p", null, "Types based on it: ", list(below, ", ")),
       ),
     ];
@@ -295,13 +299,13 @@ export class TypeEditor {
         createSettingsRow("Folder", hint, buildElement("span", { text: describeTypeFolder(draft.name, resolved) })),
       ];
     }
-    const parent = resolveNoteType(draft.parent || "note", { snapshot: this.ports.snapshot() });
+    const parent = this.parentOf(draft);
     const usual = draft.builtin
       ? {
           value: "builtin",
-          label: `As usual (${describeTypeFolder(draft.name, resolved, { builtinDefault: true })})`,
+          label: `As usual: ${describeTypeFolder(draft.name, resolved, { builtinDefault: true })}`,
         }
-      : { value: "inherit", label: `As in ${parent.label} (${describeTypeFolder(draft.parent, parent)})` };
+      : { value: "inherit", label: `As in ${parent.label}: ${describeTypeFolder(draft.parent, parent)}` };
     const mode = createSettingsSelect(
       [usual, { value: "general", label: describeInbox() }, { value: "choose", label: "Choose folder…" }],
       draft.folderMode,
@@ -321,7 +325,7 @@ export class TypeEditor {
     const usesTemplates = !draft.builtin || BUILTIN_TYPE_DECLARATIONS[draft.name]?.overridesTemplate === true;
     const mode = createSettingsSelect(
       [
-        { value: "inherit", label: draft.builtin ? "As usual" : `As in ${labelOfType(draft.parent || "note")}` },
+        { value: "inherit", label: draft.builtin ? "As usual" : `As in ${this.parentOf(draft).label}` },
         { value: "none", label: "None" },
         { value: "choose", label: "Choose template…" },
       ],
@@ -390,7 +394,7 @@ export class TypeEditor {
 
   private displaySection(): HTMLElement {
     const { draft } = this;
-    const parent = resolveNoteType(draft.parent || "note", { snapshot: this.ports.snapshot() });
+    const parent = this.parentOf(draft);
     const inherits = !draft.builtin && draft.parent !== "note" && parent.propertiesOpen !== null;
     const usual = inherits
       ? `As in ${parent.label} (${parent.propertiesOpen ? "expanded" : "collapsed"})`

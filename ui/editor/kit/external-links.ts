@@ -158,7 +158,7 @@ export async function openExternalLink(
   if (decision === "block") {
     if (!isPermanentlyBlockedScheme(scheme)) {
       showToast({
-        message: `${scheme}:// links are blocked. You can change this in Settings → General → Deep links.`,
+        message: `${scheme}:// links are blocked. You can change this in Settings → General → Links to other apps.`,
       });
     }
     return { status: "blocked", scheme };
