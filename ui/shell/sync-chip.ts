@@ -108,7 +108,8 @@ function draw(element: HTMLButtonElement, { status, conflictCount, progress, isR
     const [completed, total] = [progress!.completed, progress!.total].map((value) => value.toLocaleString());
     told += ` · ${Math.trunc(fraction * 100)}% (${completed} of ${total})`;
   }
-  if (status === "connecting" && startup) told += ` · ${describeSyncStartProgress(startup).label}`;
+  if (status === "connecting" && startup && startup.phase !== "connecting")
+    told += ` · ${describeSyncStartProgress(startup).label}`;
   element.dataset.tooltip = told;
   element.setAttribute("aria-label", told);
 }

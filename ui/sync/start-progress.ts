@@ -1,15 +1,13 @@
-import type { SyncStartup } from "../records/sync/sync-status";
+import type { StartPhase, SyncStartup } from "../records/sync/sync-status";
 
-const PHASES: Readonly<Record<string, string>> = {
-  connecting: "Connecting…",
+const PHASES: Readonly<Record<StartPhase, string>> = {
   "loading-key": "Opening the vault…",
   "loading-manifest": "Reading what was synced…",
   "recovering-changes": "Finishing earlier changes…",
-  "starting-endpoints": "Connecting…",
   "restoring-queue": "Looking for unsent changes…",
-  "updating-index": "Updating the index…",
   "checking-local": "Looking for changes on this device…",
   "preparing-uploads": "Preparing uploads…",
+  connecting: "Connecting…",
 };
 
 export interface SyncStartProgress {

@@ -30,7 +30,11 @@ it.each([
   ["never more than all", syncing(5, 7, 0), { completed: 5, total: 5 }],
   ["both directions", syncing(5, 2, 5), { completed: 2, total: 10 }],
   ["nothing to do", syncing(0, 0), null],
-  ["an empty start", { kind: "initializing", startup: { phase: "", startedAt: 1, completed: 3, total: 0 } }, null],
+  [
+    "an empty start",
+    { kind: "initializing", startup: { phase: "connecting", startedAt: 1, completed: 3, total: 0 } },
+    null,
+  ],
 ] as const)("tells how far sync has come: %s", (_, status, progress) => {
   expect(syncStatusProgress(status)).toEqual(progress);
 });

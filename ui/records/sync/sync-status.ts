@@ -110,8 +110,18 @@ export interface LocalSyncProgress {
   readonly blocked?: number;
 }
 
+/** What sync does one after the other until it can take in and send changes. */
+export type StartPhase =
+  | "loading-key"
+  | "loading-manifest"
+  | "recovering-changes"
+  | "restoring-queue"
+  | "checking-local"
+  | "preparing-uploads"
+  | "connecting";
+
 export interface SyncStartup {
-  readonly phase: string;
+  readonly phase: StartPhase;
   readonly startedAt: number;
   readonly completed?: number;
   readonly total?: number;

@@ -9,7 +9,7 @@ import type { SyncEndpoint } from "../../records/sync/endpoint";
 import { IGNORE_FILE, IgnoreRules } from "../../records/sync/ignore-rules";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { FileTraits } from "../../records/sync/share-routes";
-import type { SyncConflictSummary } from "../../records/sync/sync-status";
+import type { StartPhase, SyncConflictSummary } from "../../records/sync/sync-status";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
@@ -87,6 +87,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private readonly toFetch = new Set<string>();
   /** Why the last try to start failed, until one works. */
   private startFailure: string | null = null;
+  private startPhase: StartPhase | null = "loading-manifest";
   /** Once the records of this device are read. */
   readonly started: Promise<void>;
 
@@ -435,6 +436,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       ...progress,
       ...(loop.isOutOfRoom && { isOutOfRoom: true }),
       ...(failure !== null && { startFailure: failure }),
+      ...(this.startPhase !== null && { startPhase: this.startPhase }),
     };
   }
 
@@ -575,15 +577,20 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await engine.setAside.load();
         await engine.unfinishedReports.load();
         await engine.privatePlaces.load();
+        this.enter("recovering-changes");
         await settleApplying(engine);
+        this.enter("restoring-queue");
         await engine.outbox.unblock("storage-full");
         await engine.olderCopy.load();
         await engine.forNobody.load();
         await engine.firstMeeting.load();
+        this.enter("preparing-uploads");
         await engine.worklist.fill();
         await engine.ignoreRules.load(engine.vault.fs);
         engine.handedOver = await filesHandedOver(engine);
+        this.enter("checking-local");
         loop.look(await scan(engine));
+        this.enter(null);
         this.tellStart(null);
         return loop.begin();
       } catch (error) {
@@ -592,6 +599,11 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         await new Promise<void>((resolve) => engine.setTimer(resolve, START_RETRY_MS));
       }
     }
+  }
+
+  private enter(phase: StartPhase | null): void {
+    this.startPhase = phase;
+    this.engine.options.onProgress?.();
   }
 
   private tellStart(failure: string | null): void {

@@ -296,7 +296,6 @@ export class FileSyncRunner implements SyncRunner {
     this.endings.push(() => dailyReading.dispose());
     this.dailyReading = dailyReading;
     this.sync = sync;
-    this.startup = { ...this.startup, phase: "connecting" };
     this.showProgress();
   }
 
@@ -352,7 +351,9 @@ export class FileSyncRunner implements SyncRunner {
     this.progressTimer = undefined;
     if (!this.sync) return;
     const { engine, line } = this.sync;
-    const { pendingLocal, unseen, unread, pendingRemote, startFailure, atRest = 0, ...files } = engine.progress();
+    const { pendingLocal, unseen, unread, pendingRemote, startFailure, atRest = 0, ...known } = engine.progress();
+    const { startPhase = "connecting", ...files } = known;
+    this.startup = { ...this.startup, phase: startPhase };
     const moving = Math.max(unseen, pendingLocal - atRest);
     const counts = { pendingLocal: moving, unseen, unread, pendingRemote };
     // The line waits for the engine, and would only say that it connects.

@@ -18,6 +18,7 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
   const atRest = sum((part) => part.atRest ?? 0);
   const undecidedDeletions = sum((part) => part.undecidedDeletions ?? 0);
   const undecidedLeftovers = sum((part) => part.undecidedLeftovers ?? 0);
+  const startPhase = parts.find((part) => part.startPhase !== undefined)?.startPhase;
   const startFailure = parts.find((part) => part.startFailure !== undefined)?.startFailure;
   return {
     pendingLocal: sum(({ pendingLocal }) => pendingLocal),
@@ -47,5 +48,6 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     ...(undecidedLeftovers > 0 && { undecidedLeftovers }),
     ...(parts.some(({ isOutOfRoom }) => isOutOfRoom) && { isOutOfRoom: true as const }),
     ...(startFailure !== undefined && { startFailure }),
+    ...(startPhase !== undefined && { startPhase }),
   };
 }
