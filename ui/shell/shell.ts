@@ -38,7 +38,7 @@ import {
   readDeviceKey,
   TOLD_OFFERS_KEY,
 } from "../vault/startup/device-keys";
-import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
+import { VAULT_FOLDER_CHANGED, VAULT_STORAGE_RECOVERED } from "../vault/startup/vault-folder";
 import { builtAssetPageRoute } from "./asset-page-route";
 import { provideBuiltInCommands } from "./built-in-commands";
 import { voiceCapture } from "./capture/voice-capture";
@@ -381,7 +381,7 @@ function followVaultFolder(): void {
       });
   });
   // Notices about the folder go with this event, too.
-  window.addEventListener("quimbel:vault-storage-recovered", () => {
+  window.addEventListener(VAULT_STORAGE_RECOVERED, () => {
     if (!workspaceState.vaultReady) window.dispatchEvent(new CustomEvent(VAULT_FOLDER_CHANGED));
   });
   window.addEventListener("quimbel:welcome-complete", async () => {

@@ -1,9 +1,9 @@
 import { isErrorNamed, isVaultFolderGoneError } from "../../shared/fs/errors";
 import type { StorageAvailability } from "../../shared/fs/types";
 import { showToast } from "../kit/toast";
+import { VAULT_STORAGE_RECOVERED } from "../vault/startup/vault-folder";
 import { openVaultData } from "./workspace-vault";
 
-const waiting = new Set<() => void>();
 let dismiss = () => {};
 
 /** Says that the open vault's folder is out of reach, for as long as it is. */
@@ -11,9 +11,7 @@ export function tellOfStorage({ kind }: StorageAvailability): void {
   dismiss();
   dismiss = () => {};
   if (kind === "available") {
-    const back = [...waiting];
-    waiting.clear();
-    for (const listener of back) listener();
+    window.dispatchEvent(new CustomEvent(VAULT_STORAGE_RECOVERED));
   } else if (kind === "permission-lost") {
     dismiss = showToast({
       message: "The browser no longer lets Quimbel use the vault's folder. What you write is kept here until it does.",
@@ -37,8 +35,4 @@ export function isOutOfReach(error: unknown): boolean {
     isErrorNamed(error, "VaultStorageUnavailableError") ||
     isErrorNamed(error, "NotAllowedError")
   );
-}
-
-export function onceStorageIsBack(listener: () => void): void {
-  waiting.add(listener);
 }

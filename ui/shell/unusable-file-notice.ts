@@ -1,7 +1,8 @@
 import { messageOf } from "../../shared/error-message";
 import { showToast } from "../kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
-import { isOutOfReach, onceStorageIsBack } from "./storage-notice";
+import { VAULT_STORAGE_RECOVERED } from "../vault/startup/vault-folder";
+import { isOutOfReach } from "./storage-notice";
 import { whenVaultOpens } from "./workspace-vault";
 
 /** A file of the vault without which something is missing. */
@@ -22,7 +23,8 @@ export function tellOfUnusableFile(file: UnusableFile): void {
   console.warn(`[shell] ${path} can't be used:`, error);
   // Nobody has to repair a file that is on a drive which was pulled out.
   if (isOutOfReach(error)) {
-    onceStorageIsBack(() => void retry().catch((failure: unknown) => tellOfUnusableFile({ ...file, error: failure })));
+    const tryAgain = () => void retry().catch((failure: unknown) => tellOfUnusableFile({ ...file, error: failure }));
+    window.addEventListener(VAULT_STORAGE_RECOVERED, tryAgain, { once: true });
     return;
   }
   if (told.has(path)) return;

@@ -24,6 +24,7 @@ import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scop
 import { DiskRetry } from "../../../ui/vault/data-layer/writing/disk-retry";
 import { keyedChangesOf } from "../../../ui/vault/index/file-changes";
 import { notePath } from "../../../ui/vault/index/path-rules";
+import { VAULT_STORAGE_RECOVERED } from "../../../ui/vault/startup/vault-folder";
 import type {
   CanvasEditOptions,
   CanvasEditorCore,
@@ -168,7 +169,12 @@ export class CanvasEditor implements CanvasEditorCore {
     };
     let stopWatching = watch();
     this.changes.start();
+    const showAgain = () => {
+      if (this.view.get().status === "failed") void this.loadCanvasIntoEditor();
+    };
+    window.addEventListener(VAULT_STORAGE_RECOVERED, showAgain);
     this.endings.push(
+      () => window.removeEventListener(VAULT_STORAGE_RECOVERED, showAgain),
       () => stopWatching(),
       () => this.changes.destroy(),
       data.onFileChange(canvasId, ({ kind }) => {

@@ -21,6 +21,7 @@ import type { NotePersistenceView, NoteSessionAuthority } from "../../note-sessi
 import { describeLockedNoteError } from "../../records/locked-notes/locked-note-error";
 import { lastSyncStatus, type SyncStatus } from "../../records/sync/sync-status";
 import { onChange } from "../../vault/settings/settings";
+import { VAULT_STORAGE_RECOVERED } from "../../vault/startup/vault-folder";
 import type { PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
 import { uploadImageAsset } from "../kit/paste/insert-images";
@@ -414,21 +415,20 @@ class NotePane implements EditorPane {
       const lockedReason = describeLockedNoteError(cause?.code);
       // What nobody foresaw is told by whoever it happened to, such as the disk.
       const reason = error instanceof NoteSessionAcquisitionError && error.kind === "unexpected" ? cause : error;
-      this.frame.text.replaceChildren(
-        buildElement(
-          "div",
-          { class: "kit-notice kit-notice--warning", role: "alert" },
-          `${lockedReason ?? `This note can't be opened. ${messageOf(reason)}`} `,
-          createButton({
-            label: "Try again",
-            small: true,
-            onClick: () => {
-              this.frame.text.replaceChildren();
-              void this.openSession();
-            },
-          }),
-        ),
+      const tryAgain = () => {
+        if (!notice.isConnected) return;
+        this.frame.text.replaceChildren();
+        void this.openSession();
+      };
+      const notice = buildElement(
+        "div",
+        { class: "kit-notice kit-notice--warning", role: "alert" },
+        `${lockedReason ?? `This note can't be opened. ${messageOf(reason)}`} `,
+        createButton({ label: "Try again", small: true, onClick: tryAgain }),
       );
+      this.frame.text.replaceChildren(notice);
+      // A drive that is back may have been the reason.
+      window.addEventListener(VAULT_STORAGE_RECOVERED, tryAgain, { once: true, signal });
     }
   }
 

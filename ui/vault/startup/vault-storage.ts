@@ -14,6 +14,7 @@ import {
 } from "./storage-repair-coordinator";
 import { createStorageSwitchGuard, type StorageSwitchGuard } from "./storage-switch-guard";
 import { type StorageTableEntry, VAULT_STORAGE_TABLE } from "./storage-table";
+import { VAULT_STORAGE_RECOVERED } from "./vault-folder";
 
 export interface VaultStoragePorts<Data extends ManagedDataLayer> extends StorageKindPorts {
   readonly platform: PlatformKind;
@@ -180,7 +181,7 @@ export class VaultStorage<Data extends ManagedDataLayer> {
     if (this.recovery?.fs !== fs) {
       this.dropRecovery();
       const gate = createStorageAvailabilityGate(fs, () => {
-        this.ports.window.dispatchEvent(new CustomEvent("quimbel:vault-storage-recovered"));
+        this.ports.window.dispatchEvent(new CustomEvent(VAULT_STORAGE_RECOVERED));
       });
       const unregister = this.ports.lifecycle.register({
         id: "android-storage-recovery",
