@@ -24,6 +24,7 @@ import { VaultFlows } from "../sync/runner/vault-flows";
 import { createRuntimeLiveness, getRuntimeTabSessionId, holdName } from "../sync/runtime-identity";
 import { PackingThread, startPackingWorker } from "../sync/safety/packing-thread";
 import { ObjectStoreSyncStateStore } from "../sync/safety/state-store";
+import { getScreenLivenessPort, ScreenLiveness } from "../sync/screen-liveness";
 import { AccountSharingKey } from "../sync/share/account-sharing-key";
 import { DeviceSharingKeys } from "../sync/share/device-sharing-keys";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
@@ -202,6 +203,11 @@ function followWindow(): void {
   sync.onStatusChange(showVaultOwner);
   sync.onStatusChange(showVaultGone);
   sync.onStatusChange((status) => showSignedOut(status, () => void signIn()));
+  const port = getScreenLivenessPort();
+  if (port) {
+    const screen = new ScreenLiveness({ enabled: true, port, visibility: document });
+    sync.onStatusChange((status) => void screen.status(status));
+  }
   const dismissRewriteWarning = () => void sync.dismissRewriteWarning().catch(() => {});
   sync.onStatusChange((status) => showRewriteWarning(status, dismissRewriteWarning));
   followOffers();
