@@ -63,6 +63,7 @@ import { createPageNavigation, rememberShownPage } from "./page-navigation";
 import { windowPlugins } from "./plugins-port";
 import { provideQuickOpenCommands } from "./quick-open/command-entries";
 import { startQuickOpen } from "./quick-open/start-quick-open";
+import { keepSelectionInPlace } from "./select-in-place";
 import { availableSettingsTabs } from "./settings/settings-tabs";
 import { formatCombo, type KeyCombo } from "./shortcuts/combos";
 import { DEFAULT_SHORTCUTS } from "./shortcuts/default-shortcuts";
@@ -156,6 +157,7 @@ async function openShell(): Promise<Workspace> {
   joinSegments();
   installTextFieldMenu();
   keepUndoInPlace();
+  keepSelectionInPlace();
   followTheme();
   installWeekStartSource(weekStartSource);
   fillShellActions();
