@@ -3,8 +3,9 @@ import { hasOpenKeyLayer } from "./key-layers";
 
 /** Parts of the window. What has lost the focus in one of them has nothing to do with the others. */
 const REGIONS = '[role="tabpanel"], [role="dialog"], [role="menu"], [role="status"], nav, aside, main, body';
-/** Keys that are meant for a list must not end up as words. */
-const TEXT = 'input:not([type="checkbox"], [type="radio"], [type="button"]), textarea, [contenteditable="true"]';
+/** Where keys become words. Those that are meant for a list must not. */
+export const TEXT_FIELDS =
+  'input:not([type="checkbox"], [type="radio"], [type="button"]), textarea, [contenteditable="true"]';
 const BUTTON = 'button, input[type="checkbox"], input[type="radio"]';
 
 /** Names what a part of a page is about. The same field of something else is another one: what is typed would change that. */
@@ -72,7 +73,7 @@ class FocusPlace {
 
 function findIn(elements: readonly Element[], list: (element: Element) => readonly Element[]): HTMLElement | null {
   for (const element of elements) {
-    const found = list(element).filter((each) => canTakeFocus(each) && !each.matches(TEXT));
+    const found = list(element).filter((each) => canTakeFocus(each) && !each.matches(TEXT_FIELDS));
     // Where another view has come, one goes on with the step that it is about.
     const next = found.find((each) => each.matches(".kit-button--primary")) ?? found[0];
     if (next) return next as HTMLElement;
@@ -154,7 +155,7 @@ export function keepFocusInPlace(enterPage: () => void): () => void {
   document.addEventListener(
     "keydown",
     ({ key, target }) => {
-      const isText = target instanceof Element && target.closest(TEXT) !== null;
+      const isText = target instanceof Element && target.closest(TEXT_FIELDS) !== null;
       isTyping = isText ? key.length === 1 : isTyping && target === document.body;
     },
     options,
@@ -183,7 +184,7 @@ export function keepFocusInPlace(enterPage: () => void): () => void {
         });
       }
       timer = setTimeout(() => {
-        if (!target.matches(TEXT) || !canTakeFocus(target)) goOn(place, 0);
+        if (!target.matches(TEXT_FIELDS) || !canTakeFocus(target)) goOn(place, 0);
       });
     },
     options,

@@ -1,4 +1,5 @@
-const TEXT = 'input, textarea, select, [contenteditable="true"]';
+import { TEXT_FIELDS } from "../kit/focus-place";
+
 const LISTS = '[role="grid"], [role="tree"], [role="listbox"], [role="menu"]';
 const READ = '[role="dialog"], [role="tabpanel"]';
 
@@ -10,7 +11,7 @@ export function keepSelectionInPlace(root: Window = window): () => void {
   const select = (event: KeyboardEvent) => {
     const { key, ctrlKey, metaKey, altKey, shiftKey, defaultPrevented, target } = event;
     if (defaultPrevented || key.toLowerCase() !== "a" || ctrlKey === metaKey || altKey || shiftKey) return;
-    if (!(target instanceof Element) || target.closest(TEXT)) return;
+    if (!(target instanceof Element) || target.closest(TEXT_FIELDS)) return;
     event.preventDefault();
     const selection = root.getSelection();
     // A press on a text that nobody can write in leaves the focus nowhere.
