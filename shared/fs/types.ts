@@ -54,6 +54,8 @@ export interface IVaultFs {
 
   // What only some storages offer. Callers look before they use it.
 
+  /** Files that are in no list, since others have the same names in another Unicode form. */
+  readonly doubledNames?: ReadonlySet<string>;
   /** Takes the protection off a file that refuses to be written, which only its owner may ask for. */
   allowWriting?(path: string): Promise<void>;
   /** Has a note's newest text written should this window end before it saves that itself. Null takes it back. */

@@ -75,6 +75,11 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
   const { stuckUploads = [], changedHere = [], heldBack = [] } = status;
   const backToShared = async (path: string) => controller.review()?.backToShared?.(path);
   // A note without an id gets one, and goes then.
+  // What has the same name in another form can't even be reached by its name.
+  const isReached = (path: string) => path === path.normalize("NFC");
+  const [unportable, doubles] = [true, false].map((isWanted) => {
+    return nonPortablePaths.filter((path) => isReached(path) === isWanted);
+  }) as [string[], string[]];
   const withheld = withheldFiles.filter(({ reason }) => reason !== "missing-note-identity");
   const blocked = (reason: string) => blockedUploads.flatMap((file) => (file.reason === reason ? file.path : []));
   const tooLarge = blocked("file-too-large");
@@ -141,11 +146,15 @@ function groupsOf(status: SyncStatus, controller: SyncController, isOwnVault: bo
       ],
     },
     {
-      paths: nonPortablePaths,
-      text: `${count(nonPortablePaths, "1 file has a name", "files have names")} your phone and the web app can't store, so ${nonPortablePaths.length === 1 ? "it isn't" : "they aren't"} synced. Rename them to sync them.`,
+      paths: unportable,
+      text: `${count(unportable, "1 file has a name", "files have names")} your phone and the web app can't store, so ${unportable.length === 1 ? "it isn't" : "they aren't"} synced. Rename them to sync them.`,
       actions: (path, failure) => [
         actionButton("Rename", `Rename ${path}`, failure, () => askForName(path, controller.deps.data)),
       ],
+    },
+    {
+      paths: doubles,
+      text: `${count(doubles, "1 file has the name of another one beside it", "files have the names of others beside them")}, written with other characters, so ${doubles.length === 1 ? "it isn't" : "they aren't"} synced. Another program can rename ${doubles.length === 1 ? "it" : "them"}.`,
     },
     {
       paths: unrepresentablePaths,

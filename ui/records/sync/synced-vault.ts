@@ -3,6 +3,7 @@ import type { PathMove } from "../workspace/navigation-paths";
 
 export type SyncedFiles = Pick<
   IVaultFs,
+  | "doubledNames"
   | "list"
   | "walk"
   | "mkdir"

@@ -28,7 +28,7 @@ import { releaseBases } from "../safety/release-bases";
 import { clashesAfter } from "./clashing-values";
 import { freePathBeside, pathAsSpelledHere } from "./free-path";
 import { isOutdated, type LocalContent, LocalFiles } from "./local-files";
-import { areOtherNotes, noteIdIn } from "./note-identity";
+import { areOtherNotes, noteIdIn, sinceDeletion } from "./note-identity";
 import { isHiddenNote, isPrivateNote, keepHidden, keepsItsName, withMark, withoutMark } from "./private-note";
 
 /** Where a file lies after a revision. `staysAt` as in its entry. */
@@ -194,7 +194,8 @@ export class Arrival {
         : await this.ancestor(entry, local, incomingHash);
     const cameAfter = async () => {
       const accepted = entry?.serverRevId ?? null;
-      const lineage = local && revision.parentRevId !== accepted ? await context.lineageOf(revision) : [];
+      const whole = local && revision.parentRevId !== accepted ? await context.lineageOf(revision) : [];
+      const lineage = accepted === null ? sinceDeletion(whole) : whole;
       // What the file held before both agreed on it may come again. What followed it then doesn't follow it now.
       const counts = (revId: string) => accepted === null || !isNewer(accepted, revId);
       return lineage.some(({ revId, contentHash }) => contentHash === local?.hash && counts(revId));

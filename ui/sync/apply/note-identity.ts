@@ -3,7 +3,7 @@ import { isHiddenVaultPath, isMarkdownPath } from "../../../shared/fs/paths";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { TYPES_WITH_OWN_FILES } from "../../records/files/companions";
-import type { IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
+import type { IncomingRevision, RemoteApplyContext, RevisionAncestor } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import { type SyncedFileKind, syncedFileKind } from "../../records/sync/path-kinds";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
@@ -57,9 +57,15 @@ export async function isOtherFile(
   // No word of what isn't for others may get among theirs.
   if (entry.isOwn) return true;
   if (isHiddenVaultPath(path) || !STANDS_ALONE.has(syncedFileKind(path))) return false;
-  const before = await context.lineageOf(revision);
+  const before = sinceDeletion(await context.lineageOf(revision));
   if (before.some(({ contentHash }) => contentHash === entry.contentHash)) return false;
   return here === null || syncedFileKind(path) === "opaque" || !isVersionOf(here, bytes);
+}
+
+/** The revisions of the present file, the latest first. What was deleted before it at its path was another one. */
+export function sinceDeletion(lineage: readonly RevisionAncestor[]): readonly RevisionAncestor[] {
+  const deletion = lineage.findIndex(({ contentHash }) => contentHash === null);
+  return deletion < 0 ? lineage : lineage.slice(0, deletion);
 }
 
 /** Kinds of files that can have any name. Others belong to the note beside them. */

@@ -299,6 +299,28 @@ it("follows a note without an id to its new name, also when a new one has the ol
   await Promise.all([ours.stop(), theirs.stop()]);
 });
 
+it("keeps a file that somebody has brought back beside a new one that got its name meanwhile", async () => {
+  const [server, state] = [new BenchServer(), new MemorySyncStateStore()];
+  const [here, there] = [new MemoryVaultFs({ "List.md": "Bread\n" }), new MemoryVaultFs()];
+  const ours = await server.connect("a", here);
+  await exchanged(ours);
+  const before = await server.connect("b", there, state);
+  await expect.poll(() => there.texts()["List.md"]).toBe("Bread\n");
+  await here.delete("List.md");
+  ours.look(["List.md"]);
+  await expect.poll(() => there.texts()["List.md"]).toBeUndefined();
+  await exchanged(before);
+  await before.stop();
+  there.put("List.md", "Bread\n");
+  here.put("List.md", "Tasks of today\n");
+  ours.look(["List.md"]);
+  await exchanged(ours);
+  const theirs = await server.connect("b", there, state);
+  const both = { "List.md": "Tasks of today\n", "List-2.md": "Bread\n" };
+  for (const fs of [here, there]) await expect.poll(() => fs.texts()).toMatchObject(both);
+  await Promise.all([ours.stop(), theirs.stop()]);
+});
+
 it("asks about a property that two devices changed at once, and goes on with the note's text", async () => {
   const note = (status: string, text: string) => `---\nid: a\nstatus: ${status}\n---\n${text}\n`;
   const server = new BenchServer();

@@ -117,7 +117,10 @@ export function progressOf(
       .map(({ path, problem = "invalid-revision" }) => ({ path, problem })),
     unrepresentablePaths: pathsOf("unrepresentable-path").map(({ path }) => path),
     takenNames: [...worklist.absent].map(pathOf).sort(compareText),
-    nonPortablePaths: [...worklist.unportable].map(pathOf).sort(compareText),
+    nonPortablePaths: [
+      ...[...worklist.unportable].map(pathOf),
+      ...[...(engine.vault.fs.doubledNames ?? [])].filter(isSyncedHere),
+    ].sort(compareText),
     unreadablePaths: [
       ...new Set([
         ...[...unreadable].flatMap(([path, since]) =>

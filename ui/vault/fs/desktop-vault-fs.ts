@@ -2,7 +2,7 @@ import { unpackReadings } from "../../../shared/bridge/packed-readings";
 import type { VaultFileBridge } from "../../../shared/bridge/vault";
 import { isVaultFolderGoneError, readCancelledError } from "../../../shared/fs/errors";
 import type { LastWords } from "../../../shared/fs/last-words";
-import { fileOfStub, isHiddenVaultPath, isPortableVaultPath } from "../../../shared/fs/paths";
+import { fileOfStub, folderOf, isHiddenVaultPath, isInFolder, isPortableVaultPath } from "../../../shared/fs/paths";
 import type {
   FileReading,
   IVaultFs,
@@ -32,6 +32,7 @@ export class DesktopVaultFs implements IVaultFs {
   /** What file calls carry, here and in every view of this storage; with a writer grant, it names that too. */
   private readonly session: { identity: string };
   private readonly health = new StorageHealth(() => this.askStorage());
+  readonly doubledNames = new Set<string>();
 
   constructor(
     private readonly identity: string,
@@ -58,11 +59,13 @@ export class DesktopVaultFs implements IVaultFs {
     const entries = await this.bridge.list(this.session.identity, folder, { ...options, includeSymbolicLinks: true });
     const inCloud = entries.flatMap(({ path }) => fileOfStub(path) ?? []).filter((path) => !isHiddenVaultPath(path));
     if (inCloud.length > 0) this.onUnreachable(inCloud, "cloud");
-    yield* this.reachable(options?.includeSymbolicLinks ? entries : this.withoutLinks(entries));
+    yield* this.reachable(options?.includeSymbolicLinks ? entries : this.withoutLinks(entries), (path) => {
+      return folderOf(path) === folder;
+    });
   }
 
   async *walk(root = ""): AsyncGenerator<VaultFsEntry> {
-    yield* this.reachable(await this.bridge.walk(this.session.identity, root));
+    yield* this.reachable(await this.bridge.walk(this.session.identity, root), (path) => isInFolder(path, root));
   }
 
   private withoutLinks(entries: readonly VaultFsEntry[]): readonly VaultFsEntry[] {
@@ -73,13 +76,18 @@ export class DesktopVaultFs implements IVaultFs {
     return entries.filter(({ symbolicLink }) => !symbolicLink);
   }
 
-  /** Whoever goes through a large vault holds nobody up. */
-  private async *reachable(entries: readonly VaultFsEntry[]): AsyncGenerator<VaultFsEntry> {
+  /** Whoever goes through a large vault holds nobody up. `isListed` tells what would be among the entries. */
+  private async *reachable(
+    entries: readonly VaultFsEntry[],
+    isListed: (path: string) => boolean,
+  ): AsyncGenerator<VaultFsEntry> {
     const slices = new Slices();
     const unreachable = pathsOf(entries.filter((entry) => entry.unreachable && !isHiddenVaultPath(entry.path)));
+    for (const path of this.doubledNames) if (isListed(path)) this.doubledNames.delete(path);
     for (const why of ["name", "double"] as const) {
       const paths = unreachable.filter((path) => (path === path.normalize("NFC")) === (why === "name"));
       if (paths.length > 0) this.onUnreachable(paths, why);
+      if (why === "double") for (const path of paths) this.doubledNames.add(path);
     }
     for (const entry of entries) {
       if (slices.due()) await slices.rest();

@@ -93,6 +93,7 @@ it("tells of the names that no path leads to, and why", async () => {
   const fs = new DesktopVaultFs(IDENTITY, bridge, (...missed) => void told.push(missed));
   for await (const { path } of fs.walk()) found.push(path);
   expect(found).toEqual(["\u00e9.md"]);
+  expect([...fs.doubledNames]).toEqual(["e\u0301.md"]);
   expect(told).toEqual([
     [["x\uFFFD.md"], "name"],
     [["e\u0301.md"], "double"],
