@@ -32,7 +32,7 @@ export function carryTypedWords(transaction: Y.Transaction, text: Y.Text, step: 
       found.push({ items, letter, isBefore });
     }
   }
-  found.push(...findLineEnds(transaction, written, step));
+  found.push(...findLineEnds(transaction, written, step), ...findLinesAbove(transaction, written, step));
   keepSharedWords(transaction, written, step, new Set(passages.flat().map(({ item }) => item)));
   for (const words of found) carry(transaction, text, words);
 }
@@ -229,23 +229,68 @@ function typedBefore(written: WrittenSince, first: Y.Item): Y.Item[] {
  * Where the lines below one were deleted, what is typed on to its end comes to stand behind them. It goes before them, or it
  * would end another line once they return.
  */
-function findLineEnds(
-  transaction: Y.Transaction,
-  written: WrittenSince,
-  { insertions, deletions }: Step,
-): CarriedWords[] {
+function findLineEnds(transaction: Y.Transaction, written: WrittenSince, step: Step): CarriedWords[] {
   const found: CarriedWords[] = [];
-  const returns = (item: Y.Item) =>
-    !item.redone && Y.isDeleted(deletions, item.id) && !Y.isDeleted(insertions, item.id);
-  Y.iterateDeletedStructs(transaction, deletions, (lines) => {
-    if (!(lines instanceof Y.Item) || !returns(lines) || !textOf(lines).startsWith("\n")) return;
+  Y.iterateDeletedStructs(transaction, step.deletions, (lines) => {
+    if (!(lines instanceof Y.Item) || !returns(step, lines) || !textOf(lines).startsWith("\n")) return;
     let before = lines.left;
-    while (before?.deleted && !returns(before)) before = before.left;
+    while (before?.deleted && !returns(step, before)) before = before.left;
     if (!before || before.deleted || textOf(before).endsWith("\n")) return;
     const items = restOfLine(written, lines.right);
     if (items.length > 0) found.push({ items, letter: lines.id, isBefore: true });
   });
   return found;
+}
+
+/**
+ * What was written in place of a line comes to stand behind it, and so do lines that others add above that. They go before
+ * the old line, or the first of them would end it once it returns.
+ */
+function findLinesAbove(transaction: Y.Transaction, written: WrittenSince, step: Step): CarriedWords[] {
+  const found: CarriedWords[] = [];
+  Y.iterateDeletedStructs(transaction, step.deletions, (line) => {
+    if (!(line instanceof Y.Item) || !returns(step, line)) return;
+    let before = line.left;
+    while (before && (before.deleted ? !returns(step, before) : written.isOwn(before))) before = before.left;
+    if (before && (before.deleted || !textOf(before).endsWith("\n"))) return;
+    let end = line;
+    let next = line.right;
+    for (; next?.deleted; next = next.right) if (returns(step, next)) end = next;
+    if (textOf(end).endsWith("\n")) return;
+    const items = wholeLines(written, next);
+    if (items.length > 0) found.push({ items, letter: line.id, isBefore: true });
+  });
+  return found;
+}
+
+/** The lines that others have written among those of a step, from an item on that begins one. */
+function wholeLines(written: WrittenSince, first: Y.Item | null): Y.Item[] {
+  const items: Y.Item[] = [];
+  let line: Y.Item[] = [];
+  let isTyped = true;
+  for (let item = first; item; item = item.right) {
+    const kind = written.kindOf(item);
+    if (kind === "gone") continue;
+    if (kind === "older") break;
+    if (kind === "own") {
+      line = [];
+      isTyped = textOf(item).endsWith("\n");
+      continue;
+    }
+    const lineBreak = textOf(item).indexOf("\n");
+    if (lineBreak >= 0) written.cut(item, lineBreak + 1);
+    if (isTyped) line.push(item);
+    if (lineBreak < 0) continue;
+    items.push(...line);
+    line = [];
+    isTyped = true;
+  }
+  return items;
+}
+
+/** Whether undoing a step brings back an item. */
+function returns({ insertions, deletions }: Step, item: Y.Item): boolean {
+  return !item.redone && Y.isDeleted(deletions, item.id) && !Y.isDeleted(insertions, item.id);
 }
 
 function textOf({ content }: Y.Item): string {

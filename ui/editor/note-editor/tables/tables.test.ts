@@ -337,6 +337,19 @@ it("writes a cell whose note closes while it is edited", async () => {
   expect(ytext.toString()).toBe(TABLE.replace("1  ", "1x "));
 });
 
+it("takes back a cell that made its column wider, and leaves a row that others have added since in its place", async () => {
+  const { runScopeHandlers } = await import("@codemirror/view");
+  const ytext = new Y.Doc().getText();
+  ytext.insert(0, `${TABLE}\n| 3   | 4   |\n\ntext`);
+  const { getView, click, press, type } = open("", { ytext });
+  click(4);
+  await type(" long words");
+  press("ArrowUp");
+  ytext.doc!.transact(() => ytext.insert(ytext.toString().indexOf("| 3 "), "| theirs | 5 |\n"), "another window");
+  runScopeHandlers(getView(), new KeyboardEvent("keydown", { key: "z", ctrlKey: true }), "editor");
+  expect(ytext.toString()).toBe(`${TABLE}\n| theirs | 5 |\n| 3   | 4   |\n\ntext`);
+});
+
 it("moves a word that is dragged from a cell into the text, and takes that back in one step", async () => {
   const { EditorView, runScopeHandlers } = await import("@codemirror/view");
   const ytext = new Y.Doc().getText();
