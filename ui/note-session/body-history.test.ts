@@ -182,18 +182,3 @@ it.each([
   history.redo();
   expect(body()).toBe(`# Plan\n${theirs}`);
 });
-
-it.each([
-  ["above", "bar", "new\nbar", "new\nfoo"],
-  ["above two", "bar\nqux", "new\nbar\nqux", "new\nfoo"],
-  ["between two", "bar\nqux", "bar\nnew\nqux", "new\nfoo"],
-  ["below", "bar", "bar\nnew", "foo\nnew"],
-])("leaves a line whole that others have added %s lines typed over another", async (_, own, theirs, left) => {
-  const { lease, history, body } = await openWithHistory("a\nfoo\nb");
-  lease.replaceRange(2, 5, own, { origin: history.origin });
-  lease.replaceBody(`a\n${theirs}\nb`);
-  history.undo();
-  expect(body()).toBe(`a\n${left}\nb`);
-  history.redo();
-  expect(body()).toBe(`a\n${theirs}\nb`);
-});

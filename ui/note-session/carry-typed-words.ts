@@ -278,7 +278,9 @@ function wholeLines(written: WrittenSince, first: Y.Item | null): Y.Item[] {
       continue;
     }
     const lineBreak = textOf(item).indexOf("\n");
-    if (lineBreak >= 0) written.cut(item, lineBreak + 1);
+    // It ends the line that returns: what follows stands below.
+    if (lineBreak === 0 && line.length === 0) break;
+    if (lineBreak > 0) written.cut(item, lineBreak + 1);
     if (isTyped) line.push(item);
     if (lineBreak < 0) continue;
     items.push(...line);
