@@ -1,3 +1,4 @@
+import { folderOf } from "../../shared/fs/paths";
 import { sha256Hex } from "../../shared/json/digest";
 import { reviewTokenOf } from "../../ui/records/sync/conflict-resolution";
 import type { ModelDevice } from "./device";
@@ -302,7 +303,7 @@ export class People {
       for (const path of [from, to]) this.takePlace(device, path);
       this.write(device, word);
       // Whoever sees one of both places alone can't tell.
-      const isSeen = from.startsWith("F/") === to.startsWith("F/");
+      const isSeen = folderOf(from) === folderOf(to);
       if (isSeen && this.restedTexts.has(`${device.name} ${from}\n${before}`))
         this.renewals.set(word, { device, before: wordsIn(before) });
     },

@@ -285,7 +285,10 @@ it("follows a note without an id to its new name, also when a new one has the ol
   // As editors do that keep a copy.
   await here.rename("Kept.md", "Kept.md~");
   here.put("Kept.md", "My\nPlan\n");
-  ours.look(["Today.md", "Monday.md", "Copied.md", "Copy.md", "Kept.md", "Kept.md~"]);
+  // Somebody may speak of the old name long before the new one.
+  ours.look(["Today.md"]);
+  await exchanged(ours);
+  ours.look(["Monday.md", "Copied.md", "Copy.md", "Kept.md", "Kept.md~"]);
   await exchanged(ours);
   const theirs = await server.connect("b", there, state);
   const expected = {

@@ -43,6 +43,8 @@ class Observation {
   /** Null where nothing is. */
   private readonly sights = new Map<string, Sight | null>();
   private readonly byInode = new Map<number, string>();
+  /** The files in folders, by their numbers. */
+  private readonly inodes = new Map<string, ReadonlyMap<number, string>>();
   private readonly unreadable = new Set<string>();
   /** Where another note lies now than the private one that was there, as their texts tell. */
   private readonly replaced = new Set<string>();
@@ -218,12 +220,31 @@ class Observation {
     );
   }
 
+  /**
+   * Files that were renamed, and whose old names others have now. Nobody may have spoken of the new names yet, but mostly
+   * they are in the same folders.
+   */
+  private async movedBeside(): Promise<string[]> {
+    const { manifest, vault, isSyncedHere } = this.engine;
+    const found: string[] = [];
+    for (const [path, sight] of this.sights) {
+      const { inode, lastSeenAt = 0 } = manifest.at(path) ?? {};
+      const isSame = inode === undefined || inode === sight?.inode || this.byInode.has(inode);
+      if (isSame || !sight || sight.noteId !== null || (vault.writtenAt?.(path) ?? 0) > lastSeenAt) continue;
+      const folder = folderOf(path);
+      if (!this.inodes.has(folder)) this.inodes.set(folder, await inodesIn(vault.fs, folder));
+      const other = this.inodes.get(folder)!.get(inode);
+      if (other !== undefined && !this.isSeen(other) && isSyncedHere(other)) found.push(other);
+    }
+    return found;
+  }
+
   private async unseenCandidates(): Promise<ReadonlySet<string>> {
     const changed = [...this.sights].flatMap(([path, sight]) => {
       const entry = this.engine.manifest.at(path);
       return sight && entry?.noteId !== sight.noteId ? [path] : [];
     });
-    const unseen = new Set<string>();
+    const unseen = new Set<string>(await this.movedBeside());
     for (const path of [...this.unclaimed(), ...changed]) {
       await this.restIfDue();
       for (const like of this.filesLike(path)) if (like.path !== null && !this.isSeen(like.path)) unseen.add(like.path);
@@ -409,6 +430,16 @@ export async function lookAtFile(
     if (isMissingEntryError(error)) return null;
     throw error;
   }
+}
+
+async function inodesIn(fs: Pick<IVaultFs, "list">, folder: string): Promise<ReadonlyMap<number, string>> {
+  const inodes = new Map<number, string>();
+  try {
+    for await (const { path, inode } of fs.list(folder)) if (inode !== undefined) inodes.set(inode, path);
+  } catch (error) {
+    if (!isMissingEntryError(error)) throw error;
+  }
+  return inodes;
 }
 
 /** Where links are in a folder, or what stands for a file just as they do. */
