@@ -266,7 +266,7 @@ class SearchPage {
     } catch (error) {
       if (running !== this.running || running.signal.aborted || isErrorNamed(error, "AbortError")) return;
       this.results.replaceChildren();
-      this.say("Search error — try simplifying your query", true);
+      this.say("That didn't work. Try a simpler search.", true);
     }
   }
 

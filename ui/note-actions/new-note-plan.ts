@@ -290,7 +290,7 @@ function checkQueryType(input: NewNoteInput): PlanDiagnostic | null {
     code: "query-type-mismatch",
     severity: confirmTypeMismatch ? "info" : "error",
     requiresDecision: !confirmTypeMismatch,
-    message: `The query implies “${queryType}”, but this draft uses “${selectedType}”.`,
+    message: `This search finds “${queryType}”, but the new note is a “${selectedType}”.`,
     selectedType,
     queryType,
   };

@@ -216,7 +216,7 @@ export function missingTemplateMessage(templateId: string | null): string {
 }
 
 export function incompatibleTemplateMessage(templateId: string | null, targetType: string | null): string {
-  return `Template “${templateId}” targets “${targetType}”, which is outside the selected type inheritance chain.`;
+  return `The template “${templateId}” is for notes of the type “${targetType}”.`;
 }
 
 /** Whether a template is for notes of a type, or of one that it extends. */

@@ -35,7 +35,7 @@ async function readNote(editor: CanvasEditorInternals, { note, target }: CardSet
   try {
     await getPropertyDefinitionStore().loadDefs();
   } catch {
-    showToast({ message: "Could not load property definitions." });
+    showToast({ message: "The properties could not be loaded." });
   }
   return (note as CardNote | undefined) ?? (await editor.data.get(target.id).catch(() => null)) ?? {};
 }

@@ -131,7 +131,7 @@ function cardEntries(editor: CanvasEditorInternals, nodeId: string): readonly Me
   const map = isLocked ? undefined : editor.maps.get(nodeId);
   return [
     { label: "Centre and fit", icon: "maximize", onSelect: () => editor.fitNodes([nodeId]) },
-    ...(map ? [{ label: "Fit container to map", onSelect: () => map.fitContainer() }] : []),
+    ...(map ? [{ label: "Fit the card to the map", onSelect: () => map.fitContainer() }] : []),
     ...(canvasLinkSubject(node)
       ? [{ label: "Connections", icon: "link" as const, onSelect: () => editor.view.set({ connectionsOf: nodeId }) }]
       : []),

@@ -24,7 +24,7 @@ export const PREREQUISITES: Readonly<Record<CalendarUnavailableReason, string>> 
   "local-only":
     "Events of your other calendars come through your account. Sync this vault under Settings → Sync first.",
   inactive: "Another window has this vault open, and brings the events in.",
-  "shared-workspace": "Calendars can’t be imported into a workspace that others share.",
+  "shared-workspace": "Shared folders have no calendars of their own.",
   "workspace-unavailable": "Calendars can be set up as soon as this vault has synced.",
 };
 

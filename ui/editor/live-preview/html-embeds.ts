@@ -88,7 +88,7 @@ function renderHtmlEmbed(view: EditorView, widget: HtmlEmbedWidget): HTMLElement
   const source = createHtmlEmbedButton("source", `Show source of ${fileName}`, Code, () => {
     if (shown.path && shown.text !== undefined) void showHtmlEmbedSource(fileName, shown.path, shown.text);
   });
-  const edit = createHtmlEmbedButton("edit", `Edit ${fileName} embed markdown`, Pencil, () => {
+  const edit = createHtmlEmbedButton("edit", `Edit the line of ${fileName}`, Pencil, () => {
     const line = view.state.doc.lineAt(view.posAtDOM(root));
     showSourceAt(view, line.to);
   });

@@ -89,7 +89,7 @@ class PlayerWidget extends WidgetType {
       "div",
       { class: "cm-media-embed cm-media-file", contenteditable: "false" },
       frame,
-      createEmbedEditButton(view, `Edit ${file} embed markdown`),
+      createEmbedEditButton(view, `Edit the line of ${file}`),
     );
     viewOf.set(element, view);
     const open = view.plugin(openPlayers)?.find(file);

@@ -1,2 +1,2 @@
 /** Shown in place of an HTML page where other people's files are. */
-export const sharedWorkspaceHtmlNotice = "Interactive pages don't run in a shared workspace.";
+export const sharedWorkspaceHtmlNotice = "Interactive pages don't run in shared folders.";

@@ -130,7 +130,7 @@ export async function localizeRecipeImage(draft: RecipeDraft, ports: LocalizeIma
     return { ...draft, image: await save(file, recipeImageName(draft.title)) };
   } catch (error) {
     console.warn("[recipes] the image could not be saved", error);
-    tell("The recipe image could not be saved locally. The original image URL was kept.");
+    tell("The photo could not be saved in your vault. It is still shown from the web.");
     return draft;
   }
 }

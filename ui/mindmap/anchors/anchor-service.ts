@@ -27,10 +27,10 @@ const MESSAGES = {
   "projection-not-whole": "Only a part of the note is open.",
   "source-unavailable": "The note is too large for a mind map.",
   "heading-mismatch": "The heading is not one of this note.",
-  "ambiguous-anchor": "Another line of the note has the same anchor as the heading.",
+  "ambiguous-anchor": "Another line has the same link ID as the heading.",
   "read-only": "The note can't be changed.",
-  "anchor-missing": "The heading's anchor is gone again.",
-  "heading-changed": "The heading changed while it was given an anchor.",
+  "anchor-missing": "The heading has lost its link ID again.",
+  "heading-changed": "The heading was changed meanwhile.",
 } as const;
 
 /** A heading that got no anchor. */

@@ -131,7 +131,7 @@ describe("changing property definitions", () => {
     ["$builtins", {}, "“$builtins” is kept by Quimbel."],
     ["a\nb", {}, "A property name can't contain a line break."],
     ["friend", { type: "reference", query: " " }, "Say which notes can be chosen."],
-    ["odd", [], "Property “odd” does not have a valid definition."],
+    ["odd", [], "The settings of the property “odd” are damaged."],
   ])("refuses %s before anything is written", async (key, definition, message) => {
     const all = { fine: {}, [key]: definition as PropertyDefinition };
     await expect(store.savePropertyDefinition(key, definition as PropertyDefinition)).rejects.toThrow(message);

@@ -21,7 +21,7 @@ export function validatePropertyDefinition(key: unknown, definition?: unknown): 
   if (isBuiltinProperty(key)) return `“${BUILTIN_PROPERTY_FIELDS[key]?.label ?? key}” is a built-in property.`;
   if (isApplicationOwnedKey(key)) return `“${key}” is kept by Quimbel.`;
   if (definition !== undefined && !isPlainObject(definition)) {
-    return `Property “${key}” does not have a valid definition.`;
+    return `The settings of the property “${key}” are damaged.`;
   }
   return null;
 }

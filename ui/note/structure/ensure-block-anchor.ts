@@ -34,9 +34,9 @@ export type BlockAnchorErrorCode =
 
 const MESSAGES: Readonly<Record<BlockAnchorErrorCode, string>> = {
   "invalid-evidence": "What is known of the heading doesn't fit its note.",
-  "source-changed": "The note changed before its block could be anchored.",
+  "source-changed": "The note was changed meanwhile.",
   "heading-changed": "The heading is no longer where it was.",
-  "ambiguous-anchor": "The heading's anchor is not the only one of its name.",
+  "ambiguous-anchor": "Another line has the same link ID as the heading.",
   "session-unavailable": "The note is not open for editing.",
 };
 

@@ -45,7 +45,7 @@ export class ImageEmbedWidget extends WidgetType {
         button("maximize", "Show the image larger", () =>
           openImageViewer(image.src, { title: shortName(alt), path: externalUrl ? undefined : source }),
         ),
-        button("edit", "Edit as Markdown", () => {
+        button("edit", "Edit its line", () => {
           if (!view.state.readOnly) this.editMarkdown(view, view.posAtDOM(element));
         }),
       ),

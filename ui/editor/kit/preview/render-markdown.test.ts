@@ -143,7 +143,7 @@ it("shows where links lead, and what became of those that lead nowhere", async (
   await renderMarkdown(element, "[[Plan#Soon]] [[Plan#Gone]] [[Nobody]] [[photo.png]] [[Task]] [kind](g)", options);
   const [soon, gone, nobody, photo, task, lost] = element.querySelectorAll<HTMLElement>(".md-wikilink");
   expect(soon?.dataset).toMatchObject({ wikilinkNoteId: "plan", wikilinkLineStart: "3", wikilinkPreview: "All" });
-  expect(gone?.title).toBe("Heading link no longer resolves");
+  expect(gone?.title).toBe("The heading isn't there any more");
   expect(gone?.textContent).toBe("Gone Reconnect");
   expect(nobody?.dataset["wikilinkBrokenReason"]).toBe("note");
   expect(photo?.dataset).toMatchObject({ linkKind: "asset", linkState: "ok" });

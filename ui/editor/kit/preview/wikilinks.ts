@@ -273,8 +273,8 @@ export function markWikilinkBroken(link: HTMLElement, reason: BrokenLinkReason =
   delete attributes.wikilinkLineEnd;
   delete attributes.wikilinkPreview;
   setWikilinkTaskState(link, null);
-  const lost = reason === "heading" ? "Heading link" : reason === "block" ? "Block link" : "Wikilink target";
-  link.title = `${lost} no longer resolves`;
+  const lost = reason === "heading" ? "heading" : reason === "block" ? "block" : "note";
+  link.title = `The ${lost} isn't there any more`;
 
   const parts = readWikilinkParts(link);
   const name = linkDisplayName(parts.target);

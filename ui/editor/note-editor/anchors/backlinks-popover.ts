@@ -90,7 +90,7 @@ export function openBlockBacklinksPopover(
     }
     const agreed = await showConfirmDialog({
       heading: "Remove block link ID?",
-      message: "This block has no indexed incoming links. External links to this ID will stop resolving.",
+      message: "Nothing in this vault links to this block. Links from elsewhere will no longer find it.",
       confirmText: "Remove ID",
       danger: true,
     });

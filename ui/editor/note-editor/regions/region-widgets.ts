@@ -88,7 +88,7 @@ function renderVideo({ view }: RegionSlotContext, widget: RegionWidget): HTMLEle
     frame.classList.add("quimbel-dynamic-share-placeholder");
     frame.textContent = "External media";
   } else if (id) frame.append(createMediaFrame({ kind: "video", id, start, url }, view));
-  else frame.textContent = "Invalid YouTube URL";
+  else frame.textContent = "This is no address of a YouTube video";
   return frame;
 }
 
