@@ -50,7 +50,13 @@ import { tellOfHiddenCopies } from "./hidden-copies-notice";
 import { followImportRoutines } from "./import-jobs";
 import { followPageEnd } from "./last-note/page-end";
 import { rememberLastNote } from "./last-note/remember-last-note";
-import { forgetNewNote, keepNewNote, lastNoteIsReplaceable, writeLeftWords } from "./last-note/show-ahead";
+import {
+  followOtherPages,
+  forgetNewNote,
+  keepNewNote,
+  lastNoteIsReplaceable,
+  writeLeftWords,
+} from "./last-note/show-ahead";
 import { provideLockedNoteCommands, startLockedNotesSession } from "./locked-notes/locked-notes-app";
 import { showMissingVaultNotice } from "./missing-vault-notice";
 import { itemFavourites } from "./navigation-drawer/favourites/item-favourites";
@@ -469,7 +475,10 @@ function fillShellActions(): void {
 
 function listenToTheWindow(): void {
   // The desktop's host waits until a window has saved.
-  if (!isDesktop()) followPageEnd();
+  if (!isDesktop()) {
+    followPageEnd();
+    followOtherPages(openVaultData);
+  }
   const frame = document.querySelector<HTMLElement>(".app-frame");
   if (frame) trackVisualViewportHeight(frame);
   // A phone tells an application nothing of what changes while it is out of sight, and may end it there.

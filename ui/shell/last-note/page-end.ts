@@ -75,6 +75,18 @@ export async function takeLeftWords(fs: Pick<IVaultFs, "stat" | "write">): Promi
   }
 }
 
+/** A page that only went out of sight has saved its words by then, and taken them back. */
+const OTHER_PAGES_MS = 3000;
+
+/** Calls when another page of this browser has ended with words that it could not save. */
+export function whenPageLeavesWords(take: () => Promise<void>): void {
+  window.addEventListener("storage", ({ key, newValue }) => {
+    if (key !== leftKey() || newValue === null) return;
+    const tryToTake = () => readLeft().some(({ noteId }) => !left.has(noteId)) && take();
+    setTimeout(() => void Promise.resolve(tryToTake()).catch(console.warn), OTHER_PAGES_MS);
+  });
+}
+
 function readLeft(): readonly TypedAhead[] {
   try {
     const words: unknown = JSON.parse(readDeviceKey(localStorage, leftKey()) ?? "[]");

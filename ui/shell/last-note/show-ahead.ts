@@ -8,7 +8,7 @@ import { loadWorkspaceLayout } from "../workspace-renderer/layout-store";
 import { KeptWords, keptWordsPath, readKeptWords, writeKeptWords } from "./kept-words";
 import { leafOfLastNote, readLastNote } from "./last-note";
 import type { LastNotePicture } from "./last-note-picture";
-import { takeLeftWords } from "./page-end";
+import { takeLeftWords, whenPageLeavesWords } from "./page-end";
 
 /** A longer text would hold up the start that it is to shorten. */
 const MAX_BYTES = 200_000;
@@ -35,13 +35,7 @@ export async function lastNoteIsReplaceable(): Promise<void> {
  */
 export async function showLastNoteAhead(fs: IVaultFs): Promise<void> {
   vaultFs = fs;
-  leftWords = takeLeftWords(fs)
-    .catch((error: unknown) => console.warn("[shell] The words of an earlier page stay with this browser:", error))
-    .then(() => listStateRecords({ fs }, TYPED_AHEAD_FOLDER))
-    .then(
-      (paths) => new Set(paths),
-      () => new Set(),
-    );
+  leftWords = findLeftWords(fs);
   const isStarting = () => startupProgress.snapshot().status === "loading";
   const ports = { store: localStorage, vaultKey: () => readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "" };
   const note = readLastNote(ports);
@@ -99,4 +93,21 @@ export async function writeLeftWords(data: VaultDataLayer): Promise<void> {
     startupProgress.subscribe(({ status }) => status !== "loading" && resolve());
   });
   if (vaultFs) await writeKeptWords(vaultFs, data, await leftWords);
+}
+
+/** Writes the words of another page of this browser into their notes, once that is closed and could not do so itself. */
+export function followOtherPages(data: () => VaultDataLayer | null): void {
+  whenPageLeavesWords(async () => {
+    const [fs, open] = [vaultFs, data()];
+    if (fs && open) await writeKeptWords(fs, open, await findLeftWords(fs));
+  });
+}
+
+async function findLeftWords(fs: IVaultFs): Promise<Set<string>> {
+  try {
+    await takeLeftWords(fs);
+  } catch (error) {
+    console.warn("[shell] The words of an earlier page stay with this browser:", error);
+  }
+  return new Set(await listStateRecords({ fs }, TYPED_AHEAD_FOLDER).catch(() => []));
 }
