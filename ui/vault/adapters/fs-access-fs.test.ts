@@ -96,3 +96,18 @@ it("never takes the files of a folder for deleted that is gone or refused, and g
   expect(await text(fs, "a.md")).toBe("words");
   expect(heard).toEqual(["temporarily-unavailable", "permission-lost", "available"]);
 });
+
+it("takes a vault that is suddenly empty, without our own records, for one whose drive was pulled out", async () => {
+  const folder = memoryDirectoryHandle({ moves: true });
+  const fs = new FsAccessFs(folder);
+  await fs.write("a.md", bytes("words"));
+  await fs.write(".quimbel/index.json", bytes("{}"));
+  await fs.stat(".quimbel/index.json");
+  await fs.delete("a.md");
+  expect(await fs.stat("a.md")).toBeNull();
+  await folder.removeEntry(".quimbel", { recursive: true });
+  await expect(fs.stat("a.md")).rejects.toThrow("The vault's folder is gone.");
+  await expect(fs.write(".quimbel/index.json", bytes("{}"))).rejects.toThrow("The vault's folder is gone.");
+  await folder.getDirectoryHandle(".quimbel", { create: true });
+  expect(await fs.stat("a.md")).toBeNull();
+});

@@ -41,6 +41,8 @@ export class FsAccessFs implements IVaultFs {
   /** Under each listed folder, what its last listing left out because no path of ours may name it. */
   private readonly skippedByDir = new Map<string, readonly string[]>();
   private readonly health = new StorageHealth(() => this.askStorage());
+  /** The vault has had our own records, so that it can't be empty. */
+  private hasHadRecords = false;
 
   constructor(
     private readonly root: Folder,
@@ -291,12 +293,14 @@ export class FsAccessFs implements IVaultFs {
   }
 
   private async askStorage(): Promise<StorageAvailability> {
+    const since = Date.now();
     try {
-      await this.root.keys().next();
-      return { kind: "available" };
+      // Some drives leave an empty folder behind where they were connected.
+      const isLeftBehind = (await isEmpty(this.root)) && this.hasHadRecords;
+      return isLeftBehind ? { kind: "temporarily-unavailable", since } : { kind: "available" };
     } catch (error) {
       const isGone = isErrorNamed(error, "NotFoundError");
-      return { kind: isGone ? "temporarily-unavailable" : "permission-lost", since: Date.now() };
+      return { kind: isGone ? "temporarily-unavailable" : "permission-lost", since };
     }
   }
 
@@ -329,7 +333,9 @@ export class FsAccessFs implements IVaultFs {
 
   private async openChild(folder: Folder, name: string, probably?: Entry["kind"]): Promise<Entry | null> {
     const entry = await this.use(() => openChild(folder, name, probably));
-    if (!entry && folder === this.root) await this.requireRoot();
+    if (folder !== this.root) return entry;
+    if (!entry) await this.requireRoot();
+    else if (name === ".quimbel") this.hasHadRecords = true;
     return entry;
   }
 
