@@ -1,10 +1,12 @@
 import { getStartupSnapshot } from "../kit/startup/startup-progress";
 import type { StartupSnapshot } from "../kit/startup/startup-tracker";
+import { heldPaths } from "../records/sync/held-files";
 import type { SyncStatus } from "../records/sync/sync-status";
 import { windowVault } from "../shell/window-vault";
 import { getRuntimeTabSessionId, runtimePlatformLabel } from "../sync/runtime-identity";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { getSyncPerformanceCounters, recentSyncFailures, type SyncFailure } from "../sync/sync-measurements";
+import { syncStatusWord } from "../sync/sync-status";
 
 /** What support needs to see of a window's sync, and nothing that tells what the person writes. */
 export interface SyncDiagnosticsSnapshot {
@@ -49,6 +51,9 @@ export function summarizeSyncStatus(status: SyncStatus | null | undefined): Reco
   const { repair, rewriteWarning } = status;
   return {
     kind: status.kind,
+    // What the window's frame says of it.
+    word: syncStatusWord(status),
+    heldFileCount: heldPaths(status).length,
     conflictCount: typeof status.conflictCount === "number" ? status.conflictCount : 0,
     repair: repair
       ? { needed: repair.needed === true, running: repair.running === true, hasError: Boolean(repair.lastError) }

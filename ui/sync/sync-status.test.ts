@@ -103,6 +103,7 @@ it("leaves names and paths out of what support sees", () => {
   expect(summary).toMatchObject({
     readOnly: true,
     conflictCount: 1,
+    ...{ word: "locked", heldFileCount: 1 },
     repair: { hasError: true },
     recoveryRequired: true,
   });
