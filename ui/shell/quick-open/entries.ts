@@ -9,7 +9,7 @@ export interface QuickOpenEntry {
   readonly id?: string;
   /** What the row shows, and by what it is found. */
   readonly title: string;
-  /** A note type, or "command", "pdf", "folder" or "session". */
+  /** A note type, or "command", "pdf", "folder", "saved-view" or "session". */
   readonly type: string;
   readonly subdir?: string;
   readonly filename?: string;
@@ -34,6 +34,7 @@ export type QuickOpenTarget =
   | { readonly kind: "note"; readonly noteId: string }
   | { readonly kind: "asset"; readonly path: string }
   | { readonly kind: "folder"; readonly path: string }
+  | { readonly kind: "saved-view"; readonly savedViewId: string }
   | { readonly kind: "favourite" | "session"; readonly favouriteId: string }
   | { readonly kind: "recent"; readonly key: string; readonly pageId: PageId; readonly params: PageParams };
 
@@ -150,9 +151,9 @@ export class LocalEntries {
   }
 
   /** What all terms are found in. A term with a slash is looked for in the folders too. */
-  match(terms: readonly string[], isWanted: (entry: QuickOpenEntry) => boolean = () => true): QuickOpenRows {
+  match(terms: readonly string[]): QuickOpenRows {
     const parts = Array.from(this.buckets, (bucket = [], length): QuickOpenRows => {
-      const found = bucket.filter((local) => terms.every((term) => holds(local, term)) && isWanted(local.entry));
+      const found = bucket.filter((local) => terms.every((term) => holds(local, term)));
       let sorted = this.unsorted.has(length) ? null : found;
       return {
         length: found.length,

@@ -7,8 +7,8 @@ import { initQuickOpen, type QuickOpenPorts } from "./quick-open";
 import { recentEntries } from "./recent-entries";
 import { type QuickOpenVault, VaultEntries } from "./vault-entries";
 
-const note = (id: string, title: string, subdir = ""): NoteMeta => {
-  return { id, title, subdir, type: "note", filename: `${title}.md`, lastModified: 1 };
+const note = (id: string, title: string, subdir = "", lastModified = 1): NoteMeta => {
+  return { id, title, subdir, type: "note", filename: `${title}.md`, lastModified };
 };
 const event = (changes: VaultIndexChangeEvent["changes"]): VaultIndexChangeEvent => ({
   paths: [],
@@ -23,6 +23,8 @@ const event = (changes: VaultIndexChangeEvent["changes"]): VaultIndexChangeEvent
 
 function openVault(notes: NoteMeta[], onArrival = () => {}) {
   let tell = (_: VaultIndexChangeEvent) => {};
+  let tellOfViews = () => {};
+  let views: readonly string[] = ["Reading list"];
   const vault: QuickOpenVault = {
     listFiles: () => [...notes, note("bare:in/Loose.md", "Loose", "in")],
     onVaultChange: (listener) => {
@@ -38,12 +40,17 @@ function openVault(notes: NoteMeta[], onArrival = () => {}) {
       });
       return folder("", folder(".git", folder(".git/x")), folder("Home", folder("Home/Garden"))) as never;
     },
+    listSavedViews: async () => views.map((name) => ({ id: "v", name })),
+    onSavedViewsChange: (listener) => {
+      tellOfViews = listener;
+      return () => {};
+    },
     listAssets: async () => [{ path: "Plan.PDF", subdir: "", filename: "Plan.PDF" }],
   };
   let arrivals = 0;
   let arrived = () => {};
   const arrival = new Promise<void>((resolve) => {
-    arrived = () => ++arrivals === 2 && resolve();
+    arrived = () => ++arrivals === 3 && resolve();
   });
   const entries = new VaultEntries(
     vault,
@@ -62,28 +69,17 @@ function openVault(notes: NoteMeta[], onArrival = () => {}) {
     entries,
     titles,
     arrival,
-    arrivals: () => arrivals,
     tell: (changes: VaultIndexChangeEvent["changes"]) => tell(event(changes)),
+    keepViews(...names: string[]) {
+      views = names;
+      tellOfViews();
+    },
   };
 }
 
 const MANY = Array.from({ length: 9_000 }, (_, index) => note(`${index}`, `Note ${index}`));
 
 describe("what a title finds", () => {
-  it("hands out a part of a large vault at once, and tells when the rest is there", async () => {
-    const { entries, arrival, arrivals } = openVault(MANY);
-    await arrival;
-    expect(entries.refreshSome().size).toBeLessThan(MANY.length);
-    await expect.poll(arrivals).toBe(3);
-    expect(entries.refreshSome().size).toBeGreaterThan(MANY.length);
-  });
-
-  it("finds all of a large vault for whoever types before the rest is there", () => {
-    const { entries, titles } = openVault(MANY);
-    entries.refreshSome();
-    expect(titles("note 8999")).toEqual(["Note 8999"]);
-  });
-
   it("reads the rest of a large vault in slices for whoever types, and nothing twice", async () => {
     const { entries, titles } = openVault(MANY);
     await entries.readRest();
@@ -109,6 +105,15 @@ describe("what a title finds", () => {
     expect(titles("garden")).toEqual(["Garden"]);
     expect(titles("garden/")).toEqual(["Roses"]);
     expect(titles("git")).toEqual([]);
+  });
+
+  it("finds Saved Views by the names that they have now", async () => {
+    const { titles, arrival, keepViews } = openVault([]);
+    await arrival;
+    expect(titles("reading")).toEqual(["Reading list"]);
+    keepViews("Books");
+    await expect.poll(() => titles("books")).toEqual(["Books"]);
+    expect(titles("reading")).toEqual([]);
   });
 
   it("follows the vault", () => {
@@ -148,7 +153,7 @@ describe("Quick Open", () => {
   const command: QuickOpenEntry = { title: "New note", type: "command", target: { kind: "command", run() {} } };
 
   const start = (more: Partial<QuickOpenPorts> = {}) => {
-    const vault = openVault([note("1", "Plan"), note("2", "Notebook"), note("3", "Gone")]);
+    const vault = openVault([note("1", "Plan", "", 5), note("2", "Notebook", "", 9), note("3", "Gone", "", 7)]);
     const recent = ["2", "missing"].map((noteId, at) => {
       const params = { noteId };
       return {

@@ -165,18 +165,18 @@ class QuickOpenOverlay implements QuickOpen {
   private localEntries(query: string): QuickOpenRows {
     const terms = queryTerms(query);
     const known = this.ports.vaultEntries();
-    // Before a word is typed, the recent things stand first: a large vault's notes may follow.
-    const vault = terms.length > 0 ? known?.refresh() : known?.refreshSome();
+    if (terms.length === 0) {
+      const recent = this.ports.recentEntries();
+      const shown = new Set(recent.map(({ id }) => id));
+      return [...recent, ...(known?.lastChanged().filter(({ id }) => !shown.has(id)) ?? [])];
+    }
     const isNamed = ({ title }: QuickOpenEntry) => matchesCommand({ title }, terms);
     // What is called so stands before what has to do with it.
     const commands = this.ports
       .commands()
       .filter((command) => matchesCommand(command, terms))
       .sort((a, b) => Number(isNamed(b)) - Number(isNamed(a)));
-    if (terms.length > 0) return joinRows([commands, vault?.match(terms) ?? []]);
-    const recent = this.ports.recentEntries();
-    const shown = new Set(recent.map(({ id }) => id).filter(Boolean));
-    return joinRows([recent, vault?.match([], ({ id, type }) => type !== "pdf" && !(id && shown.has(id))) ?? []]);
+    return joinRows([commands, known?.refresh().match(terms) ?? []]);
   }
 
   private async search(query: string, searchVault: NonNullable<QuickOpenPorts["searchVault"]>): Promise<void> {

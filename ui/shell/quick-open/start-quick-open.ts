@@ -68,6 +68,9 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
       case "folder":
         await showFolderInFilePanel(chosen.path);
         return;
+      case "saved-view":
+        actions.shellNavigate?.("saved-views", { savedViewId: chosen.savedViewId });
+        return;
       case "session":
         await restoreSessionFavourite({ id: chosen.favouriteId });
         return;

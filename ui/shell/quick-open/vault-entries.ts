@@ -1,7 +1,9 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { inSlices } from "../../../shared/slices";
+import type { SavedViewRecord } from "../../records/search/saved-views";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
+import { changedAt } from "../../vault/index/changed-at";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import { keyedChangesOf } from "../../vault/index/file-changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
@@ -12,6 +14,8 @@ import { LocalEntries, type QuickOpenEntry } from "./entries";
 export type QuickOpenVault = Pick<VaultDataLayer, "listFiles" | "onVaultChange"> & {
   listFolderTree?(): Promise<FolderTreeNode>;
   listAssets?(): Promise<readonly QuickOpenAsset[]>;
+  listSavedViews?(): Promise<readonly Pick<SavedViewRecord, "id" | "name">[]>;
+  onSavedViewsChange?(listener: () => void): () => void;
 };
 
 export interface QuickOpenAsset {
@@ -45,6 +49,8 @@ const requestIdle: WhenIdle = (work) => {
 const NOTES_AT_ONCE = 2000;
 /** Enough for a vault of that many notes. */
 const STEPS_AT_ONCE = 3;
+/** What somebody looks for without a word is among these, or quicker found by one. */
+const MAX_LAST_CHANGED = 50;
 
 /** Many notes that come one after the other are shown together. */
 const CHANGE_DELAY_MS = 150;
@@ -59,11 +65,11 @@ export class VaultEntries {
   private favouritesAreStale = true;
   private callOffIdle = () => {};
   private changeTimer: ReturnType<typeof setTimeout> | undefined;
-  private isReadingOn = false;
   private rest: Promise<void> | null = null;
   private readonly endings: (() => void)[];
   private disposed = false;
-  private readonly awaited = new Set(["folder:", "asset:"]);
+  private readonly awaited = new Set<string>(OTHERS);
+  private newest: readonly QuickOpenEntry[] | null = null;
 
   constructor(
     private readonly vault: QuickOpenVault,
@@ -76,10 +82,11 @@ export class VaultEntries {
       vault.onVaultChange((event) => this.changed(event)),
       favourites?.onFavouritesChange(() => {
         this.favouritesAreStale = true;
+        this.newest = null;
       }) ?? (() => {}),
+      vault.onSavedViewsChange?.(() => void this.load("saved-view:")) ?? (() => {}),
     ];
-    void this.loadFolders();
-    void this.loadFiles();
+    for (const kind of OTHERS) void this.load(kind);
     this.prepareSoon();
   }
 
@@ -89,11 +96,14 @@ export class VaultEntries {
     return this.entries;
   }
 
-  /** The same for who can do with a part of a large vault: its rest arrives without holding up the window. */
-  refreshSome(): LocalEntries {
-    for (let step = 0; step < STEPS_AT_ONCE; step += 1) if (!this.readSome()) return this.entries;
-    void this.readOn();
-    return this.entries;
+  /** The notes that were changed last, newest first. */
+  lastChanged(): readonly QuickOpenEntry[] {
+    if (!this.newest) {
+      const favourites = this.readFavourites();
+      const notes = newestOf(this.vault.listFiles(), MAX_LAST_CHANGED);
+      this.newest = notes.map((meta) => noteEntry(meta, favourites.get(meta.id)));
+    }
+    return this.newest;
   }
 
   /** Null when nearly all of the vault is here. Otherwise settles when it is. */
@@ -119,6 +129,7 @@ export class VaultEntries {
 
   private changed(event: VaultIndexChangeEvent): void {
     const { fullReset, folderStructureChanged, assetIndexChanged } = event;
+    this.newest = null;
     // A reading that is under way holds older records: it begins again, and passes over what it has.
     if (fullReset || this.reading) this.notesAreStale = true;
     let isOther = this.notesAreStale;
@@ -129,8 +140,8 @@ export class VaultEntries {
       }
     }
     if (isOther) this.tellSoon();
-    if (folderStructureChanged || fullReset) void this.loadFolders();
-    if (assetIndexChanged || fullReset) void this.loadFiles();
+    if (folderStructureChanged || fullReset) void this.load("folder:");
+    if (assetIndexChanged || fullReset) void this.load("asset:");
     if (this.notesAreStale) this.prepareSoon();
   }
 
@@ -146,16 +157,6 @@ export class VaultEntries {
     this.callOffIdle = this.whenIdle(() => {
       if (this.readSome() || this.entries.sortSome()) this.prepareSoon();
     });
-  }
-
-  private async readOn(): Promise<void> {
-    if (this.isReadingOn) return;
-    this.isReadingOn = true;
-    let hasRead = false;
-    // Whoever types meanwhile needs all of it at once, and leaves nothing to do here.
-    for (await nextTurn(); !this.disposed && this.readSome(); await nextTurn()) hasRead = true;
-    this.isReadingOn = false;
-    if (hasRead && !this.disposed) this.onArrival();
   }
 
   private *readInSteps(): Generator<void, void> {
@@ -180,9 +181,9 @@ export class VaultEntries {
   private *readNotes(): Generator<void, void> {
     const items = this.favourites?.getFavourites().items ?? [];
     const sessions = items.filter(({ kind }) => kind === "session");
-    this.favouriteOfNote = new Map(items.filter(({ kind = "file" }) => kind === "file").map((item) => [item.id, item]));
+    this.favouriteOfNote = this.readFavourites();
     const notes = this.vault.listFiles();
-    const known = [...this.entries.keys()].filter((key) => !/^(?:folder|asset):/.test(key));
+    const known = [...this.entries.keys()].filter((key) => !OTHERS.some((kind) => key.startsWith(kind)));
     if (known.length > 0) {
       const current = new Set([...notes.map(({ id }) => id), ...sessions.map(({ id }) => `session:${id}`)]);
       for (const key of known) if (!current.has(key)) this.entries.remove(key);
@@ -212,17 +213,29 @@ export class VaultEntries {
     return isOther;
   }
 
-  private async loadFolders(): Promise<void> {
-    // Much else begins in the turn in which a vault opens.
-    await nextTurn();
-    const tree = await this.vault.listFolderTree?.().catch(() => null);
-    if (!this.disposed) this.arrived("folder:", tree && folderEntries(tree));
+  private readFavourites(): ReadonlyMap<string, QuickOpenFavourite> {
+    const items = this.favourites?.getFavourites().items ?? [];
+    return new Map(items.filter(({ kind = "file" }) => kind === "file").map((item) => [item.id, item]));
   }
 
-  private async loadFiles(): Promise<void> {
+  private async load(kind: OtherKind): Promise<void> {
+    // Much else begins in the turn in which a vault opens.
     await nextTurn();
-    const assets = (await this.vault.listAssets?.().catch(() => [])) ?? [];
-    if (!this.disposed) this.arrived("asset:", assets.flatMap(assetEntry));
+    const entries = await this.read(kind).catch(() => null);
+    if (!this.disposed) this.arrived(kind, entries);
+  }
+
+  private async read(kind: OtherKind): Promise<readonly QuickOpenEntry[] | undefined> {
+    switch (kind) {
+      case "folder:": {
+        const tree = await this.vault.listFolderTree?.();
+        return tree && folderEntries(tree);
+      }
+      case "asset:":
+        return (await this.vault.listAssets?.())?.flatMap(assetEntry);
+      case "saved-view:":
+        return (await this.vault.listSavedViews?.())?.map(savedViewEntry);
+    }
   }
 
   private arrived(prefix: string, entries: readonly QuickOpenEntry[] | null | undefined): void {
@@ -236,8 +249,24 @@ export class VaultEntries {
     for (const key of [...this.entries.keys()]) {
       if (key.startsWith(prefix) && !next.has(key)) this.entries.remove(key);
     }
-    for (const [key, entry] of next) if (!this.entries.get(key)) this.entries.put(key, entry);
+    for (const [key, entry] of next) if (this.entries.get(key)?.title !== entry.title) this.entries.put(key, entry);
   }
+}
+
+/** What the vault has besides notes and sessions, by the beginning of its entries' keys. */
+const OTHERS = ["folder:", "asset:", "saved-view:"] as const;
+type OtherKind = (typeof OTHERS)[number];
+
+function newestOf(notes: readonly NoteMeta[], count: number): NoteMeta[] {
+  const newest: { readonly meta: NoteMeta; readonly at: string }[] = [];
+  for (const meta of notes) {
+    const at = changedAt(meta);
+    if (newest.length === count && at <= newest[count - 1]!.at) continue;
+    const place = newest.findIndex((other) => other.at < at);
+    newest.splice(place < 0 ? newest.length : place, 0, { meta, at });
+    newest.length = Math.min(newest.length, count);
+  }
+  return newest.map(({ meta }) => meta);
 }
 
 const ROW_FIELDS = ["title", "tooltip", "subdir", "filename", "type", "isFavourite"] as const;
@@ -271,6 +300,11 @@ function assetEntry({ path, subdir, filename, title }: QuickOpenAsset): readonly
   const { type, typeLabel } = found;
   const target = { kind: "asset", path } as const;
   return [{ id: `asset:${path}`, title: title || filename, type, typeLabel, subdir, filename, target }];
+}
+
+function savedViewEntry({ id, name }: Pick<SavedViewRecord, "id" | "name">): QuickOpenEntry {
+  const target = { kind: "saved-view", savedViewId: id } as const;
+  return { id: `saved-view:${id}`, title: name, type: "saved-view", typeLabel: "Saved View", target };
 }
 
 /** All folders below the root, parents first. Hidden ones are the application's and other programs' own. */
