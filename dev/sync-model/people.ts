@@ -259,6 +259,8 @@ export class People {
       this.states.set(id, [...known, word]);
       this.write(device, word);
       if (this.copiedIds.has(id) || this.parted.has(id)) this.words.loosen([...known, word]);
+      // Where nobody can be asked about two values, both notes stay.
+      if (this.parted.has(id) && known.length > 0) this.scatteredIds.add(id);
     },
     move: async (device: ModelDevice) => {
       const [from, to] = [this.pick(visibleFiles(device)), this.pick(this.freeNames(device))];
@@ -450,9 +452,11 @@ export class People {
   }
 
   private part(text: string): void {
-    this.words.loosen(this.statesOf([text]));
+    const states = this.statesOf([text]);
+    this.words.loosen(states);
     const id = idIn(text);
     if (id) this.parted.add(id);
+    if (id && states.length > 1) this.scatteredIds.add(id);
   }
 
   /** Once somebody has put a file there. */
