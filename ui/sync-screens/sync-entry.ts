@@ -3,6 +3,7 @@ import { handwritingMerger } from "../ink/merge/merge-ink-file";
 import { watchPageHide } from "../kit/page-hide";
 import { liveDocs, pauseNoteSessionInput } from "../note-session/note-sessions";
 import { type DeviceIdentity, getDeviceIdentity } from "../platform/device-identity";
+import { getMobileShell } from "../platform/mobile/mobile-shell";
 import { DeviceStateStore } from "../platform/state-store";
 import type { WorkspaceSyncStatus } from "../records/sync/sync-handle";
 import { getRecentVaults } from "../shell/vault-folder";
@@ -151,6 +152,9 @@ function runnerWindow({ id, label }: DeviceIdentity): RunnerWindow {
     askForDeletions,
     askForLeftovers,
     tellTakenOut,
+    ...(getMobileShell()?.isForValidation && {
+      beforeCatchUpPage: async () => globalThis.__quimbel_android_preimage_validation__?.beforeCatchUpPage(),
+    }),
   };
 }
 

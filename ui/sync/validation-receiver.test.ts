@@ -25,6 +25,7 @@ async function setUp(
   disk = new MemoryVaultFs(),
   state = new MemorySyncStateStore(),
   stored = new Map<string, string>(),
+  counters: Readonly<Record<string, number>> = {},
 ) {
   const { data, fs, text } = await openTestVault(disk);
   const store = {
@@ -46,7 +47,7 @@ async function setUp(
         storageAdapter: "saf",
         checkpoint,
       }),
-    counters: () => ({}),
+    counters: () => counters,
   });
   stop = async () => {
     await hook.stop();
@@ -111,6 +112,43 @@ it("stops for good where the driver wants to end the application, and goes on af
   expect(await next.text(PATH)).toBe(NEW);
   await next.hook.injectLiveBurst({ ...run, ...revision("delete", null) });
   expect(await next.text(PATH)).toBeNull();
+});
+
+it("holds up pages of changes for as long as the driver wants", async () => {
+  const { hook } = await setUp();
+  let passed = 0;
+  const wait = () => hook.beforeCatchUpPage().then(() => (passed += 1));
+  await wait();
+  hook.configure({ mode: "default", catchUpGate: true });
+  void wait();
+  void wait();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([hook.state().catchUpGateArmed, passed]).toEqual([true, 1]);
+  hook.releaseCatchUpGate();
+  await expect.poll(() => passed).toBe(3);
+  expect(hook.state().catchUpGateArmed).toBe(false);
+});
+
+it("measures what a person waits for while many changes come in, and only then", async () => {
+  const counters: Record<string, number> = {};
+  const { hook, claim, data, text } = await setUp(undefined, undefined, undefined, counters);
+  await claim();
+  await hook.injectLiveBurst({ ...run, ...revision("upsert", OLD) });
+  await hook.injectLiveBurst({ ...run, ...revision("upsert", NEW) });
+  const gone = "__quimbel_android_validation__/run-1/Gone.txt";
+  await data.preserveSyncPreimage({
+    ...{ path: gone, bytes: bytes("gone"), source: "sync-delete", reason: "", retention: "safety-trash" },
+  });
+  const spec = (path: string, before: string, target: string | null) => ({
+    ...{ pathAlias: "a", path, noteId: target === null ? null : "plan", preimageSha256: sha256Hex(before) },
+    ...{ targetSha256: target && sha256Hex(target), targetDeleted: target === null, preimageBase64: base64(before) },
+  });
+  const control = { pathAlias: "c", path: PATH, noteId: "plan", openSha256: sha256Hex(NEW), saveBase64: base64(NEW) };
+  const request = { ...run, control, historySpec: spec(PATH, OLD, NEW), trashSpec: spec(gone, "gone", null) };
+  await expect(hook.foregroundProbe(request)).rejects.toThrow("pending-drain threshold");
+  Object.assign(counters, { "sync.preimage_pending_items": 32, "sync.preimage_pending_bytes": 25_000 });
+  expect(await hook.foregroundProbe(request)).toMatchObject({ pendingAtStart: { items: 32, bytes: 25_000 } });
+  expect([await text(PATH), await text(gone)]).toEqual([expect.stringContaining("old"), "gone"]);
 });
 
 it("measures pages of changes in a crowded folder, and what a person does", async () => {

@@ -6,8 +6,14 @@ import type { HandwritingMerger } from "../records/sync/merge-outcome";
 import type { SyncStateStore } from "../records/sync/state-store";
 import type { SyncedFiles, SyncedVault } from "../records/sync/synced-vault";
 import type { ValidationCheckpoint } from "../vault/android/validation/controls";
-import type { BurstReceiver, ValidationRevision } from "../vault/android/validation/ports";
+import {
+  type BurstReceiver,
+  PENDING_BYTES,
+  PENDING_ITEMS,
+  type ValidationRevision,
+} from "../vault/android/validation/ports";
 import { VALIDATION_FOLDER } from "../vault/android/validation/requests";
+import { metrics } from "../vault/fs/metrics";
 import { FileSyncEngine } from "./engine/file-sync-engine";
 import { VaultRemote, type VaultRemoteOptions } from "./engine/vault-remote";
 import { encodeFilePayload } from "./safety/payload";
@@ -16,6 +22,9 @@ const DEVICE_ID = "android-storage-validation";
 /** Nothing leaves the device: it only has to be the same after each start. */
 const VAULT_KEY = Uint8Array.from({ length: 32 }, (_, index) => index);
 const LOOK_AGAIN_MS = 5;
+
+/** Changes that came in, until what they replace is kept. */
+const pending = { items: metrics.gauge(PENDING_ITEMS), bytes: metrics.gauge(PENDING_BYTES) };
 
 export interface ValidationReceiverPorts {
   readonly vault: SyncedVault;
@@ -95,6 +104,9 @@ export async function createValidationReceiver(ports: ValidationReceiverPorts): 
   return {
     async receive(revisions, delivery) {
       const paths = new Set(revisions.map(({ path }) => path));
+      const plaintextByteCount = revisions.reduce((sum, { bytes }) => sum + (bytes?.length ?? 0), 0);
+      pending.items.set(revisions.length);
+      pending.bytes.set(plaintextByteCount);
       const sealed: FileRevision[] = [];
       for (const revision of revisions) sealed.push(await seal(revision));
       if (delivery === "catch-up-page") {
@@ -102,13 +114,14 @@ export async function createValidationReceiver(ports: ValidationReceiverPorts): 
         engine.handleServerMessage({ type: "file-sync-catch-up", vaultId, ...page });
       } else for (const revision of sealed) engine.handleServerMessage({ type: "file-revision", vaultId, revision });
       await taken();
+      for (const gauge of Object.values(pending)) gauge.set(0);
       if (delivery === "catch-up-page") await checkpoint("before-page-ack");
       const { quarantinedRevisions, unrepresentablePaths } = engine.progress();
       const refused = [...quarantinedRevisions.map(({ path }) => path), ...unrepresentablePaths];
       return {
         revisionCount: revisions.length,
         uniquePathCount: paths.size,
-        plaintextByteCount: revisions.reduce((sum, { bytes }) => sum + (bytes?.length ?? 0), 0),
+        plaintextByteCount,
         delivery,
         pageDurable: !refused.some((path) => paths.has(path)),
       };
@@ -145,7 +158,11 @@ function watched(vault: SyncedVault, checkpoint: ValidationReceiverPorts["checkp
   return {
     fs: files,
     inTurn: (paths, work) => vault.inTurn(paths, work),
-    keep: (file) => vault.keep(file),
+    async keep(file) {
+      await vault.keep(file);
+      pending.items.set(Math.max(0, pending.items.get() - 1));
+      pending.bytes.set(Math.max(0, pending.bytes.get() - file.bytes.length));
+    },
     isOwnWrite: (...args) => vault.isOwnWrite(...args),
     placeOf: (noteId) => vault.placeOf(noteId),
     async changed(changes) {

@@ -38,6 +38,8 @@ export interface RunnerWindow {
   readonly askForDeletions: AskForDeletions;
   readonly askForLeftovers: AskForLeftovers;
   readonly tellTakenOut: SourcePorts["onTakenOut"];
+  /** Awaited before each page of what this device has missed, where somebody tries out how a phone takes them in. */
+  readonly beforeCatchUpPage?: () => Promise<void>;
 }
 
 const AT_REST = { kind: "idle", conflictCount: 0, conflicts: [] } as const satisfies SyncStatus;
@@ -120,11 +122,11 @@ export class FileSyncRunner implements SyncRunner {
       take: (role) => this.take(role),
     });
     this.ownership = ownership;
-    const { createEngine, createOwnedShares } = this.window;
+    const { createEngine, createOwnedShares, beforeCatchUpPage } = this.window;
     const { rewriteWarnings } = this;
     const opening = workspace
       ? openShareSource(this.options, workspace)
-      : openVaultSource(this.options, { createEngine, createOwnedShares, rewriteWarnings });
+      : openVaultSource(this.options, { createEngine, createOwnedShares, rewriteWarnings, beforeCatchUpPage });
     const source = await opening.catch((error: unknown) => {
       // Else the next start would take this one for running.
       if (this.ownership === ownership) this.ownership = null;

@@ -5,6 +5,7 @@ import { VAULT_KEY_ENTRY } from "../account/constants";
 import { OwnerShares } from "../share/owner-shares";
 import { createShareRouteTable } from "../share/route-table";
 import { CatchUpCount } from "./batch";
+import { FrameGate } from "./frame-gate";
 import { JoinedEngine } from "./joined-engine";
 import { JoinedTrash } from "./joined-trash";
 import type { RewriteWarnings } from "./rewrite-warnings";
@@ -21,12 +22,14 @@ interface VaultSourceTools {
   readonly createEngine: CreateSyncEngine;
   readonly createOwnedShares: CreateOwnedShares;
   readonly rewriteWarnings: RewriteWarnings;
+  /** Awaited before each page of what this device has missed. */
+  readonly beforeCatchUpPage?: (() => Promise<void>) | undefined;
 }
 
 /** A vault of the account. Null without its key. */
 export async function openVaultSource(
   options: SyncRunnerOptions,
-  { createEngine, createOwnedShares, rewriteWarnings }: VaultSourceTools,
+  { createEngine, createOwnedShares, rewriteWarnings, beforeCatchUpPage }: VaultSourceTools,
 ): Promise<SyncSource | null> {
   const { secrets, vaultId, serverUrl } = options;
   const vaultKey = await secrets.get(VAULT_KEY_ENTRY + vaultId);
@@ -75,6 +78,7 @@ export async function openVaultSource(
     routes.onChange((places) => engine.reconsider(places));
     void engine.sealKept();
     const catchUp = new CatchUpCount();
+    const gate = new FrameGate(beforeCatchUpPage, (frame) => engine.handleServerMessage(frame));
     const line = new ServerLine({
       ...options,
       isFrame: isVaultServerFrame,
@@ -88,12 +92,13 @@ export async function openVaultSource(
           void rewriteWarnings.hear(frame).catch((error: unknown) => console.warn("[sync]", error));
         }
         catchUp.hear(frame);
-        engine.handleServerMessage(frame);
+        gate.take(frame);
         // What the owner's other devices have done in shared folders is here by then.
         if (frame.type === "file-sync-ok") void engine.caughtUp().then(() => shares.refresh());
       },
       onState: (state) => {
         catchUp.begin();
+        gate.begin();
         engine.setConnected(state.kind === "open");
         onLine(state);
       },

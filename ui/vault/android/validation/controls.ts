@@ -25,6 +25,8 @@ const KILL_POINTS: readonly string[] = [
 
 const MODE_KEY = "quimbel.android-preimage-validation.mode.v1";
 const KILL_POINT_KEY = "quimbel.android-preimage-validation.kill-point.v1";
+const GATE_KEY = "quimbel.android-preimage-validation.catch-up-gate.v1";
+const ARMED = "armed";
 const MARKER_KEY = "quimbel.android-preimage-validation.marker.v1";
 const PREPARED_KEY = "quimbel.android-preimage-validation.prepared-run.v1";
 const MOST_DURATIONS = 512;
@@ -39,10 +41,18 @@ export function takeStorageControls(store: DeviceStore): AndroidSafOptions {
   };
 }
 
+interface ValidationOptions {
+  readonly mode?: unknown;
+  readonly killPoint?: unknown;
+  readonly catchUpGate?: unknown;
+}
+
 /** What the driver sets from outside, and what it reads back after it has ended the application. */
 export class ValidationControls {
   activeRunId: string | null = null;
   private readonly durations: number[] = [];
+  /** Let the pages of changes go on that wait at the gate. */
+  private readonly heldPages: (() => void)[] = [];
 
   constructor(
     private readonly store: DeviceStore,
@@ -56,6 +66,7 @@ export class ValidationControls {
       killPoint: this.killPoint(),
       marker: parsed(readDeviceKey(this.store, MARKER_KEY)),
       activeRunId: this.activeRunId,
+      catchUpGateArmed: this.isGateArmed,
     };
   }
 
@@ -64,7 +75,7 @@ export class ValidationControls {
     return stored !== null && KILL_POINTS.includes(stored) ? stored : null;
   }
 
-  configure({ mode, killPoint = null }: { readonly mode?: unknown; readonly killPoint?: unknown }): void {
+  configure({ mode, killPoint = null, catchUpGate }: ValidationOptions): void {
     if (!isMode(mode)) throw new TypeError("Invalid Android preimage validation mode.");
     if (killPoint !== null && !KILL_POINTS.includes(killPoint as string)) {
       throw new TypeError("Invalid Android preimage validation checkpoint.");
@@ -73,7 +84,23 @@ export class ValidationControls {
     this.store.setItem(MODE_KEY, mode);
     if (killPoint === null) this.store.removeItem(KILL_POINT_KEY);
     else this.store.setItem(KILL_POINT_KEY, killPoint as string);
+    if (catchUpGate === true) this.store.setItem(GATE_KEY, ARMED);
+    else this.releaseCatchUpGate();
     this.store.removeItem(MARKER_KEY);
+  }
+
+  /** Holds up what the server sends of changes that this device has missed, for as long as the driver wants. */
+  async beforeCatchUpPage(): Promise<void> {
+    if (this.isGateArmed) await new Promise<void>((resolve) => this.heldPages.push(resolve));
+  }
+
+  releaseCatchUpGate(): void {
+    writeDeviceKey(this.store, GATE_KEY, null);
+    for (const release of this.heldPages.splice(0)) release();
+  }
+
+  private get isGateArmed(): boolean {
+    return readDeviceKey(this.store, GATE_KEY) === ARMED;
   }
 
   /** Never returns where the driver wants the application to end. */

@@ -9,6 +9,7 @@ import {
   seedHighDensityProvider,
   stageDirtyLocal,
 } from "./fixtures";
+import { foregroundProbe } from "./foreground-probe";
 import { inspectFixture, restoreArtifact } from "./inspection";
 import { runLocalMutationFixture } from "./local-mutations";
 import { type BurstReceiver, filesOf, type ValidationPorts } from "./ports";
@@ -60,6 +61,9 @@ export function createValidationHook(ports: ValidationPorts) {
     counters: ports.counters,
     pageDurations: () => controls.pageDurations(),
     configure: (options: Parameters<ValidationControls["configure"]>[0]) => controls.configure(options),
+    releaseCatchUpGate: () => controls.releaseCatchUpGate(),
+    /** For sync, which waits here before it takes in a page of changes. */
+    beforeCatchUpPage: () => controls.beforeCatchUpPage(),
     storageState,
     claimDisposableStorage: async (request: unknown) => claimDisposableStorage(filesOf(ports), request),
     async switchStorageBackend(request: unknown) {
@@ -82,6 +86,7 @@ export function createValidationHook(ports: ValidationPorts) {
     runLocalMutationFixture: (request: unknown) => runLocalMutationFixture(ports, request),
     inspectFixture: (request: unknown) => inspectFixture(ports, request),
     restoreArtifact: (request: unknown) => restoreArtifact(ports, request),
+    foregroundProbe: (request: unknown) => foregroundProbe(ports, request),
     /** Ends the engine that takes changes in. */
     async stop() {
       const current = opening;

@@ -7,7 +7,7 @@ import type { TrashEntry } from "../../data-layer/operations/history";
 import type { VaultDataLayer } from "../../data-layer/vault-data-layer";
 import { wholeMs } from "./controls";
 import { readIfThere } from "./fixtures";
-import { filesOf, type ValidationPorts } from "./ports";
+import { filesOf, pendingWork, type ValidationPorts } from "./ports";
 import { isAlias, isNoteId, isRunPath, Payloads, readEntries, readRecord, readRun } from "./requests";
 
 type Fingerprint =
@@ -70,7 +70,15 @@ export async function inspectFixture(ports: ValidationPorts, given: unknown) {
   const paths: Awaited<ReturnType<typeof inspect>>[] = [];
   for (const spec of specs) paths.push(await inspect(spec));
   const countOf = (kind: "history" | "trash") => paths.reduce((sum, path) => sum + path[kind].count, 0);
-  return { version: 1, runId, historyArtifactCount: countOf("history"), trashArtifactCount: countOf("trash"), paths };
+  const counters = ports.counters();
+  const { items: pendingItems, bytes: pendingBytes } = pendingWork(ports);
+  return {
+    ...{ version: 1, runId, historyArtifactCount: countOf("history"), trashArtifactCount: countOf("trash") },
+    ...{ pendingItems, pendingBytes },
+    ambiguousRecords: counters["sync.preimage_ambiguous_records"] ?? 0,
+    corruptRecords: counters["sync.preimage_corrupt_records"] ?? 0,
+    paths,
+  };
 }
 
 async function compare(fs: IVaultFs, paths: readonly string[], sha256: string) {
@@ -83,6 +91,19 @@ async function compare(fs: IVaultFs, paths: readonly string[], sha256: string) {
   return found;
 }
 
+/** What to bring back of a file, with the bytes that it then has to have. */
+export function readArtifactSpec(runId: string, given: unknown): PathSpec & { readonly oracle: Uint8Array } {
+  const artifact = readRecord(given, "artifact restore spec", [...SPEC_KEYS, "preimageBase64"]);
+  const [spec] = readSpecs(runId, [artifact]) as [PathSpec];
+  const oracle = new Payloads("Android preimage validation restore exceeds the plaintext limit.").read(
+    artifact["preimageBase64"],
+  );
+  if (sha256Hex(oracle) !== spec.preimageSha256) {
+    throw new Error("Android preimage validation restore oracle hash did not match.");
+  }
+  return { ...spec, oracle };
+}
+
 /** Brings back what was kept of a file as a person does, and compares it with what the driver knows. */
 export async function restoreArtifact(ports: ValidationPorts, given: unknown) {
   const request = readRecord(given, "artifact restore request", ["version", "runId", "kind", "spec"]);
@@ -91,14 +112,7 @@ export async function restoreArtifact(ports: ValidationPorts, given: unknown) {
     throw new TypeError("Invalid Android preimage validation restore kind.");
   }
   const runId = readRun(request);
-  const artifact = readRecord(request["spec"], "artifact restore spec", [...SPEC_KEYS, "preimageBase64"]);
-  const [spec] = readSpecs(runId, [artifact]) as [PathSpec];
-  const oracle = new Payloads("Android preimage validation restore exceeds the plaintext limit.").read(
-    artifact["preimageBase64"],
-  );
-  if (sha256Hex(oracle) !== spec.preimageSha256) {
-    throw new Error("Android preimage validation restore oracle hash did not match.");
-  }
+  const { oracle, ...spec } = readArtifactSpec(runId, request["spec"]);
   const fs = filesOf(ports);
   const data = ports.data();
   const startedAt = performance.now();

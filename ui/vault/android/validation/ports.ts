@@ -40,6 +40,15 @@ export interface ValidationPorts {
   counters(): Readonly<Record<string, number>>;
 }
 
+/** What came in and is still to be kept of what it replaces. */
+export function pendingWork({ counters }: Pick<ValidationPorts, "counters">) {
+  const { [PENDING_ITEMS]: items = 0, [PENDING_BYTES]: bytes = 0 } = counters();
+  return { items, bytes };
+}
+
+export const PENDING_ITEMS = "sync.preimage_pending_items";
+export const PENDING_BYTES = "sync.preimage_pending_bytes";
+
 export function filesOf(ports: Pick<ValidationPorts, "storage">): IVaultFs {
   const fs = ports.storage()?.fs;
   if (!fs) throw new Error("Android validation storage adapter is unavailable.");
