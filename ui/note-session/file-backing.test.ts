@@ -154,6 +154,24 @@ describe("other programs", () => {
     expect([world.file, lease.getCurrent().body]).toEqual(Array(2).fill("a typed\nb\nappended\n"));
   });
 
+  it.each([
+    ["before a save", 0],
+    ["as a save looks at it", 1000],
+  ])("may empty the file and then write it: nothing that was typed stands there twice, %s", async (_, pause) => {
+    const world = new TestWorld("a\nb\nc\n");
+    const lease = await world.open();
+    lease.replaceBody("a\nb typed\nc\n");
+    if (pause > 0) world.file = "";
+    else await world.writeOutside("");
+    await world.advance(pause + 100);
+    await world.writeOutside("theirs\na\nb\nc\n");
+    await world.advance(5000);
+    expect([world.file, lease.getCurrent().body]).toEqual(Array(2).fill("theirs\na\nb typed\nc\n"));
+    await world.writeOutside("");
+    await world.advance(5000);
+    expect(lease.getCurrent().body).toBe("");
+  });
+
   it("put what they overwrite into History", async () => {
     const world = new TestWorld("");
     const lease = await world.open();

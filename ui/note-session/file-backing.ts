@@ -5,6 +5,7 @@ import { TRANSACTION_ORIGINS } from "../vault/live/transaction-origins";
 import { classifyAcquisitionError } from "./classify-error";
 import { NoteFileChangedError, NoteSessionAcquisitionError, type NoteSessionAcquisitionKind } from "./errors";
 import { LastWordsKeeper } from "./last-words-keeper";
+import { EMPTIED_FILE_WAIT_MS } from "./limits";
 import { Listeners } from "./listeners";
 import { mergeBodies } from "./merge-bodies";
 import type { FileBackedNote, NoteSessionPorts } from "./ports";
@@ -85,6 +86,8 @@ export class FileBacking {
   /** Moves whenever the file may have changed through this application. What was read before is old then. */
   private fileEpoch = 0;
   private mustConfirm = false;
+  /** When the file was found without the words that it had. */
+  private emptySince: number | null = null;
   private confirmation: Promise<void> | null = null;
   private pauses = 0;
   private disposed = false;
@@ -327,7 +330,10 @@ export class FileBacking {
       // Another program has given the note another id, or other words. The next write begins at once, and knows it.
       const isOther = error instanceof NoteFileChangedError || identity.noteId !== noteId;
       if (isOther && !writing.next) this.wait(kind);
-      if (error instanceof NoteFileChangedError) this.takeIn(error.content);
+      if (error instanceof NoteFileChangedError) {
+        const isHalfWritten = await this.waitForWords(error.content);
+        if (!isHalfWritten && !this.disposed) this.takeIn(error.content);
+      }
       if (isOther) return;
       writing.failure = asError(error);
       await this.forHistory.keepRefused(text, base);
@@ -359,12 +365,28 @@ export class FileBacking {
       try {
         const note = await this.ports.readFileBackedNote(identity.noteId, identity);
         if (this.disposed) return;
-        if (epoch !== this.fileEpoch || this.pauses > 0) this.mustConfirm = true;
-        else this.takeIn(note.content);
+        if (epoch !== this.fileEpoch || this.pauses > 0 || (await this.waitForWords(note.content))) {
+          this.mustConfirm = true;
+        } else this.takeIn(note.content);
       } catch {
         // The next save looks at the file again before it writes.
       }
     }
+  }
+
+  /**
+   * Many programs empty a file and then write it: what was typed would be joined with nothing, and then with all of the
+   * text once more. True when the file was found empty and is to be read again; what still is empty then was meant so.
+   */
+  private async waitForWords(content: string): Promise<boolean> {
+    const isEmptied = withoutTop(liveBodyText(content)) === "" && withoutTop(this.saved) !== "";
+    const now = this.ports.now();
+    this.emptySince = isEmptied ? (this.emptySince ?? now) : null;
+    if (this.emptySince === null) return false;
+    const rest = this.emptySince + EMPTIED_FILE_WAIT_MS - now;
+    if (rest > 0) await new Promise<void>((resolve) => this.ports.setTimer(resolve, rest));
+    else this.emptySince = null;
+    return rest > 0;
   }
 
   /** Joins the text with what another program has written to the file. */

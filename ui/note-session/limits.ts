@@ -10,6 +10,9 @@ export const PERSISTENCE_MAX_WAIT_MS = 1100;
 /** So long after a key, the host has it too, and saves it should the window be ended from outside. */
 export const LAST_WORDS_DELAY_MS = 100;
 
+/** So long another program may take from emptying a file to writing it. */
+export const EMPTIED_FILE_WAIT_MS = 300;
+
 /** Somebody who types on and on keeps the locked notes open after so many tries to save them all. */
 export const MAX_FLUSHES = 10;
 

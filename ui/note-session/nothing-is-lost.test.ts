@@ -6,7 +6,7 @@ import { TestWorld } from "./test-world";
 const operation = fc.record({
   kind: fc.constantFrom(
     ...(["type", "type", "type", "step", "step", "step", "wait", "open", "close", "fail", "mend"] as const),
-    ...(["outside-add", "outside-old", "outside-remove", "rewrite", "kill"] as const),
+    ...(["outside-add", "outside-old", "outside-remove", "outside-emptied", "rewrite", "kill"] as const),
   ),
   at: fc.nat(50),
 });
@@ -65,9 +65,13 @@ it("keeps every typed word in the file, the session or the history, whatever hap
             words = words.filter(isKept);
           } else {
             reports += 1;
-            void world.writeOutside(next).then(() => {
-              reports -= 1;
-            });
+            // Many programs empty a file before they write it.
+            const emptied = kind === "outside-emptied" ? world.writeOutside("") : Promise.resolve();
+            void emptied
+              .then(() => world.writeOutside(next))
+              .then(() => {
+                reports -= 1;
+              });
           }
           earlier.push(next);
         }
