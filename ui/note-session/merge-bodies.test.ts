@@ -52,6 +52,20 @@ it.each([
   ["letters of one word: both words stay whole", "cat", "cats", "bat", "bat cats"],
   ["what both still have, once", "milk", "milk!", "oat milk", "oat milk!"],
   ["an item begun where another was added", "- a\n", "- a\n- \n", "- a\n- b\n", "- a\n- b\n- \n"],
+  [
+    "two cells whose words made their columns wider",
+    "| a | b |\n| --- | --- |\n| x | y |\n| 1 | 2 |\n",
+    "| a            | b   |\n| ------------ | --- |\n| x long words | y   |\n| 1            | 2   |\n",
+    "| a   | b       |\n| --- | ------- |\n| x   | y       |\n| new | row     |\n| 1   | 2 other |\n",
+    "| a | b |\n| --- | --- |\n| x long words | y |\n| new | row |\n| 1 | 2 other |\n",
+  ],
+  [
+    "a cell that grows in a table of which another program has written an older version",
+    "| a      | b   |\n| ------ | --- |\n| x long | y   |\n| 1      | 2   |\n",
+    "| a            | b   |\n| ------------ | --- |\n| x long words | y   |\n| 1            | 2   |\n",
+    "| a | b |\n| --- | --- |\n| x | y |\n| new | row |\n| 1 | 2 |\n",
+    "| a      | b   |\n| ------ | --- |\n| x long words | y |\n| new | row |\n| 1      | 2   |\n",
+  ],
   ["nothing typed", "a", "a", "b", "b"],
   ["nothing written", "a", "b", "a", "b"],
 ])("merges %s", (_, base, typed, written, merged) => {

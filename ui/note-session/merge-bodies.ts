@@ -1,5 +1,6 @@
 import { diffTextToEdits } from "../note/text/diff-text";
 import { endsLine, hasLinesOf, mergeTexts, type TextMerge } from "../note/text/reconcile-text";
+import { withoutTablePadding } from "../note/text/table-padding";
 
 /**
  * Joins what was typed here and what another program wrote, both made from `base`. Where the two changed the same
@@ -22,7 +23,8 @@ export function mergeBodies(base: string, typed: string, written: string): strin
   const lineEnd = base.indexOf("\n", Math.max(a.to, b.to));
   const rest = lineEnd < 0 ? 0 : base.length - lineEnd - 1;
   const lines = (text: string) => text.slice(from, text.length - rest);
-  return base.slice(0, from) + joinLines(lines(base), lines(typed), lines(written)) + base.slice(base.length - rest);
+  const joined = joinLines(...withoutTablePadding([lines(base), lines(typed), lines(written)]));
+  return base.slice(0, from) + joined + base.slice(base.length - rest);
 }
 
 /**

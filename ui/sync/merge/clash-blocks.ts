@@ -2,8 +2,8 @@ import { sha256Hex } from "../../../shared/json/digest";
 import { compareText } from "../../../shared/json/values";
 import { closesFence, type Fence, isInFence, openFence, openItemFence } from "../../note/text/fences";
 import type { TextPart } from "../../note/text/reconcile-text";
+import { isDelimiterRow, isTableRow } from "../../note/text/table-padding";
 import { CLASH_MARKER_TEXT, writeClashMarker } from "../../records/editor/clash-blocks";
-import { isDelimiterRow, isTableRow } from "./table-padding";
 
 export interface ClashAuthors {
   readonly oursBy?: string;

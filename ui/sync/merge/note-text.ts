@@ -3,6 +3,7 @@ import { readColumnMarker } from "../../note/structure/column-format";
 import { serializeFrontmatter } from "../../note/text/frontmatter-writer";
 import { usualLineEnd, withLineEnds } from "../../note/text/line-ends";
 import { reconcileText, type TextPart } from "../../note/text/reconcile-text";
+import { withAnchorsApart, withAnchorsBack, withoutTablePadding } from "../../note/text/table-padding";
 import {
   type AnyCalendarFrontmatter,
   calendarUserFrontmatter,
@@ -19,7 +20,6 @@ import { premergeHabitCompletionBlocks } from "./habit-blocks";
 import { commonJson } from "./json-merge";
 import { joinNote, mergeNoteFrontmatter, type SplitNote, splitNote } from "./note-frontmatter";
 import { withReviewsHeading } from "./routine-steps";
-import { withAnchorsApart, withAnchorsBack, withoutTablePadding } from "./table-padding";
 
 export interface TextMergeRequest extends ClashAuthors {
   readonly path: string;

@@ -2,7 +2,7 @@ import { resemblesColumnMarker } from "../../../note/structure/column-format";
 import { type ColumnsRegion, parseColumnsDocument } from "../../../note/structure/columns-document";
 import { closesFence, type Fence, isInFence, openFence, openItemFence } from "../../../note/text/fences";
 import { classifyDisplayMathLine, endsParagraph, matchDisplayMathOpener } from "../../../note/text/inline-math";
-import { endsTable, isDrawableTable, splitTableRow } from "../markdown/table-row";
+import { endsTable, isDrawableTable, splitTableRow } from "../../../note/text/table-row";
 
 /** The lines of a block in the whole text, counted from 0; `lineEnd` is the line after its last. */
 export interface BlockLines {

@@ -4,8 +4,8 @@ import { readLineStart } from "../../../note/text/line-start";
 import { embedOfLine } from "../../../note/text/plain-links";
 import { openRawBlock } from "../../../note/text/raw-blocks";
 import type { SourceLine } from "../../../note/text/source-lines";
+import { endsTable } from "../../../note/text/table-row";
 import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
-import { endsTable } from "../../kit/markdown/table-row";
 import { isImageTarget } from "../../kit/preview/asset-links";
 import { indentWidth } from "../../kit/structure/list-lines";
 

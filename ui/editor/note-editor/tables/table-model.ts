@@ -1,4 +1,4 @@
-import { escapeCell, splitTableRow } from "../../kit/markdown/table-row";
+import { escapeCell, splitTableRow } from "../../../note/text/table-row";
 
 export type ColumnAlignment = "left" | "center" | "right" | null;
 

@@ -1,6 +1,6 @@
 import type { EditorState, Text, Transaction } from "@codemirror/state";
+import { endsTable, isDrawableTable } from "../../../note/text/table-row";
 import type { DocumentStructureIndex, FenceSpan } from "../../kit/contracts/structure";
-import { endsTable, isDrawableTable } from "../../kit/markdown/table-row";
 import { documentReading } from "../../kit/structure/read-ahead";
 import { getStructureIndex, indexOfDocument } from "../../kit/structure/structure-index";
 

@@ -1,5 +1,5 @@
-import { endsTable, splitTableRow } from "../../editor/kit/markdown/table-row";
-import { closesFence, type Fence, openFence } from "../../note/text/fences";
+import { closesFence, type Fence, openFence } from "./fences";
+import { endsTable, splitTableRow } from "./table-row";
 
 type Bodies = readonly [base: string | null, ours: string, theirs: string];
 
