@@ -166,15 +166,23 @@ export class TableGrid {
         this.body.insertBefore(this.createRow(texts, "td"), behind);
       }
     };
-    const held = this.session ? addressOf(this.session.cell).row : -1;
-    const isTouched = held >= start && held < oldEnd;
-    // Whoever writes in a row goes on there, wherever others have put it.
-    const place = isTouched
-      ? next.rows.findIndex((_, index) => index >= start && index < newEnd && isSame(held, index))
-      : -1;
+    const held = this.session ? addressOf(this.session.cell) : { row: -1, column: -1 };
+    const isTouched = held.row >= start && held.row < oldEnd;
+    const findHeld = (isMeant: (column: number) => boolean) =>
+      next.rows.findIndex(
+        (row, index) =>
+          index >= start &&
+          index < newEnd &&
+          before.rows[held.row]!.every((text, column) => !isMeant(column) || text === row[column]),
+      );
+    // Whoever writes in a row goes on there, wherever others have put it, and whatever they have made of the cell.
+    let place = isTouched ? findHeld(() => true) : -1;
+    if (isTouched && place < 0 && oldEnd !== newEnd && this.columnCount > 1) {
+      place = findHeld((column) => column !== held.column);
+    }
     if (place >= 0) {
-      replace(held + 1, oldEnd, place + 1, newEnd);
-      replace(start, held, start, place);
+      replace(held.row + 1, oldEnd, place + 1, newEnd);
+      replace(start, held.row, start, place);
     } else if (isTouched && oldEnd !== newEnd) this.drawAll();
     else replace(start, oldEnd, start, newEnd);
   }

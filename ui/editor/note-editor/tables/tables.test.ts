@@ -169,9 +169,12 @@ it("takes what others write into a cell while another one is edited", async () =
   expect(getContent()).toBe(`${head}\n| 1   | 2!  |`);
 });
 
-it("goes on in its row when others add rows above and below", async () => {
+it.each([
+  ["", "| 1   | 2   |"],
+  [", also when they have emptied the cell", "| 1   |     |"],
+])("goes on in its row when others add rows above and below%s", async (_, row) => {
   const { getContent, setContent, click, press, type } = open(TABLE);
-  const [head, row] = [TABLE.slice(0, -13), "| 1   | 2   |"];
+  const head = TABLE.slice(0, -13);
   click(3);
   setContent(`${head}| 0   | 0   |\n${row}\n| 9   | 9   |`, { minimalChange: true });
   await type("!");
