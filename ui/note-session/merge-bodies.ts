@@ -23,8 +23,8 @@ export function mergeBodies(base: string, typed: string, written: string): strin
   const lineEnd = base.indexOf("\n", Math.max(a.to, b.to));
   const rest = lineEnd < 0 ? 0 : base.length - lineEnd - 1;
   const lines = (text: string) => text.slice(from, text.length - rest);
-  const joined = joinLines(...withoutTablePadding([lines(base), lines(typed), lines(written)]));
-  return base.slice(0, from) + joined + base.slice(base.length - rest);
+  const [before, mine, theirs] = withoutTablePadding([lines(base), lines(typed), lines(written)]);
+  return base.slice(0, from) + joinLines(before ?? "", mine, theirs) + base.slice(base.length - rest);
 }
 
 /**
