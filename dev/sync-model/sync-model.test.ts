@@ -1146,6 +1146,24 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
       [0, "start", 1374139421],
     ],
   ],
+  [
+    "a folder that is shared no longer while older changes are on their way",
+    stoppingSync,
+    { devices: 3 },
+    [
+      [0, "createLong", 543903383],
+      [0, "move", 369762326],
+      [0, "rest", 1898896042],
+      [2, "create", 564125810],
+      [2, "set", 217338366],
+      [1, "work", 656171308],
+      [0, "kill", 626755615],
+      [2, "kill", 1909236676],
+      [2, "move", 1750034749],
+      [1, "retouch", 2086749526],
+      [1, "edit", 1250235103],
+    ],
+  ],
 ])("no word goes from %s as the vault and the share bring a note at the same time", async (_, sync, setup, steps) => {
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();

@@ -186,8 +186,10 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
     if (agreedAt < 0) return null;
     if (theirsAt > agreedAt) return { ...agreed, theirs: "earlier" };
-    // Whoever takes a file off the server has put all that was there into the share, or moved it there.
-    const isMovedThere = versions[0] === null && same && !this.engine.isShared(place ?? path);
+    // Whoever takes a file off the server has put all that was there into the share, or moved it there. Once the vault has
+    // the folder again, nobody knows which came first.
+    const isMovedThere =
+      versions[0] === null && same && !this.engine.isShared(place ?? path) && !manifest.head(path)?.file;
     if (theirsAt < 0 && !isShared && !isMovedThere) return { ...agreed, theirs: "unknown" };
     const bytes = brought ? brought.bytes : await acceptedContent(this.engine, entry.file, entry.serverRevId);
     return { ...agreed, bytes, theirs: "later" };
