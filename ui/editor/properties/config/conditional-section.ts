@@ -49,9 +49,9 @@ export function createConditionalSection(
   });
   draw();
   return buildElement(
-    "section",
-    { class: "prop-conditional-formatting property-config-section", "aria-label": "Conditional formatting" },
-    buildElement("h3", { text: "Conditional formatting" }),
+    "details",
+    { class: "prop-conditional-formatting property-config-section", open: rules.length > 0 },
+    buildElement("summary", { text: "Conditional formatting" }),
     buildElement("p", { class: "kit-field-hint", text: HELP }),
     list,
     buildElement("p", {}, "Preview: ", preview),
