@@ -125,7 +125,10 @@ describe("groups", () => {
     ["tags", "work", { tags: ["work"] }],
     ["status", "todo", { status: "todo" }],
     ["status", "", {}],
-    ["due", "Overdue", {}],
+    ["due", "Overdue", null],
+    ["due", "No date", {}],
+    ["due", "Later", { due: "2026-05-18" }],
+    ["updated", "2026-05-06", null],
     ["", "todo", {}],
   ])("by %s start a note that is made in %j with %j", (groupBy, key, values) => {
     expect(groupSeedValues(groupBy, key, today, { defs: { Seen: { type: "checkbox" } } })).toEqual(values);

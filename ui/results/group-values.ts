@@ -5,6 +5,7 @@ import { ownValue } from "../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../note/properties/services";
 import { dayInDateGroup, type SearchDateContext } from "../records/search/date-groups";
 import { normalizeSearchDateContext } from "../search/dates/context";
+import { buildUpcomingBuckets } from "../search/filters/groups";
 import { valueFromText } from "../search/value-kinds";
 import { ALL_ROWS_KEY, EMPTY_GROUP_KEY } from "./constants";
 
@@ -43,18 +44,24 @@ export function groupValueOf(
   return valueFromText(definition, groupKey);
 }
 
-/** What a note made inside a group starts with, under the names of its properties. */
+/**
+ * What a note made inside a group starts with, under the names of its properties. Null for groups that no new note can
+ * be in, such as "Overdue".
+ */
 export function groupSeedValues(
   groupBy: string,
   groupKey: string,
   dateContext?: SearchDateContext | null,
   { dateBuckets, defs }: { readonly dateBuckets?: unknown; readonly defs?: PropertyDefinitions } = {},
-): Readonly<Record<string, unknown>> {
-  if (groupBy === "" || groupBy === "created" || groupBy === "updated") return {};
+): Readonly<Record<string, unknown>> | null {
+  if (groupBy === "") return {};
+  if (groupBy === "created" || groupBy === "updated") return null;
   const context = normalizeSearchDateContext(dateContext ?? undefined);
   const day = typeof dateBuckets === "string" ? dayInDateGroup(groupKey, dateBuckets, context) : null;
-  const value = day ?? groupValueOf(groupBy, groupKey, context, defs);
-  if (value === undefined || value === "") return {};
+  const later = groupBy === "due" && groupKey === "Later" ? buildUpcomingBuckets(context).laterStartStr : null;
+  const value = day ?? later ?? groupValueOf(groupBy, groupKey, context, defs);
+  if (value === undefined) return null;
+  if (value === "") return {};
   return groupBy === "tags" ? { tags: [value] } : { [propertyNameOf(groupBy)]: value };
 }
 

@@ -66,10 +66,11 @@ function cardContext(view: SearchView): CardLayoutContext {
   const { parts, can, active } = view;
   const mayEdit = can.editValues || can.rename;
   const allowCreate = parts.newRows.canCreate();
+  const { dateBuckets } = asPlainObject(active.group);
+  const seedValues = (groupBy: string, groupKey: string) =>
+    groupSeedValues(groupBy, groupKey, view.dateContext, { dateBuckets });
   const createNote = (groupBy: string, groupKey: string) => {
-    const { dateBuckets } = asPlainObject(active.group);
-    const groupDefaults = groupSeedValues(groupBy, groupKey, view.dateContext, { dateBuckets });
-    if (allowCreate) void parts.newRows.openDialog({ groupDefaults });
+    if (allowCreate) void parts.newRows.openDialog({ groupDefaults: seedValues(groupBy, groupKey) ?? {} });
   };
   return {
     ...commonContext(view),
@@ -79,7 +80,7 @@ function cardContext(view: SearchView): CardLayoutContext {
     patchLocalRow: (id, key, value) => {
       if (mayEdit) parts.editing.patchLocalRow(id, key, value);
     },
-    allowCreate,
+    canStartInGroup: (groupBy, groupKey) => allowCreate && seedValues(groupBy, groupKey) !== null,
     createNote,
     createInGroup: allowCreate ? (groupBy, group) => createNote(groupBy, group.key) : null,
     canCreateInGroup: (groupBy, groupKey) => parts.selection?.canCreateInGroup(groupBy, groupKey) ?? false,

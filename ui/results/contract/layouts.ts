@@ -30,7 +30,8 @@ export interface CardLayoutContext extends LayoutContext {
   /** Both do nothing where the view allows no such edit. */
   commitCellValue(id: string, key: string, value: unknown): Promise<void>;
   patchLocalRow(id: string, key: string, value: unknown): void;
-  readonly allowCreate: boolean;
+  /** Whether a note that is made in a group can be in it: not in "Overdue", nor where nothing may be created. */
+  canStartInGroup(groupBy: string, groupKey: string): boolean;
   /** Makes a note that belongs to a group. */
   createNote(groupBy: string, groupKey: string): void;
   /** The same for cards; null where nothing may be created. */

@@ -208,7 +208,7 @@ class Board {
           },
           createIcon("more", 14),
         ),
-      context.allowCreate &&
+      context.canStartInGroup(groupBy ?? "", key) &&
         buildElement(
           "button",
           {
