@@ -19,6 +19,11 @@ export function placeOfTerm(text: string, term: string): TermPlace | null {
   return found ? { position: found.index, length: found[0].length } : null;
 }
 
+/** A text as a pattern that finds just this text. */
+export function escapePattern(text: string): string {
+  return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+}
+
 /** Null for a single word. Each text is asked about the same terms. */
 function phraseOf(term: string): RegExp | null {
   let phrase = phrases.get(term);
@@ -26,9 +31,7 @@ function phraseOf(term: string): RegExp | null {
     const words = term.split(/\s+/).filter((word) => word !== "");
     // A link ends before the comma that follows its words.
     const written = words.map((word) =>
-      (word.match(/[\p{L}\p{N}]+|[^\p{L}\p{N}]+/gu) ?? [])
-        .map((part) => part.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"))
-        .join(`(?:${UNREAD})*`),
+      (word.match(/[\p{L}\p{N}]+|[^\p{L}\p{N}]+/gu) ?? []).map(escapePattern).join(`(?:${UNREAD})*`),
     );
     phrase = words.length > 1 ? new RegExp(written.join(`(?:\\s|${UNREAD})+`), "u") : null;
     if (phrases.size >= MAX_PHRASES) phrases.clear();

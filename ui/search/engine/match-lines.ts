@@ -1,6 +1,7 @@
 import { MARKUP_LINE } from "../../note/text/inline-tags";
 import type { SearchIndexPort } from "../index-port";
 import type { MatchLine, SearchResultRow } from "../result";
+import { escapePattern } from "../term-place";
 import type { SearchData } from "./state";
 
 const MAX_LINES = 5;
@@ -35,7 +36,7 @@ export async function addMatchLines(
 
 function linesWith(sign: "#" | "@", names: readonly string[], body: string): MatchLine[] {
   if (names.length === 0) return [];
-  const alternatives = names.map((name) => name.replace(/[.*+?^${}()|[\]\\]/g, "\\$&")).join("|");
+  const alternatives = names.map(escapePattern).join("|");
   const pattern = new RegExp(`(^|[\\s(,;:])(${sign}(?:${alternatives}))(?=[\\s.,;:!?)]|$)`, "g");
   const lines: MatchLine[] = [];
   for (const [lineNumber, line] of body.split("\n").entries()) {

@@ -119,6 +119,25 @@ it("puts the note of that name first and shows the words around a place in the t
 });
 
 it.each([
+  [
+    "follow each other",
+    "old harbour",
+    "They told of an orchard beside the <mark>old harbour</mark>, which nobody had ever seen by…",
+  ],
+  [
+    "stand apart",
+    "orchard harbour",
+    "They told of an <mark>orchard</mark> beside the old <mark>harbour</mark>, which nobody…",
+  ],
+])("marks words that %s, and cuts none apart", (_, words, shown) => {
+  const content = "They told of an orchard beside the old harbour, which nobody had ever seen by daylight.";
+  store.apply([{ ...documentOf("boat", "2"), content }], []);
+  store.setCandidates([{ id: "boat", revision: "2" }], true);
+  const [first, second] = words.split(" ");
+  expect(store.query(`"${first}" AND "${second}"`)[0]?.snippet).toBe(shown);
+});
+
+it.each([
   ["the red apples are", "ripe: <mark>The red apples are</mark> good, says Ann."],
   ["run npm test, then", "First <mark>run npm test, then</mark> go."],
   ["orchard", "ripe: The https://example.org/<mark>orchard</mark>?a=1 are good, says Ann."],

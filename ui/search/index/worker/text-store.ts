@@ -303,12 +303,14 @@ export class TextStore {
 
   private snippet(row: number, expression: TextExpression): string {
     const held = this.readText(row);
-    for (const term of shownTerms(expression)) {
+    const terms = [...shownTerms(expression)];
+    // Several words show best where they follow each other.
+    for (const term of [terms.join(" "), ...terms]) {
       const place = placeOfTerm(held.folded.slice(held.titleLength + 1), term);
       if (!place) continue;
       const [text, titleLength] = this.first("SELECT text, titleLength FROM texts WHERE row = ?", [row]) ?? ["", 0];
       const body = String(text).slice(Number(titleLength) + 1);
-      return (held.isAsLong ? cutSnippetAt : cutSnippet)(body, place.position, place.length);
+      return (held.isAsLong ? cutSnippetAt : cutSnippet)(body, place.position, place.length, terms);
     }
     return "";
   }
