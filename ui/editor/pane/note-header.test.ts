@@ -111,3 +111,25 @@ it("leaves whoever fills in a list in the item that is being written", () => {
   expect(document.activeElement).toBe(second);
   header.destroy();
 });
+
+it.each([
+  ["", false, ""],
+  ["Room 5", false, "LocationRoom 5"],
+  ["", true, "LocationAdd location"],
+])(
+  "offers no place %j to write in that the calendar keeps, unless the event is one's own: %s",
+  (location, isOwn, shown) => {
+    const port = {
+      snapshot: () => ({ revision: 1, values: { type: "event", location, ...(!isOwn && { calendarManaged: true }) } }),
+      resolve: (key: string) => ({ key, label: "Location", type: "text" }),
+      get: () => location,
+      pending: () => false,
+    } as unknown as PropertyPort;
+    const header = showHeader(port, { key: "location", from: "event" });
+    expect([header.el.textContent, header.el.querySelector("button.note-header-text-display") !== null]).toEqual([
+      shown,
+      isOwn,
+    ]);
+    header.destroy();
+  },
+);

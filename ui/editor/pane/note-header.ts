@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { jsonEqual } from "../../../shared/json/values";
 import { buildElement } from "../../kit/build-element";
 import type { ColorPair } from "../../note/properties/definition";
+import { isPolicyManagedKey } from "../../note/properties/field-class";
 import { fieldKindOf } from "../../note/properties/field-kinds";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { isNested } from "../../note/properties/value-text";
@@ -130,9 +131,12 @@ class Header implements NoteHeader {
     const type = typeOf(values);
     const domain = this.options.getDomain?.(type);
     return (this.options.resolveType(type)?.headerProperties ?? []).flatMap((property: HeaderProperty) => {
-      const field = port.resolve(property.key);
-      if (!field || field.hidden) return [];
+      const given = port.resolve(property.key);
+      if (!given || given.hidden) return [];
       const value = port.get(property.key);
+      const isCalendars = isPolicyManagedKey(property.key, values);
+      if (isCalendars && (value ?? "") === "") return [];
+      const field = isCalendars ? { ...given, readOnly: true } : given;
       const { isChoice, isText } = fieldKindOf(field);
       const colors =
         domain?.colors?.(property.key, value, values) ??
