@@ -78,6 +78,20 @@ export interface CanvasEditorPorts {
   onDeleted(): void;
 }
 
+/** The canvases of which a message says that others changed the same things. It stays until the person has read it. */
+const toldContested = new Set<string>();
+
+function tellContested(canvasId: string): void {
+  if (toldContested.has(canvasId)) return;
+  toldContested.add(canvasId);
+  showToast({
+    message:
+      "This canvas changed elsewhere in the same area. It shows the other change; yours is in its History, under More actions.",
+    duration: 0,
+    onDismiss: () => toldContested.delete(canvasId),
+  });
+}
+
 /** One open canvas, without what draws it. */
 export class CanvasEditor implements CanvasEditorCore {
   readonly canvasId: string;
@@ -129,13 +143,7 @@ export class CanvasEditor implements CanvasEditorCore {
         // The boards from before don't know what others added: between them it would look like our doing.
         this.steps.take(this.list);
       },
-      onContested: () => {
-        showToast({
-          message:
-            "This canvas changed elsewhere in the same area. It shows the other change; yours is in its History, under More actions.",
-          duration: 0,
-        });
-      },
+      onContested: () => tellContested(canvasId),
     });
     this.saves = new SaveScheduler({
       save: (options) => this.guardedCanvasSave(this.list, options),
