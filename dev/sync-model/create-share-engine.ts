@@ -93,6 +93,7 @@ export class ModelShareEngine implements ModelEngine {
 
 /** Three people, each with one device. */
 export const shareSync: ModelSync = {
+  knowsNotesByIds: true,
   travels: (path) => refusalOfSharedName(path) === null,
   createServer: () => new ShareServer(["anna", "bert", "cleo"]),
   createEngine: (ports) => new ModelShareEngine(ports),

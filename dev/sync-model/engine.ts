@@ -79,6 +79,8 @@ export interface ModelSync {
   readonly createEngine: CreateEngine;
   /** A note that one device moves and another changes is to end in one place. */
   readonly movesMeetChanges?: true;
+  /** Notes get an id before they leave. The model's don't, and one that is made private can't be told from others then. */
+  readonly knowsNotesByIds?: true;
   /** Whether a file of this name goes to the others. */
   travels?(path: string): boolean;
   /** What lies on each device from the start, and never travels. */

@@ -46,6 +46,8 @@ export class People {
   }
 
   hasPrivateNotes = false;
+  /** Somebody has made a note private that has no id. */
+  hasHiddenNameless = false;
   hadReaders = false;
   /** The ids of notes that their owners published after all, while another of their devices may not know yet. */
   private readonly published = new Set<string>();
@@ -162,7 +164,9 @@ export class People {
     for (const { disk, owner } of devices) {
       for (const text of Object.values(disk.texts())) {
         const id = idIn(text);
-        if (id && isPrivate(text) && !this.published.has(id)) this.hidden.set(id, owner);
+        // Of several copies, others may have one.
+        const isKnown = id !== undefined && !this.published.has(id) && !this.copiedIds.has(id);
+        if (isKnown && isPrivate(text)) this.hidden.set(id, owner);
       }
     }
   }
@@ -355,6 +359,7 @@ export class People {
       this.tell(device, `makes ${path} private`);
       device.disk.put(path, idIn(text) ? text.replace("---\n", PRIVATE) : `${PRIVATE}---\n${text}`);
       this.hasPrivateNotes = true;
+      this.hasHiddenNameless ||= !idIn(text);
     },
     show: async (device: ModelDevice) => {
       const texts = device.disk.texts();

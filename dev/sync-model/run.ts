@@ -5,7 +5,7 @@ import type { ModelServer, ModelSync } from "./engine";
 import { type Action, areAlike, idIn, isPrivate, People, visibleFiles } from "./people";
 import { Scheduler } from "./scheduler";
 import { onStillPlatform } from "./still-platform";
-import { doubledWordIn, Words, wordsIn, wordsInFile } from "./words";
+import { doubledWordIn, versionsIn, Words, wordsIn, wordsInFile } from "./words";
 
 export const MACHINE_ACTIONS = [
   "work",
@@ -69,7 +69,7 @@ export function play(sync: ModelSync, setup: RunSetup, steps: readonly Step[]): 
       run.checkConflicts();
       await run.chooseAll();
       run.checkWords();
-      run.checkFiles();
+      if (!sync.knowsNotesByIds || !run.hasHiddenNameless) run.checkFiles();
       if (sync.movesMeetChanges) run.checkPlaces();
       run.checkPrivacy();
       run.checkMarks();
@@ -121,6 +121,10 @@ class Run {
       return new ModelDevice({ name, owner: server.ownerOf(name), ...habits, ...world });
     });
     for (const device of this.devices) device.start();
+  }
+
+  get hasHiddenNameless(): boolean {
+    return this.people.hasHiddenNameless;
   }
 
   async step([index, action, seed]: Step): Promise<void> {
@@ -350,7 +354,7 @@ class Run {
   }
 }
 
-/** By which versions of one file are known. */
+/** By which versions of one file are known, also in the report of a conflict between them. */
 function traitsOf(text: string): string[] {
-  return [idIn(text) ?? [], wordsIn(text)].flat();
+  return [text, ...versionsIn(text)].flatMap((version) => [idIn(version) ?? [], wordsIn(version)].flat());
 }

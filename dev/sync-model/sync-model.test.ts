@@ -1076,6 +1076,18 @@ it("a note that its owner publishes again has the name that others gave it while
   expect(problem, log.join("\n")).toBeNull();
 });
 
+it("a note takes the name of one that became private at that moment, and reaches everybody", async () => {
+  const { problem, log } = await play(shareSync, { devices: 2 }, [
+    [1, "create", 653380783],
+    [0, "rest", 181282550],
+    [0, "hide", 826985795],
+    [1, "move", 1810309285],
+    [1, "create", 696505242],
+    [0, "move", 1008674297],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});
+
 it("a file that is deleted as a full server has room again for it is deleted there", async () => {
   const { problem, log } = await play(shareSync, { devices: 2, folding: [1] }, [
     [0, "create", 1344955537],

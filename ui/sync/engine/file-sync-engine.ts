@@ -8,6 +8,7 @@ import type { ConflictReview } from "../../records/sync/conflict-review";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
 import { IGNORE_FILE, IgnoreRules } from "../../records/sync/ignore-rules";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits } from "../../records/sync/share-routes";
 import type { StartPhase, SyncConflictSummary } from "../../records/sync/sync-status";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
@@ -16,6 +17,7 @@ import { movedAside } from "../apply/arrival";
 import { areOtherNotes, noteIdIn } from "../apply/note-identity";
 import { hideHere, isHiddenNote } from "../apply/private-note";
 import { PrivatePlaces } from "../apply/private-places";
+import { removeSections } from "../conflicts/report-file";
 import { FileOutbox, type PutDelay, type PutForbidden } from "../safety/file-outbox";
 import { isDirty } from "../safety/manifest-entry";
 import { StoredManifest } from "../safety/manifest-store";
@@ -740,14 +742,22 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
           return result;
         } catch (error) {
           if (error instanceof LineLostError) throw error;
-          if (error instanceof WithheldError) this.engine.withheld.set(file, error.code);
-          else options.onError(error);
           this.engine.resting.add(file);
+          if (error instanceof WithheldError) await this.withhold(file, error.code);
+          else options.onError(error);
           return null;
         }
       },
       setTimer: (work, ms) => setTimer(work, ms),
     };
+  }
+
+  private async withhold(file: string, reason: ShareRefusal): Promise<void> {
+    const { engine } = this;
+    engine.withheld.set(file, reason);
+    // Nobody hears yet what was chosen for it. Whoever has chosen needs the report no more.
+    const settles = engine.manifest.get(file)?.settles;
+    if (settles) await removeSections(engine, settles.report, settles.sections).catch(engine.options.onError);
   }
 
   private receive(received: FileRevision, isAnswer: boolean, sent: string | null): void {

@@ -82,13 +82,13 @@ export class OutgoingPlanner {
   }
 
   /**
-   * A note that became private here can't make way for another one. Where two files may have one path, somebody who has
+   * A note that became private, here or with its owner, can't make way for another one. Where two files may have one path, somebody who has
    * the earlier copy gives that another name.
    */
   private staysBehind(file: string): boolean {
     const entry = this.engine.manifest.get(file);
-    const isPrivate = this.isByFile && this.engine.withheld.get(file) === "private-note";
-    return isPrivate && entry !== undefined && !isInPlace(entry);
+    if (!this.isByFile || entry === undefined || isInPlace(entry)) return false;
+    return entry.isWithdrawn === true || this.engine.withheld.get(file) === "private-note";
   }
 
   /** What a shared folder no longer carries may be the very note that comes from another device. */
