@@ -135,6 +135,7 @@ export class AssistantPage {
     this.transcript = new Transcript(
       scroller,
       (name) => ASSISTANT_TOOLS.find((tool) => tool.name === name)?.isWrite === true,
+      (noteId) => vault.getFile(noteId)?.title,
     );
     this.actions = new ActionPanel(vault, () => this.focus());
     column.append(this.transcript.element);

@@ -1,6 +1,6 @@
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import type { ToolCallEvent } from "../../../ui/ai/assistant/contracts";
-import { buildElement } from "../../../ui/kit/build-element";
+import { buildElement, shownText } from "../../../ui/kit/build-element";
 import { createIcon } from "../../../ui/kit/icons";
 import { isNoteId } from "../../../ui/vault/index/path-rules";
 
@@ -16,6 +16,15 @@ const STATES = {
 } as const;
 
 const DISPLAY_NAMES: Readonly<Record<string, string>> = {
+  search_notes: "Search notes",
+  read_note: "Read a note",
+  resolve_title: "Find a note",
+  list_folders: "Look at the folders",
+  create_note: "Create a note",
+  update_note: "Change a note",
+  move_notes: "Move notes",
+  get_canvas: "Read a canvas",
+  update_canvas: "Change a canvas",
   plan_plugin: "Customize now · plan",
   create_live_plugin: "Customize now · create",
   get_live_plugin: "Customize now · inspect",
@@ -32,10 +41,13 @@ export interface ToolCallChipOptions {
   readonly name: string;
   readonly input?: unknown;
   readonly isWrite?: boolean;
+  /** What a note is called, if it is known. */
+  readonly titleOf?: (noteId: string) => string | undefined;
 }
 
 /** One line for a call of a tool, which opens to show what went in and what came out. */
-export function createToolCallChip({ id, name, input = {}, isWrite = false }: ToolCallChipOptions): HTMLElement {
+export function createToolCallChip(options: ToolCallChipOptions): HTMLElement {
+  const { id, name, input = {}, isWrite = false, titleOf } = options;
   const details = buildElement(
     "div",
     { class: "ai-chip-details", hidden: true },
@@ -56,8 +68,8 @@ export function createToolCallChip({ id, name, input = {}, isWrite = false }: To
       onClick: toggle,
     },
     createIcon("chevron-right", 14),
-    buildElement("span", { class: "ai-chip-name", text: (DISPLAY_NAMES[name] ?? name) + (isWrite ? " *" : "") }),
-    buildElement("span", { class: "ai-chip-summary", text: summarizeInput(name, input) }),
+    buildElement("span", { class: "ai-chip-name", text: DISPLAY_NAMES[name] ?? name }),
+    buildElement("span", { class: "ai-chip-summary", text: shownText(summarizeInput(name, input, titleOf)) }),
     buildElement("span", { class: "ai-chip-state", text: STATES.pending }),
   );
   return buildElement("div", { class: "ai-chip", "data-tool-call-id": id, "data-state": "pending" }, header, details);
@@ -88,7 +100,7 @@ export function updateToolCallChip(
 }
 
 /** What a call is about, in a few words. */
-export function summarizeInput(name: string, value: unknown): string {
+function summarizeInput(name: string, value: unknown, titleOf?: ToolCallChipOptions["titleOf"]): string {
   if (!isPlainObject(value)) return "";
   const text = (key: string) => (typeof value[key] === "string" ? (value[key] as string) : "");
   const count = (key: string) => (Array.isArray(value[key]) ? (value[key] as unknown[]).length : 0);
@@ -99,15 +111,15 @@ export function summarizeInput(name: string, value: unknown): string {
     case "read_note":
     case "get_canvas":
     case "update_note":
-      return shortId(text("id"));
+      return quoted(titleOf?.(text("id")) ?? "") || shortId(text("id"));
     case "resolve_title":
       return quoted(text("title"));
     case "move_notes":
-      return `${count("ids")} → ${text("target_folder").trim() || "(root)"}`;
+      return `${count("ids")} → ${text("target_folder").trim() || "the top folder"}`;
     case "create_note":
       return `${text("type") || "note"} ${quoted(text("title"))}`.trim();
     case "update_canvas":
-      return `${count("nodes")} nodes, ${count("edges")} edges`;
+      return `${count("nodes")} cards, ${count("edges")} arrows`;
     case "plan_plugin":
       return text("plugin_id") || "new customization";
     default:

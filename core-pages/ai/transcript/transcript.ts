@@ -26,6 +26,7 @@ export class Transcript {
   constructor(
     private readonly scroller: HTMLElement,
     private readonly isWriteTool: (name: string) => boolean,
+    private readonly titleOf: (noteId: string) => string | undefined,
   ) {
     scroller.addEventListener("scroll", () => {
       this.follows = scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop < NEAR_END;
@@ -123,7 +124,7 @@ export class Transcript {
     }
     this.setStatus(null);
     this.endAnswer();
-    const chip = createToolCallChip(event);
+    const chip = createToolCallChip({ ...event, titleOf: this.titleOf });
     this.chips.set(event.id, chip);
     this.addLine(chip);
   }
@@ -141,7 +142,7 @@ export class Transcript {
     return contentBlocks(message).flatMap((block): HTMLElement[] => {
       if (block.type === "tool_use") {
         const { id, name, input } = block;
-        return [createToolCallChip({ id, name, input, isWrite: this.isWriteTool(name) })];
+        return [createToolCallChip({ id, name, input, isWrite: this.isWriteTool(name), titleOf: this.titleOf })];
       }
       if (block.type !== "text" || block.text.trim() === "") return [];
       if (message.role === "user") return [buildElement("div", { class: "ai-question", text: block.text })];
