@@ -35,9 +35,9 @@ export async function openBoardVersions(board: VersionedBoard, anchor: Element):
   }
   const entries = offered(versions).map((version): MenuEntry => {
     const why = versionSourceLabel(version.source.slice(`${kind}-`.length));
+    const time = formatHistoryTime(version.timestamp);
     return {
-      label: formatHistoryTime(version.timestamp),
-      ...(why !== "Canvas" && why !== "Edited" && { hint: why }),
+      label: why === "Canvas" || why === "Edited" ? time : `${time} — ${why}`,
       onSelect: () => void restore(board, version),
     };
   });

@@ -30,6 +30,9 @@ export type BoardSave =
   | { readonly status: "saved"; readonly before: CanvasDocument; readonly after: CanvasDocument }
   | { readonly status: "empty" | "contested" };
 
+/** By this one finds the version among those that were saved. */
+const UNSAVED = { source: "unsaved" } as const;
+
 interface Attempt {
   readonly kind: "merged" | "empty" | "conflict";
   readonly reason?: string;
@@ -85,7 +88,7 @@ export class BoardFile {
   /** Keeps a board that can't be saved as a version. */
   async keep(nodes: CanvasNodeList): Promise<void> {
     const { canvasId, data } = this.ports;
-    await data.keepCanvasVersion(canvasId, flowToCanvas(nodes, this.base));
+    await data.keepCanvasVersion(canvasId, flowToCanvas(nodes, this.base), UNSAVED);
   }
 
   /** Takes in what others wrote while nothing was unsaved here. */
@@ -120,7 +123,7 @@ export class BoardFile {
   /** Keeps our board where it can be found again, and goes on with what both sides can agree on. */
   private async settle(base: CanvasDocument, local: CanvasDocument, shownNodes: CanvasNodeList): Promise<void> {
     const { canvasId, data, onForeignChange, onContested } = this.ports;
-    if (!jsonEqual(local, this.kept)) await data.keepCanvasVersion(canvasId, local);
+    if (!jsonEqual(local, this.kept)) await data.keepCanvasVersion(canvasId, local, UNSAVED);
     this.kept = local;
     let next = local;
     await data.saveCanvas(canvasId, (stored) => {
