@@ -37,7 +37,8 @@ export async function openBoardVersions(board: VersionedBoard, anchor: Element):
     const why = versionSourceLabel(version.source.slice(`${kind}-`.length));
     const time = formatHistoryTime(version.timestamp);
     return {
-      label: why === "Canvas" || why === "Edited" ? time : `${time} — ${why}`,
+      // A long one is cut, and whole in the hint.
+      ...(why === "Canvas" || why === "Edited" ? { label: time } : { label: `${time} — ${why}`, hint: why }),
       onSelect: () => void restore(board, version),
     };
   });

@@ -19,7 +19,7 @@ const SOURCES: readonly (readonly [beginning: string, label: string])[] = [
   ["ai", "Before the assistant changed it"],
   ["after-ai", "As the assistant left it"],
   ["unsaved-base", "Before words that were not saved"],
-  ["unsaved", "Your changes that were not saved"],
+  ["unsaved", "Your unsaved changes"],
   ["tabular-import", "Before an import"],
   ["drawing-", "Drawing"],
   ["ink-", "Handwriting"],
