@@ -9,7 +9,7 @@ import { extractWikilinks, parseWikilinkTarget, signedTitles } from "../../../no
 import { noteTitleKey } from "../../../note/title-key";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
-import { baseNameOf, fileKeyOf, pathOfFileKey } from "../../index/path-rules";
+import { baseNameOf, canonicalPath, fileKeyOf, pathOfFileKey } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
@@ -120,11 +120,15 @@ function isInFolderMove(moves: readonly PlannedMove[], path: string): boolean {
 
 /** Each Markdown file that is about to move, also those in folders. */
 function* movedFiles({ index }: DataLayerInternals, moves: readonly PlannedMove[]): Iterable<PlannedMove> {
-  const folders: PlannedMove[] = [];
+  const others: PlannedMove[] = [];
   for (const move of moves) {
     if (index.getFileKey(move.from) !== null) yield move;
-    else if (index.getAssetMeta(move.from) === null) folders.push(move);
+    else others.push(move);
   }
+  if (others.length === 0) return;
+  // The files beside a note move with it, and hold no others.
+  const known = new Set(index.listFolders());
+  const folders = others.filter(({ from }) => known.has(canonicalPath(from)));
   if (folders.length === 0) return;
   for (const path of index.listIndexedPaths()) {
     const to = pathAfterMoves(path, folders);
