@@ -106,8 +106,9 @@ it.each([
   const onChange = vi.fn();
   const picker = new ReferencePicker({ loadCandidates: async () => [note("a", "Plan"), note("b", "Road")], onChange });
   document.body.append(picker.el);
-  picker.open();
-  const filter = document.querySelector<HTMLInputElement>(".reference-picker__filter")!;
+  // The first letter opens the list, and arrives in its filter.
+  press(picker.el, "r");
+  const filter = document.querySelector<HTMLInputElement>(".reference-picker__filter:focus")!;
   const type = (value: string) => Object.assign(filter, { value }).dispatchEvent(new Event("input"));
   type("ro");
   press(filter, "Enter");

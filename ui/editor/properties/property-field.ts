@@ -6,7 +6,7 @@ import { openExternalLink } from "../kit/external-links";
 import { renderInlineMarkdown } from "../kit/preview/render-markdown";
 import type { HoverWikilink, PropertyEdit, PropertyEditOptions, PropertyEditorHost } from "./contracts";
 import { textOf } from "./controls/control";
-import { followFirstLink, installValueInteractions, isFollowKey } from "./value-interactions";
+import { followFirstLink, installValueInteractions, isFollowKey, isLetterKey } from "./value-interactions";
 import "./property-field.css";
 
 export interface PropertyFieldOptions {
@@ -37,10 +37,6 @@ export interface PropertyField {
   /** Edits the field with this part selected. */
   focusRange(from: number, to?: number): void;
   destroy(): void;
-}
-
-function isLetterKey({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent): boolean {
-  return key.length === 1 && key !== " " && !ctrlKey && !metaKey && !altKey && !isComposing;
 }
 
 /** A text that shows as Markdown and is edited where it stands. */

@@ -18,7 +18,7 @@ import {
   sharedTitles,
 } from "./reference-candidates";
 import { createImageReferenceDisplay, createReferenceDisplay, type ReferenceDisplay } from "./reference-display";
-import { followFirstLink, isFollowKey } from "./value-interactions";
+import { followFirstLink, isFollowKey, isLetterKey } from "./value-interactions";
 import "./reference-picker.css";
 
 export interface ReferencePickerOptions {
@@ -208,7 +208,9 @@ export class ReferencePicker {
   }
 
   private takeKey(event: KeyboardEvent): void {
-    if (event.target !== this.el || this.popup || !["Enter", " ", "ArrowDown"].includes(event.key)) return;
+    if (event.target !== this.el || this.popup) return;
+    if (isLetterKey(event)) this.open();
+    if (!["Enter", " ", "ArrowDown"].includes(event.key)) return;
     event.preventDefault();
     if (!isFollowKey(event)) this.open();
     else followFirstLink(this.valueArea);

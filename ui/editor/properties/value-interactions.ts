@@ -38,6 +38,11 @@ export function followFirstLink(root: HTMLElement): boolean {
   return link !== null;
 }
 
+/** Whoever just types on a value means that value: what edits it takes the focus before the letter arrives. */
+export function isLetterKey({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent): boolean {
+  return key.length === 1 && key !== " " && !ctrlKey && !metaKey && !altKey && !isComposing;
+}
+
 /** The keys that follow a link instead of editing the field. */
 export function isFollowKey(event: KeyboardEvent): boolean {
   return event.key === "Enter" && (event.ctrlKey || event.metaKey);
