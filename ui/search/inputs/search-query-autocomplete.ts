@@ -35,6 +35,8 @@ export interface SearchQueryAutocompleteOptions {
   readonly input: QueryInput;
   /** Where the list is placed; the input's parent unless given. */
   readonly anchor?: HTMLElement | null;
+  /** The list stands beside its place, where the window has room: what is found under the input stays in sight. */
+  readonly isBeside?: boolean;
   readonly menu?: HTMLElement;
   onApplied?(value: string): void;
   getFolderTree?(): Promise<FolderTreeNode> | FolderTreeNode;
@@ -130,7 +132,7 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
     if (menu.isConnected) menu.showPopover?.();
     input.setAttribute("aria-expanded", "true");
     draw();
-    if (anchor) placeUnder(menu, anchor);
+    if (anchor) placeAt(menu, anchor, options.isBeside);
   };
 
   const draw = () => {
@@ -277,9 +279,15 @@ const MAX_HEIGHT = 320;
 const GAP = 4;
 const MARGIN = 8;
 
-/** Under the input, or above it where there is more room. */
-function placeUnder(menu: HTMLElement, anchor: HTMLElement): void {
-  const { left, top, bottom } = anchor.getBoundingClientRect();
+/** Beside the input where that is wanted and possible, else under it, or above it where there is more room. */
+function placeAt(menu: HTMLElement, anchor: HTMLElement, isBeside = false): void {
+  const { left, right, top, bottom } = anchor.getBoundingClientRect();
+  if (isBeside && right + GAP + menu.offsetWidth + MARGIN <= window.innerWidth) {
+    menu.style.maxHeight = `${Math.min(MAX_HEIGHT, window.innerHeight - top - MARGIN)}px`;
+    menu.style.top = `${top}px`;
+    menu.style.left = `${right + GAP}px`;
+    return;
+  }
   const below = window.innerHeight - bottom - GAP - MARGIN;
   const above = top - GAP - MARGIN;
   const isBelow = below >= Math.min(MAX_HEIGHT, menu.scrollHeight) || below >= above;

@@ -45,7 +45,7 @@ export class SearchBox {
     }),
   );
   private readonly status = buildElement("div", { id: "file-panel-search-status", role: "status", hidden: true });
-  private readonly suggestions = createSearchQueryAutocomplete({ input: this.input, anchor: this.box });
+  private readonly suggestions = createSearchQueryAutocomplete({ input: this.input, anchor: this.box, isBeside: true });
   /** The field and, under it, the line. */
   readonly elements: readonly HTMLElement[] = [this.box, this.status];
 
