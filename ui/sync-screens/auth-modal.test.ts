@@ -15,3 +15,20 @@ it.each([
   await vi.waitFor(() => expect(document.body.textContent).toContain(said));
   dialog.close();
 });
+
+it("asks nobody to verify their address once this device is signed out from elsewhere", async () => {
+  let signOut = () => {};
+  const session = {
+    getSession: async () => null,
+    onChange(listener: () => void) {
+      signOut = listener;
+      return () => {};
+    },
+  };
+  const deps = { client: {}, session } as unknown as Parameters<typeof openAuthModal>[0]["deps"];
+  const onCancel = vi.fn();
+  openAuthModal({ mode: "verify-email-instructions", deps, onCancel });
+  expect(document.body.textContent).toContain("Verify your email");
+  signOut();
+  await vi.waitFor(() => expect(onCancel).toHaveBeenCalledOnce());
+});
