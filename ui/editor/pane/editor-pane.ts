@@ -192,6 +192,7 @@ class NotePane implements EditorPane {
       getDomain: (type) => (type === "task" ? taskHeader : null),
       host: this.host,
       noteId,
+      isReadOnly: () => this.isReadOnly(),
       controls: this.controlContext,
       onError: (message) => this.messages.showToast(message),
       onUnwritten: (key, value, reason) => this.properties.takeUnwritten(key, value, reason),
@@ -574,6 +575,7 @@ class NotePane implements EditorPane {
     if (authority.status === "revoked") this.options.onSessionOver?.();
     if (readOnly === wasReadOnly) return;
     this.title.refresh({ force: true });
+    this.header.refresh();
     this.properties.refresh();
     for (const listener of [...this.readOnlyListeners]) listener(readOnly);
   }

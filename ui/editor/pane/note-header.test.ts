@@ -94,6 +94,23 @@ it("shows a value anew once its property has another format", () => {
   header.destroy();
 });
 
+it("offers nothing to change to somebody who may only read the note", () => {
+  const port = {
+    snapshot: () => ({ revision: 1, values: { type: "task" } }),
+    resolve: () => ({ key: "due", label: "Due", type: "formatted-date", dateFormat: "iso" }),
+    get: () => "2026-01-31",
+    pending: () => false,
+  } as unknown as PropertyPort;
+  let isReadOnly = false;
+  const header = showHeader(port, { key: "due", from: "task" }, { isReadOnly: () => isReadOnly });
+  const controls = () => header.el.querySelectorAll("input:not([disabled]), button:not([disabled])").length;
+  expect(controls()).toBe(1);
+  isReadOnly = true;
+  header.refresh();
+  expect([controls(), header.el.textContent]).toEqual([0, expect.stringContaining("2026-01-31")]);
+  header.destroy();
+});
+
 it("leaves whoever fills in a list in the item that is being written", () => {
   let attendees = ["Ann"];
   const port = {

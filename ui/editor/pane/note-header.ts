@@ -32,6 +32,8 @@ export interface NoteHeaderOptions {
   readonly resolveType: (type: string) => Pick<ResolvedNoteType, "headerProperties"> | null;
   readonly host: PropertyEditorHost;
   readonly noteId: string;
+  /** Whether nobody may change the note here. */
+  readonly isReadOnly?: () => boolean;
   readonly getDomain?: (type: string) => HeaderDomain | null;
   readonly controls?: Pick<
     PropertyControlOptions,
@@ -136,7 +138,7 @@ class Header implements NoteHeader {
       const value = port.get(property.key);
       const isCalendars = isPolicyManagedKey(property.key, values);
       if (isCalendars && (value ?? "") === "") return [];
-      const field = isCalendars ? { ...given, readOnly: true } : given;
+      const field = isCalendars || this.options.isReadOnly?.() ? { ...given, readOnly: true } : given;
       const { isChoice, isText } = fieldKindOf(field);
       const colors =
         domain?.colors?.(property.key, value, values) ??
