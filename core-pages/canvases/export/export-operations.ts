@@ -4,10 +4,12 @@ import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { exportFileName } from "../../../ui/import/export-file-name";
 import { exportTextFile } from "../../../ui/import/file-export";
 import { showToast } from "../../../ui/kit/toast";
+import { ANNOTATION_NODE } from "../../../ui/records/canvas/constants";
 import type { CanvasNode } from "../../../ui/records/canvas/types";
 import { NoteLockedError } from "../../../ui/vault/data-layer/notes/note-files";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { cardNoteId } from "../arrange/sort-keys";
+import { nodesToCopy } from "../clipboard/copied-nodes";
 import type { ArrangeOperations, CanvasEditorInternals } from "../contracts/editor";
 import {
   type CanvasExportItem,
@@ -24,8 +26,11 @@ const NOTE_READS = 8;
 export function createExportOperations(editor: CanvasEditorInternals): Pick<ArrangeOperations, "exportCanvasCards"> {
   return {
     async exportCanvasCards(ids, format, title = "") {
-      const byId = new Map(editor.canvasNodes().map((node) => [node.id, node]));
-      const cards = ids.flatMap((id) => byId.get(id) ?? []);
+      const nodes = editor.canvasNodes();
+      const byId = new Map(nodes.map((node) => [node.id, node]));
+      // What lies in a chosen pile or frame comes after what was chosen by itself.
+      const chosen = new Set([...ids, ...nodesToCopy(nodes, ids).map(({ id }) => id)]);
+      const cards = [...chosen].flatMap((id) => byId.get(id) ?? []);
       try {
         const read = await runWithConcurrency(cards, NOTE_READS, (card) => exportItem(editor.data, card));
         const items = read.flatMap((outcome) => (outcome.status === "fulfilled" ? (outcome.value ?? []) : []));
@@ -54,7 +59,9 @@ export function createExportOperations(editor: CanvasEditorInternals): Pick<Arra
           ? countOf(items.length, "card")
           : `the first ${MAX_EXPORTED_CARDS} of ${items.length} cards`;
         const missing = unread === 0 ? "" : ` The text of ${countOf(unread, "note")} is missing: it could not be read.`;
-        showToast({ message: `Exported ${exported}.${missing}` });
+        const texts = cards.filter(({ type, props }) => type === ANNOTATION_NODE && String(props["text"] ?? "").trim());
+        const beside = texts.length === 0 ? "" : ` Not in the file: ${countOf(texts.length, "text")} beside the cards.`;
+        showToast({ message: `Exported ${exported}.${missing}${beside}` });
       } catch (error) {
         if (error instanceof Error && error.name === "AbortError") return;
         showToast({ message: `Export failed: ${messageOf(error)}` });
@@ -79,7 +86,7 @@ async function exportItem(data: VaultDataLayer, card: CanvasNode): Promise<ReadI
     });
     const file = data.getFile(noteId);
     return {
-      title: note?.title || file?.title || "",
+      title: note?.title || file?.title || (!file && (await data.titleOfDeleted(noteId).catch(() => null))) || "",
       content: note?.content ?? "",
       isUnread: !note && !isLocked && Boolean(file),
     };
