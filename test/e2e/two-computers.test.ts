@@ -70,6 +70,15 @@ it("closes a note that the other computer locks, and opens it for its password",
   await page.getByRole("menuitem", { name: "Remove lock…" }).click();
   await page.getByRole("button", { name: "Remove lock", exact: true }).click();
   await there.filter({ hasText: "Desk. First line" }).waitFor();
+  // Nothing was lost on a computer where nobody has written, and nothing there says so.
+  await page.getByRole("button", { name: "More" }).first().click();
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await desk.page.getByText("This file was deleted on another device").waitFor();
+  await desk.page
+    .getByRole("status")
+    .filter({ hasText: /^Deleted$/ })
+    .waitFor();
 });
 
 it("goes on after a power cut that took what the browser had only begun to store", async () => {
