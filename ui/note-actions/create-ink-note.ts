@@ -1,9 +1,10 @@
 import { asTitle } from "../../shared/fs/note-title";
-import { INK_WRITTEN_ELSEWHERE } from "../records/ink/errors";
+import { INK_NEEDS_DESKTOP, INK_WRITTEN_ELSEWHERE } from "../records/ink/errors";
 import { createEmptyInkSheet } from "../records/ink/ink-document";
 import { vaultEditedElsewhereMessage } from "../sync/vault-write-owner";
 import type { InkBlockedReason } from "../vault/data-layer/operations/ink";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
+import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 
 export interface NewInkNote {
   readonly title: string;
@@ -61,6 +62,7 @@ const MESSAGES: Readonly<Record<InkBlockedReason, string>> = {
 };
 
 export function inkCreationMessage(reason: InkBlockedReason): string {
+  if (reason === "writer-unavailable" && getWorkspaceScope().dataLayer?.canWriteInk === false) return INK_NEEDS_DESKTOP;
   const isLocked = reason === "writer-unavailable" || reason === "inaccessible";
   const elsewhere = isLocked ? vaultEditedElsewhereMessage("The ink note could not be created") : null;
   return elsewhere ?? MESSAGES[reason];

@@ -30,7 +30,7 @@ export interface InkAcquisitionOptions {
   /** Calls when the window may be about to go. */
   readonly watchBackground?: (listener: () => void) => () => void;
   /** Has open ink saved before the window closes or goes to another vault. */
-  readonly followDocument?: (flush: () => Promise<unknown>) => () => void;
+  readonly followDocument?: typeof followOpenDocument;
 }
 
 interface Captured {
@@ -273,7 +273,10 @@ class Acquisition implements InkAcquisition {
         for (const { session } of this.entries.values()) session?.hear(AUTHORITY_LOST);
       }),
       watchBackground(() => void this.checkpointAll()),
-      followDocument(() => this.suspendAll()),
+      followDocument(
+        () => this.suspendAll(),
+        () => [...this.entries.values()].every(({ session }) => !session || session.state().isSafe),
+      ),
     ];
   }
 

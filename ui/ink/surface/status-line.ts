@@ -1,3 +1,5 @@
+import { INK_NEEDS_DESKTOP } from "../../records/ink/errors";
+import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { InkReadOnlyReason, InkSessionState, InkSessionStatus } from "../contracts/session";
 import type { InkSurfaceMode } from "../contracts/surface";
 
@@ -93,5 +95,6 @@ function suspensionText({ status, reason, error, conflict }: InkSessionState): s
   if (conflict?.reasons.some(({ code }) => code === "sync-pending")) return SYNC_PENDING;
   const text = SESSION_TEXTS[status];
   if (status !== "read-only" || !reason) return text;
+  if (reason === "writer-unavailable" && getWorkspaceScope().dataLayer?.canWriteInk === false) return INK_NEEDS_DESKTOP;
   return `${text} (${REASONS[reason]}${error ? `: ${error.message}` : ""})`;
 }

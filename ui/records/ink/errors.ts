@@ -40,6 +40,9 @@ export type InkFileOperationCode =
 export const INK_WRITTEN_ELSEWHERE =
   "Another window is writing in the handwritten notes of this vault. Close it first.";
 
+export const INK_NEEDS_DESKTOP =
+  "A browser can't change handwriting in a folder, only in its own storage. The desktop application can.";
+
 /** Work on the files of an ink note stopped. */
 export class InkFileOperationError extends Error {
   override readonly name = "InkFileOperationError";

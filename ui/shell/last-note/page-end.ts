@@ -28,9 +28,9 @@ export function followPageEnd(): void {
   window.addEventListener("beforeunload", (event) => {
     const hasFailed = unsavedNoteTexts().some((note) => note.hasFailed) || unsavedProperties.size > 0;
     const isKept = leaveWords();
-    // Mostly that is over before the question is answered.
-    void save();
     const isBusy = hasUnsavedDocument() || openVaultData()?.isWritingBeside(unsavedIds()) === true;
+    // Whoever stays has all of it saved.
+    void save();
     if (hasFailed || !isKept || isBusy || hasWrittenDialog() || isRenamingOptions()) event.preventDefault();
   });
   watchPageHide(() => {

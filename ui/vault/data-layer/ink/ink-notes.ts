@@ -46,6 +46,7 @@ export function inkOperations(data: DataLayerInternals): InkOperations {
     settleEditors: (noteId) => events.settle(noteId),
   };
   return {
+    canWriteInk: data.deps.inkWriteOwner !== undefined,
     captureInkRecoveryScope: (check) => captureInkRecoveryScope(data, check),
     captureInkEditor: (noteId, check) => captureInkEditor(data, sources, events, noteId, check),
     async readInk(noteId, { signal } = {}) {

@@ -161,6 +161,8 @@ export interface PendingInkCreation extends InkPair {
 
 /** Handwritten notes. `InkCommitResult` and its kin tell what went wrong; little here throws. */
 export interface InkOperations {
+  /** Whether this storage can give one window the right to write by hand. */
+  readonly canWriteInk: boolean;
   captureInkRecoveryScope(check?: () => void): InkRecoveryScope;
   /** What an editor of this note works on. `check` is called at every step, and throws to end it. */
   captureInkEditor(noteId: string, check?: () => void): InkEditorBinding;
