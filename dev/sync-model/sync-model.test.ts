@@ -1180,3 +1180,23 @@ it.each<readonly [string, ModelSync, RunSetup, readonly Step[]]>([
   const { problem, log } = await play(sync, setup, steps);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it("a note whose status two devices set, while one of them takes it out of a shared folder, is the same on both", async () => {
+  const { problem, log } = await play(folderSync, { devices: 2 }, [
+    [0, "create", 316687986],
+    [0, "rest", 289641368],
+    [1, "create", 739873461],
+    [0, "delete", 536403377],
+    [0, "edit", 1347588504],
+    [0, "swap", 1591587995],
+    [1, "set", 1840495495],
+    [0, "set", 1497625597],
+    [1, "kill", 1885803483],
+    [0, "move", 439726654],
+    [1, "pause", 2087101683],
+    [1, "work", 1597639089],
+    [0, "createLong", 606192918],
+    [1, "edit", 1247816714],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});

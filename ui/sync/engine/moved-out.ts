@@ -1,5 +1,6 @@
 import type { AgreedBefore, IncomingRevision, NoteMovedOut } from "../../records/sync/apply";
 import type { ManifestEntry } from "../../records/sync/manifest";
+import { clashesAfter } from "../apply/clashing-values";
 import { isOutdated, LocalFiles } from "../apply/local-files";
 import { hasPrivateNoteAt } from "../apply/private-note";
 import { mergeSyncedFile } from "../merge/merge-synced-file";
@@ -73,12 +74,28 @@ export async function joinMoved(
     return await vault.inTurn(changed ? [to] : [from, to], async (open) => {
       const there = await files.read(to, open.get(to));
       const left = changed ? null : await files.read(from, open.get(from));
-      const versions = { path: to, base, ours: changed ?? left!.bytes, theirs: there.bytes, acceptedIncoming: true };
-      const merged = mergeSyncedFile(versions, handwriting);
-      if (merged.kind === "conflict" || merged.localBackup || merged.clashes) return false;
+      const ours = changed ?? left!.bytes;
+      const merged = mergeSyncedFile(
+        { path: to, base, ours, theirs: there.bytes, acceptedIncoming: true },
+        handwriting,
+      );
+      if (merged.kind === "conflict" || merged.localBackup || (merged.clashes && entry.clashes)) return false;
       if (!(await files.hashes.areSame(merged.bytes, there.bytes))) await files.write(to, there, merged.bytes);
       if (left) await files.delete(from, left);
       await vault.changed(files.changes);
+      if (merged.clashes) {
+        const [before, after] = await Promise.all(
+          [ours, merged.bytes].map(async (bytes) => ({ bytes, hash: await files.hashes.of(bytes) })),
+        );
+        const asked = { path: to, file: entry.file, revId: `moved ${after!.hash}`, asked: undefined };
+        const values = { members: merged.clashes, before: before!, after: after! };
+        const clashes = await clashesAfter(engine, { ...asked, ...values });
+        // The other engine goes on meanwhile.
+        await manifest.write(() => {
+          const present = manifest.get(entry.file);
+          return present ? { files: new Map([[entry.file, { ...present, clashes }]]) } : {};
+        });
+      }
       return true;
     });
   } catch (error) {
