@@ -26,7 +26,7 @@ export function declaredNoteType(frontmatter: Frontmatter): string {
 }
 
 /** The type of an indexed note, whose record keeps a custom type among the custom properties. */
-export function declaredTypeOfMeta(meta: { readonly type?: string; readonly custom?: Frontmatter }): string {
+export function declaredTypeOfMeta(meta: { readonly type?: string; readonly custom?: Frontmatter | null }): string {
   const custom = meta.custom && ownType(meta.custom);
   return typeof custom === "string" && custom !== "" ? custom : meta.type || "note";
 }

@@ -200,6 +200,16 @@ describe("Quick Open", () => {
     expect(shown()).toEqual(["No results"]);
   });
 
+  it("tells what a note is by its own type", () => {
+    const book = { ...note("1", "Tides"), custom: { type: "book" } };
+    const { entries } = openVault([book]);
+    start({ vaultEntries: () => entries, recentEntries: () => [] });
+    const labels = () => [...document.querySelectorAll(".qo-type")].map((label) => label.textContent);
+    expect(labels()).toContain("book");
+    type("tides");
+    expect(labels()).toEqual(["book"]);
+  });
+
   it("lists commands of that name before those that only have to do with it", () => {
     const general = { ...command, title: "Settings: General", keywords: "import" };
     start({ commands: () => [general, { ...command, title: "Settings: Import routines" }] });

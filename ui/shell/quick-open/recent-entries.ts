@@ -1,3 +1,4 @@
+import { declaredTypeOfMeta } from "../../note/types/type-names";
 import type { RecentItem } from "../../records/workspace/recent-items";
 import type { ItemRecord } from "../workspace-renderer/ports";
 import type { QuickOpenEntry } from "./entries";
@@ -16,7 +17,7 @@ export function recentEntries(
     }
     const note = findNote(String(Object.values(params)[0]));
     if (!note) return [];
-    const { id, title, type, subdir, filename } = note;
-    return [{ id, title: title || "Untitled", type: type || item.type, subdir, filename, target }];
+    const { id, title, subdir, filename } = note;
+    return [{ id, title: title || "Untitled", type: declaredTypeOfMeta(note), subdir, filename, target }];
   });
 }

@@ -1,3 +1,4 @@
+import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { getSearchDateContext } from "../../search/dates/context";
 import type { SearchResultRow } from "../../search/result";
 import type { QuickOpenEntry } from "./entries";
@@ -18,5 +19,5 @@ function entryOf(row: SearchResultRow): QuickOpenEntry {
     const { path } = assetRef;
     return { ...entry, id, typeLabel: type.toUpperCase() || "FILE", target: { kind: "asset", path } };
   }
-  return { ...entry, id, target: { kind: "note", noteId: id } };
+  return { ...entry, id, type: declaredTypeOfMeta(row), target: { kind: "note", noteId: id } };
 }

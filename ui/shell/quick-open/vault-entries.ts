@@ -1,6 +1,7 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { inSlices } from "../../../shared/slices";
+import { declaredTypeOfMeta } from "../../note/types/type-names";
 import type { SavedViewRecord } from "../../records/search/saved-views";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { changedAt } from "../../vault/index/changed-at";
@@ -272,7 +273,8 @@ function newestOf(notes: readonly NoteMeta[], count: number): NoteMeta[] {
 const ROW_FIELDS = ["title", "tooltip", "subdir", "filename", "type", "isFavourite"] as const;
 
 function noteEntry(meta: NoteMeta, favourite: QuickOpenFavourite | undefined): QuickOpenEntry {
-  const { id, type, subdir, filename } = meta;
+  const { id, subdir, filename } = meta;
+  const type = declaredTypeOfMeta(meta);
   const title = meta.title || "Untitled";
   const entry: QuickOpenEntry = { id, type, subdir, filename, title, target: { kind: "note", noteId: id } };
   if (!favourite) return entry;
