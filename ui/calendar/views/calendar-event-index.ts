@@ -21,6 +21,9 @@ import {
   type TreeNode,
 } from "./interval-tree";
 
+/** All days lie after it. The first of year 1 has no day before it, by which time zones are reckoned. */
+const FIRST_DAY = "0002-01-01";
+
 export interface CalendarOperationCounters {
   rebuilds: number;
   rebuildRowsVisited: number;
@@ -140,7 +143,7 @@ export function createCalendarEventIndex(options: CalendarEventIndexOptions = {}
       probe?.({ operation: "lookup-complete", matches: found.length });
       return found;
     },
-    rowsForList: (date) => listRowsFrom(rows, date ?? "0001-01-01", rangeOf),
+    rowsForList: (date) => listRowsFrom(rows, date ?? FIRST_DAY, rangeOf),
     groupsForUpcoming: (now = Date.now()) => groupRowsForUpcoming(rows, now, timeZone, rangeOf),
     getOperationCounters: () => ({ ...counters }),
   };

@@ -54,6 +54,7 @@ describe("what a day shows", () => {
     ]);
     const listed = index.rowsForList("2026-05-04").map((row) => row.title);
     expect(listed).toEqual(["trip", "point", "to midnight", "night"]);
+    expect(index.rowsForList().length).toBeGreaterThanOrEqual(listed.length);
     const groups = index.groupsForUpcoming(Date.parse("2026-04-27T10:00:00Z"));
     expect(groups.map(({ rows }) => rows.map(({ title }) => title))).toEqual([
       [],

@@ -127,7 +127,7 @@ class CalendarLayout implements SearchCalendar {
     return this.index.rowsForDay(date);
   }
 
-  rowsForList(date: DateKey): readonly CalendarListRow[] {
+  rowsForList(date?: DateKey): readonly CalendarListRow[] {
     return this.index.rowsForList(date);
   }
 

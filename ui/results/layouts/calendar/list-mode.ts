@@ -4,10 +4,11 @@ import type { CalendarModeView, SearchCalendar } from "./mode";
 /** How many entries are drawn at once. */
 const PART = 100;
 
-/** What is on today and comes after it. */
+/** What is on today and comes after it. Where all is over, as with books that were read, the last of it stands first. */
 export function buildListMode(calendar: SearchCalendar): CalendarModeView {
   const { today } = calendar;
-  const rows = calendar.rowsForList(today);
+  const coming = calendar.rowsForList(today);
+  const rows = coming.length > 0 ? coming : calendar.rowsForList().toReversed();
   if (rows.length === 0) {
     const text = "No calendar items in this search.";
     return { navigation: null, content: buildElement("p", { class: "calendar-search-empty", text }) };

@@ -11,7 +11,7 @@ export interface SearchCalendar {
   readonly weekStart: CalendarWeekStart;
   readonly preview: ItemPreview;
   rowsForDay(date: DateKey): readonly CalendarDayRow[];
-  rowsForList(date: DateKey): readonly CalendarListRow[];
+  rowsForList(date?: DateKey): readonly CalendarListRow[];
   goTo(anchor: DateKey): void;
   /** Opens the list of a day beside an element. */
   openDay(date: DateKey, anchor: HTMLElement): void;
