@@ -16,8 +16,10 @@ export function buildListMode(calendar: SearchCalendar): CalendarModeView {
   const list = buildElement("div", { class: "calendar-search-list", role: "list" });
   const showMore = (from: number) => {
     const items = rows.slice(from, from + PART).map((row) => {
-      const label = row.occurrenceDate === today ? "Today" : row.occurrenceDateLabel;
-      return calendar.buildItem(row, "list", row.occurrenceDate, label);
+      const { occurrenceDate, occurrenceDateLabel } = row;
+      const year = occurrenceDate.slice(0, 4);
+      const day = today.startsWith(year) ? occurrenceDateLabel : `${occurrenceDateLabel} ${year}`;
+      return calendar.buildItem(row, "list", occurrenceDate, occurrenceDate === today ? "Today" : day);
     });
     list.append(...items);
     const next = from + PART;
