@@ -68,8 +68,11 @@ export interface InkNotes {
   restoreTrash(entry: TrashEntry): Promise<string>;
   /** Gives a note the handwriting of one of its versions. */
   restoreVersion(noteId: string, filename: string): Promise<void>;
-  /** Gives a note the handwriting of a copy, or brings back both. Gives the note's path. */
-  restoreCopy(path: string, page: Uint8Array, wrapper: Uint8Array | null): Promise<string>;
+  /**
+   * Gives a note the handwriting among the files, or brings it back with all of them. `wrapper` is the note's own file, if
+   * there is a copy. Gives the note's path.
+   */
+  restoreCopy(path: string, wrapper: Uint8Array | null, files: ReadonlyMap<string, Uint8Array>): Promise<string>;
   /** The handwriting at this path as it was read or written last, with what its file was then. */
   lastRead(
     noteId: string,

@@ -14,7 +14,7 @@ import { parseNoteFile } from "../notes/note-files";
 import type { TrashEntry } from "../operations/history";
 import { DUPLICATE_TRASH_FOLDER, pathBesideNote, SAVED_VIEW_TRASH_FOLDER, TRASH_FOLDER } from "../vault-files";
 import { canRead } from "../workspace/workspace-policies";
-import { otherFileOfInk, otherHalfOf } from "./handwriting-copies";
+import { noteOfCompanion } from "./companion-copies";
 import { type NoteTrashName, parseNoteTrashName } from "./trash-names";
 
 /** So many files are read at once. */
@@ -119,24 +119,21 @@ export function listSyncCopies(data: DataLayerInternals): Promise<TrashEntry[]> 
   return listCopies(data, SYNC_TRASH_FOLDER, "sync-trash");
 }
 
-/** Copies of notes by what these are called. One that went with its handwriting is one thing, and comes back with it. */
+/** Copies of notes by what these are called. Whatever went with a note comes back with it, and is no thing of its own. */
 async function withTitles(data: DataLayerInternals, copies: readonly TrashEntry[]): Promise<TrashEntry[]> {
-  const notes = new Map<string, TrashEntry[]>();
-  for (const copy of copies) {
-    const { originalPath = "", cause } = copy;
-    if (cause === "replaced" || !isMarkdownPath(originalPath)) continue;
-    const known = notes.get(originalPath);
-    if (known) known.push(copy);
-    else notes.set(originalPath, [copy]);
-  }
+  const isDeleted = ({ cause }: TrashEntry) => cause !== "replaced";
+  const notes = new Set(copies.flatMap((copy) => (isDeleted(copy) ? (copy.originalPath ?? []) : [])));
   return readEach(copies, async (copy) => {
-    const { originalPath = "", trashFilename, cause } = copy;
-    const isPage = isInkSidecarPath(originalPath);
-    if (!isPage && !isMarkdownPath(originalPath)) return copy;
-    const path = isPage ? otherFileOfInk(originalPath)! : originalPath;
-    if (isPage && cause !== "replaced" && otherHalfOf(notes.get(path) ?? [], copy)) return null;
+    const { originalPath = "", trashFilename } = copy;
+    const owner = noteOfCompanion(originalPath);
+    const path = owner ?? originalPath;
+    if (!isMarkdownPath(path)) return copy;
+    if (owner !== null && isDeleted(copy) && notes.has(owner)) return null;
     const there = data.index.getNoteMetaByPath(path)?.title;
-    if (isPage || cause === "replaced") return { ...copy, title: there ?? baseNameOf(splitPath(path).filename) };
+    if (there !== undefined && !(owner === null && isDeleted(copy))) return { ...copy, title: there };
+    // A drawing may have no note.
+    if (owner !== null && !isInkSidecarPath(originalPath)) return copy;
+    if (owner !== null || !isDeleted(copy)) return { ...copy, title: baseNameOf(splitPath(path).filename) };
     const { frontmatter } = parseNoteFile(await data.fs.read(`${SYNC_TRASH_FOLDER}/${trashFilename}`));
     return { ...copy, title: titleInTrash(frontmatter, splitPath(path)) };
   });

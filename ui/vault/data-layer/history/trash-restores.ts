@@ -5,7 +5,6 @@ import { DRAWING_FILE_SUFFIX } from "../../../records/drawing/constants";
 import { SYNC_TRASH_FOLDER } from "../../../records/history/constants";
 import { contentMark, parseSafetyTrashEntryName } from "../../../records/history/trash-name";
 import { historyVersionPath } from "../../../records/history/version-name";
-import { isInkSidecarPath } from "../../../records/ink/note-paths";
 import { isLockedNoteHeader } from "../../../records/locked-notes/locked-note-file";
 import { SAVED_VIEWS_PATH } from "../../../records/search/constants";
 import { parseSavedViewRecord } from "../../../records/search/saved-views";
@@ -27,8 +26,8 @@ import {
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { sameBytes } from "../writing/file-comparison";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
+import { companionsOf, forgetCopies, isOfInk, noteOfCompanion, readCopies, restoreInkCopy } from "./companion-copies";
 import { renewLinks } from "./former-names";
-import { isOfInk, otherHalfOf, restoreInkCopy } from "./handwriting-copies";
 import { INK_RESTORE_REFUSAL, NoteStillThereError, restoreNoteBytes } from "./note-restores";
 import { listSyncCopies } from "./trash-listing";
 import { deleteTrashFile, parseNoteTrashName } from "./trash-names";
@@ -199,7 +198,8 @@ const COPY_FOLDERS: Partial<Record<TrashEntry["kind"], string>> = {
 };
 
 function standsAlone(path: string): boolean {
-  return isInFolder(path, VAULT_CONFIG_FOLDER) || isInkSidecarPath(path);
+  const isOfNote = noteOfCompanion(path) !== null && !path.endsWith(DRAWING_FILE_SUFFIX);
+  return isInFolder(path, VAULT_CONFIG_FOLDER) || isOfNote;
 }
 
 /** Whether a file holds something else by now than what replaced the copy. False where nobody has noted that. */
@@ -231,10 +231,35 @@ async function copyBack(
   keptAt: number | undefined,
 ): Promise<string> {
   const bytes = await data.fs.read(trashPath);
-  if (isOfInk(path, bytes)) return restoreInkCopy(data, path, bytes, otherHalfOf(await listSyncCopies(data), entry));
+  const companions = companionsOf(await listSyncCopies(data), entry);
+  const beside = await readCopies(data, companions);
+  const restored = isOfInk(path, bytes)
+    ? await restoreInkCopy(data, path, bytes, beside)
+    : await restoreText(data, path, bytes, { entry, keptAt, beside });
+  await forgetCopies(data, companions);
+  return restored;
+}
+
+interface CopyToRestore {
+  readonly entry: TrashEntry;
+  readonly keptAt: number | undefined;
+  /** The files that went with it, by their endings. */
+  readonly beside: ReadonlyMap<string, Uint8Array>;
+}
+
+async function restoreText(
+  data: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array,
+  { entry, keptAt, beside }: CopyToRestore,
+): Promise<string> {
   const isTaken = (await isStillThere(data, path, bytes, entry)) || (await isWrittenSince(data, path, bytes, entry));
   const target = isTaken ? await freePathBeside(data, path) : path;
   const noteId = target === path ? data.index.getNoteMetaByPath(path)?.id : undefined;
+  // Before the note: whoever opens it finds all of it.
+  for (const [suffix, content] of beside) {
+    await restoreFile(data, pathBesideNote(target, suffix), content, { noteId: undefined, keptAt });
+  }
   const restore = () => restoreFile(data, target, bytes, { noteId, keptAt });
   await (noteId === undefined ? restore() : data._lockedWrite(noteId, restore));
   return target;

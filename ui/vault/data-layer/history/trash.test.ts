@@ -268,6 +268,19 @@ it("lists a file once that sync or a person deleted, and none that is still ther
   await data.shutdown();
 });
 
+it("brings back a note that another device deleted with its canvas, as one thing", async () => {
+  const { data, fs, text } = await openTestVault({ "Board.md": noteText("b", "My board"), "Board.canvas.json": "{}" });
+  for (const path of ["Board.canvas.json", "Board.md"]) {
+    await data.trashSyncDeletedPath(path);
+    await fs.delete(path);
+  }
+  await data.discoverExternalChanges();
+  const [board, ...others] = await data.listTrash();
+  expect([board?.title, others]).toEqual(["My board", []]);
+  expect(await data.restoreTrashEntry(board!)).toBe("Board.md");
+  expect([await text("Board.canvas.json"), await data.listTrash()]).toEqual(["{}", []]);
+});
+
 it("never restores a copy over the file that is there", async () => {
   const { data, text } = await openTestVault({ "a.txt": "one" });
   const copy = { path: "a.txt", source: "sync-delete", reason: "", retention: "safety-trash" } as const;

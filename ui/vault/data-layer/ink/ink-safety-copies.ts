@@ -9,16 +9,14 @@ import { copyOf } from "./ink-copies";
 import { putInkBack } from "./ink-versions";
 import { withInkWriter } from "./ink-writer";
 
-/**
- * Gives a note the handwriting of a copy. One that is gone comes back with it, at the path. `wrapper` is the copy of the
- * note's own file, if there is one.
- */
+/** See `InkNotes.restoreCopy`. */
 export async function restoreInkCopy(
   data: DataLayerInternals,
   path: string,
-  page: Uint8Array,
   wrapper: Uint8Array | null,
+  files: ReadonlyMap<string, Uint8Array>,
 ): Promise<string> {
+  const page = files.get(COMPANION_ENDINGS.ink)!;
   const sheet = await parseInkDocumentInSlices(page);
   const note = data.index.listNoteMetaOfType("ink").find(({ id }) => inkSheetId(id) === sheet.id);
   if (note) {
@@ -36,6 +34,6 @@ export async function restoreInkCopy(
       )
     : serializeNoteFile({ id: noteId, title: baseNameOf(path), type: "ink" }, "");
   const own = inkSheetId(noteId) === sheet.id ? page : encodeInkDocument(copyOf(sheet, noteId));
-  const files = new Map([[COMPANION_ENDINGS.ink, own]]);
-  return withInkWriter(data, () => data._restoreNoteBytes(noteId, text, undefined, path, files));
+  const beside = new Map([...files, [COMPANION_ENDINGS.ink, own]]);
+  return withInkWriter(data, () => data._restoreNoteBytes(noteId, text, undefined, path, beside));
 }
