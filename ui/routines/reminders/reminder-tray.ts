@@ -69,13 +69,13 @@ class Tray implements ReminderTray {
       this.isExpanded = !this.isExpanded;
       this.refresh();
     },
-    attributes: { class: "kit-button kit-button--small reminder-tray-toggle" },
+    attributes: { class: "kit-button kit-button--secondary kit-button--small reminder-tray-toggle" },
   });
   private readonly all = createButton({
     label: "",
     small: true,
     onClick: () => this.postponeAll(),
-    attributes: { class: "kit-button kit-button--small reminder-tray-all" },
+    attributes: { class: "kit-button kit-button--secondary kit-button--small reminder-tray-all" },
   });
   private readonly summary = buildElement(
     "div",
@@ -264,7 +264,7 @@ class ReminderCard {
   ) {
     this.title = buildElement("button", { type: "button", class: "reminder-title", onClick: () => actions.open() });
     this.postpone = this.createAction("", () => actions.remindAt(actions.postponed()), " reminder-action--primary");
-    const moreClass = " reminder-action--primary reminder-action--more";
+    const moreClass = " reminder-action--primary reminder-action--more kit-glyph";
     this.more = this.createAction("▾", () => this.openPostponeMenu(), moreClass);
     this.more.setAttribute("aria-label", "More postpone options");
     this.more.setAttribute("aria-haspopup", "menu");
@@ -289,7 +289,7 @@ class ReminderCard {
       label,
       small: true,
       onClick,
-      attributes: { class: `kit-button kit-button--small reminder-action${more}` },
+      attributes: { class: `kit-button kit-button--secondary kit-button--small reminder-action${more}` },
     });
   }
 

@@ -87,7 +87,7 @@ export function postponeMenuPresets(
 // Texts
 
 // A format keeps the time zone in which it was made, and people travel. These get what the clocks show.
-const clockFormat = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit", timeZone: "UTC" });
+const clockFormat = new Intl.DateTimeFormat(undefined, { hour: "numeric", minute: "2-digit", timeZone: "UTC" });
 const dayFormat = new Intl.DateTimeFormat("en-GB", {
   weekday: "short",
   day: "numeric",
