@@ -8,15 +8,7 @@ it.each<[string, string, string, TextChange[] | null]>([
   ["the last line goes with the break before it", "a\nb", "a", [{ from: 1, to: 3, insert: "" }]],
   ["a line after the last", "a", "a\nb", [{ from: 1, to: 1, insert: "\nb" }]],
   ["only one of two alike", "a\na\nb", "a\nb", [{ from: 2, to: 4, insert: "" }]],
-  [
-    "the words of lines, not what parts them",
-    "x\ny\nz\n0",
-    "x\nY\nZ\n0",
-    [
-      { from: 2, to: 3, insert: "Y" },
-      { from: 4, to: 5, insert: "Z" },
-    ],
-  ],
+  ["one of three lines", "x\ny\nz", "x\nY\nz", [{ from: 2, to: 4, insert: "Y\n" }]],
 ])("replaces only what differs: %s", (_, before, after, changes) => {
   expect(minimalContentChange(before, after)).toEqual(changes);
 });

@@ -35,15 +35,7 @@ export function computeLineChanges(oldText: string, newText: string): TextChange
 
   const changes: TextChange[] = [];
   const replaceLines = (from: number, to: number, lines: readonly string[]) => {
-    if (lines.length !== to - from) {
-      changes.push({ from: starts[from]!, to: starts[to]!, insert: lines.join("") });
-      return;
-    }
-    // As when a column of a table gets wider: its rows are the same. What others write between them stays there on undo.
-    for (const [index, line] of lines.entries()) {
-      if (line === a[from + index]) continue;
-      changes.push({ from: starts[from + index]!, to: starts[from + index + 1]! - 1, insert: line.slice(0, -1) });
-    }
+    if (from < to || lines.length > 0) changes.push({ from: starts[from]!, to: starts[to]!, insert: lines.join("") });
   };
   const height = a.length;
   const width = b.length;

@@ -9,11 +9,11 @@ import { diffTextToEdits } from "../../../note/text/diff-text";
 import { mergeBodies } from "../../../note-session/merge-bodies";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { followValueEditor } from "../../properties/focused-control";
-import { minimalContentChange } from "../minimal-change";
 import { isAtEdge, openCellEditor } from "./cell-editor";
 import { bringsFiles, insertCellFiles } from "./cell-files";
 import { propertyFieldsVersion, releasePropertyFields } from "./cell-property-field";
 import { cellContext, renderTableCell } from "./render-cell";
+import { tableEdits } from "./table-edits";
 import { type CellAddress, showTableContextMenu } from "./table-menu";
 import {
   parseMarkdownTable,
@@ -295,7 +295,7 @@ export class TableGrid {
   private writeSource(source: string): boolean {
     const range = this.locate(this.element);
     if (range?.source !== this.source || this.view.state.readOnly) return false;
-    const changes = minimalContentChange(range.source, source) ?? [];
+    const changes = tableEdits(range.source, source);
     this.view.dispatch({
       changes: changes.map(({ from, to, insert }) => ({ from: range.from + from, to: range.from + to, insert })),
       userEvent: "input.table",
