@@ -241,8 +241,8 @@ it("comes back to the page of a long table", async () => {
   await page.locator("td:focus").waitFor();
 });
 
-it("builds a filter from the keyboard, and keeps it with the Saved View", async () => {
-  const { page, cell, file } = await openTasks();
+it("builds a filter from the keyboard, keeps it with the Saved View, and edits lists in notes", async () => {
+  const { page, cell, file } = await openTasks({ "Ann.md": "---\nid: ann\ntitle: Ann Other\n---\n" });
   await page.getByRole("button", { name: "Filter" }).focus();
   await page.keyboard.press("Enter");
   await page.getByText("+ Add field comparison").focus();
@@ -255,6 +255,20 @@ it("builds a filter from the keyboard, and keeps it with the Saved View", async 
   await cell("Plan", "title").waitFor({ state: "detached" });
   await cell("Foreign", "title").waitFor();
   await file(".quimbel/saved-views.json").toContain('"done"');
+
+  // A list in a note is edited by a press as well.
+  await page.getByRole("treeitem", { name: "Plan the garden" }).click();
+  await page.getByRole("textbox", { name: "Note text" }).press("Control+End");
+  await page.keyboard.type("\n/search");
+  await page
+    .getByRole("option", { name: /search/i })
+    .first()
+    .waitFor();
+  await page.keyboard.press("Enter");
+  await cell("Ann Other", "tags").click();
+  await page.keyboard.type(" #pressed ");
+  await page.keyboard.press("Enter");
+  await file("Ann.md").toContain("pressed");
 });
 
 it("shows in its cell what could not be written, until it can", async () => {

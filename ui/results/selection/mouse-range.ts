@@ -1,3 +1,5 @@
+import { isInField } from "../../kit/in-field";
+
 const ROW = ".quimbel-search-data-row";
 
 export interface MouseRangeOptions {
@@ -49,10 +51,8 @@ export function followMouseRange(root: HTMLElement, options: MouseRangeOptions):
 
 /** Where the mouse marks text, moves a caret or drags something itself. */
 function isOwnPress(target: EventTarget | null): boolean {
+  if (!(target instanceof Element)) return false;
   return (
-    target instanceof Element &&
-    target.closest(
-      "input, textarea, select, button, [contenteditable], .quimbel-search-cell-editing, .quimbel-search-row-handle",
-    ) !== null
+    isInField(target) || target.closest("button, .quimbel-search-cell-editing, .quimbel-search-row-handle") !== null
   );
 }

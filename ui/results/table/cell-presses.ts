@@ -1,10 +1,11 @@
+import { isInField } from "../../kit/in-field";
 import type { SearchView } from "../contract/view";
 import { showRelatedNotesPopover } from "./related-notes";
 import type { TableFrame } from "./table-frame";
 
 /** What has a use for presses itself. */
 const PRESSABLE =
-  "a, button, input, select, textarea, label, [contenteditable], .md-wikilink, .md-tag-pill, .md-mention-pill, .quimbel-search-property-media-image";
+  "a, button, label, .md-wikilink, .md-tag-pill, .md-mention-pill, .quimbel-search-property-media-image";
 
 /** Lets presses on the rows edit, select and open them. The answer ends that. */
 export function listenForPresses(view: SearchView, results: TableFrame): () => void {
@@ -26,7 +27,7 @@ export function listenForPresses(view: SearchView, results: TableFrame): () => v
     const { row, cell, column } = at;
     const { selection, editing } = view.parts;
     if (cell.classList.contains("quimbel-search-cell-editing")) return;
-    if ((event.target as Element).closest(PRESSABLE)) return;
+    if (isInField(event.target) || (event.target as Element).closest(PRESSABLE)) return;
     event.stopPropagation();
     const isModified = event.ctrlKey || event.metaKey || event.shiftKey;
     if (isModified && selection && view.can.select && !view.isRowReadOnly(row)) {

@@ -1,5 +1,6 @@
 import { buildElement } from "../../../kit/build-element";
 import { commandKey } from "../../../kit/command-key";
+import { isInField } from "../../../kit/in-field";
 import type { SearchViewDefinition } from "../../../records/search/search-config";
 import { resolveListPresentation } from "../../../records/search/view-options";
 import type { ViewRow } from "../../contract/columns";
@@ -359,7 +360,7 @@ class List {
   private keyPressed(event: KeyboardEvent): void {
     const { target, key } = event;
     const item = this.itemAt(target);
-    if (!item || event.altKey || (target as Element).closest("input, textarea, select, [contenteditable]")) return;
+    if (!item || event.altKey || isInField(target)) return;
     if (event.ctrlKey || event.metaKey) {
       if (commandKey(event) !== "a" || event.shiftKey || !this.isMulti) return;
       event.preventDefault();
