@@ -8,6 +8,7 @@ import { createButton } from "../../kit/controls";
 import { claimFocus } from "../../kit/focus";
 import { hasOpenKeyLayer } from "../../kit/key-layers";
 import { startupProgress } from "../../kit/startup/startup-progress";
+import { isPolicyManagedKey } from "../../note/properties/field-class";
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { noteFontPropertyKey } from "../../note/types/builtins";
@@ -179,6 +180,7 @@ class NotePane implements EditorPane {
       getTitle: () => (this.isJournalDate() ? journalHeading(this.currentTitle()) : this.currentTitle()),
       isReadOnly: () => this.isReadOnly(),
       isDate: () => this.isJournalDate(),
+      isCalendars: () => isPolicyManagedKey("title", this.properties.values),
       onCommit: (title) => void this.rename(title),
       onEnter: () => {
         if (this.isReadOnly()) this.editor?.focus();

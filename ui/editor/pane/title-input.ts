@@ -6,6 +6,8 @@ export interface TitleInputPorts {
   readonly isReadOnly: () => boolean;
   /** The title is the date of a journal entry. */
   readonly isDate: () => boolean;
+  /** The title is that of an event of another calendar, which writes it anew with its next change. */
+  readonly isCalendars: () => boolean;
   readonly onCommit: (title: string) => void;
   /** Enter was pressed: the text follows. */
   readonly onEnter: () => void;
@@ -47,7 +49,10 @@ export function createTitleInput(ports: TitleInputPorts) {
   /** What is being typed stays, unless forced. */
   function refresh({ force = false } = {}): void {
     const isFixed = ports.isDate();
-    input.readOnly = isFixed || ports.isReadOnly();
+    const isCalendars = ports.isCalendars();
+    input.readOnly = isFixed || isCalendars || ports.isReadOnly();
+    if (isCalendars) input.dataset.tooltip = "This title comes from the calendar, and changes there.";
+    else delete input.dataset.tooltip;
     input.classList.toggle(FIXED, isFixed);
     input.placeholder = isFixed ? "" : "Untitled";
     input.setAttribute("aria-label", isFixed ? "Journal file header date" : "Filename header");
@@ -59,7 +64,8 @@ export function createTitleInput(ports: TitleInputPorts) {
   function commit(): void {
     const wasTyped = input.classList.contains(DIRTY);
     const title = input.value.trim();
-    const isRefused = ports.isReadOnly() || ports.isDate() || title === "" || title === ports.getTitle();
+    const isRefused =
+      ports.isReadOnly() || ports.isDate() || ports.isCalendars() || title === "" || title === ports.getTitle();
     if (isRefused) {
       refresh({ force: true });
       return;
