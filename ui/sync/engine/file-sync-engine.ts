@@ -58,6 +58,7 @@ import { buildSubscribe } from "./subscribe";
 import { isTakenOut } from "./taken-out";
 import { settleForgotten } from "./unfinished-reports";
 import { unseenChanges } from "./unseen-changes";
+import { isDeletedBetween } from "./vault-or-share";
 import { VaultRemote, type VaultRemoteOptions } from "./vault-remote";
 import { Worklist } from "./worklist";
 
@@ -186,7 +187,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const history = line === "none" ? null : await remote.historyAt(place ?? path).catch(() => null);
     const { versions, isShared } = history ?? NO_HISTORY;
     const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
-    if (agreedAt < 0) return null;
+    if (agreedAt < 0 || isDeletedBetween(versions, agreedAt, theirsAt)) return null;
     if (theirsAt > agreedAt) return { ...agreed, theirs: "earlier" };
     // Whoever takes a file off the server has put all that was there into the share, or moved it there. Once the vault has
     // the folder again, nobody knows which came first.

@@ -10,7 +10,7 @@ import { isElsewhere } from "./handover";
 import type { WaitingRevision } from "./incoming-queue";
 import type { EngineInternals } from "./internals";
 import { lookAtFile } from "./observe";
-import { NO_HISTORY } from "./remote";
+import { type FileHistory, NO_HISTORY } from "./remote";
 import { isTakenOut } from "./taken-out";
 
 // Whether the vault or a shared folder in it has a file that comes, and what one knows of it from the other.
@@ -161,7 +161,13 @@ async function agreedInShare(
   const { versions } = await remote.historyAt(path).catch(() => NO_HISTORY);
   const [agreedAt, theirsAt] = [versions.indexOf(contentHash), versions.indexOf(theirs)];
   if (agreedAt < 0) return { ...agreed, theirs: "unknown" };
+  if (isDeletedBetween(versions, agreedAt, theirsAt)) return null;
   return theirsAt > agreedAt ? { ...agreed, theirs: "earlier" } : { ...agreed, bytes, theirs: "later" };
+}
+
+/** Whether two versions are of two files that had one name, one after the other. */
+export function isDeletedBetween(versions: FileHistory["versions"], one: number, other: number): boolean {
+  return one >= 0 && other >= 0 && versions.slice(Math.min(one, other), Math.max(one, other)).includes(null);
 }
 
 /**
