@@ -37,6 +37,7 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
     html: `<p>Quimbel keeps your notes as plain Markdown files in a folder of your own, the vault. Other programs can read and change them at any time.</p>
 <h4>Your first note</h4><p>Press <kbd data-action="new-note"></kbd>, give it a title and write. There is no save button: what you type is stored a moment later.</p>
 <h4>Find everything</h4><p><kbd data-action="quick-open"></kbd> opens Quick Open: type a few letters of a note, a command or a setting.</p>
+<h4>Notes from another program</h4><p>Open the folder in which they are: “Switch vault” in Quick Open leads to it. Their links, tags and properties work here, and the other program can go on using them. Read how you bring along your <a data-guide-goto="tasks">tasks</a> and <a data-guide-goto="journal">daily notes</a>.</p>
 <h4>Where to go next</h4><p>Read about <a data-guide-goto="writing">writing</a>, <a data-guide-goto="links">links</a> and <a data-guide-goto="search">search</a>.</p>
 <h4>More than notes</h4><p>Keep your notes <a data-guide-goto="sync">on several devices</a>, <a data-guide-goto="sharing">share a folder</a>, see the dates of <a data-guide-goto="calendar">your other calendars</a>, <a data-guide-goto="import-routines">import a table</a>, or add <a data-guide-goto="plugins">plugins</a>. Each has its place in the Settings, which the gear at the window’s lower left edge opens.</p>`,
   },
@@ -145,6 +146,7 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
     title: "Tasks",
     group: "Planning",
     html: `<p>A task is a note with a status and a date. <kbd data-action="new-task-dialog"></kbd> makes one from anywhere, <kbd data-action="jump-to-tasks"></kbd> shows all of them.</p>
+<h4>Boxes in a note’s text</h4><p>They stay in their note, and aren’t among the tasks. Select such lines, and choose “Extract” and “Lines to tasks” above them: each becomes a task, with a link in its place.</p>
 <h4>Repeating tasks</h4><p>Give a task a rule under Repeat. When you complete it, it moves to its next date.</p>
 <h4>Reminders</h4><p>Add the property Reminder to a task, and give it a time. Quimbel then reminds you of it, until it is done or put off.</p>`,
   },
@@ -157,7 +159,8 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
   journal: {
     title: "Journal",
     group: "Planning",
-    html: `<p><kbd data-action="open-journal-today"></kbd> opens today’s note, <kbd data-action="open-journal-view"></kbd> the days in a row.</p>`,
+    html: `<p><kbd data-action="open-journal-today"></kbd> opens today’s note, <kbd data-action="open-journal-view"></kbd> the days in a row.</p>
+<h4>Daily notes from another program</h4><p>Add the property Type to such a note, and choose Journal. Its day is the one in its title, such as <code>2026-12-30</code>, or in its property Date.</p>`,
   },
   calendar: {
     title: "Calendar",
@@ -171,7 +174,7 @@ const CHAPTERS: Readonly<Record<GeneralChapter | PageChapter, Omit<GuideSection,
     group: "Planning",
     html: `<p>A recipe is a note of the type Recipe with the headings “Ingredients” and “Method”. Write it as you like, or import one from a web page, a text or a photo: Meals, Recipes, Import.</p>
 <h4>Recipes among your notes</h4><p>Make a new recipe, open the note in which you have it, and choose “Merge into another file…” in the note’s menu. The text moves into the recipe, and links to the note lead there.</p>
-<h4>Other amounts</h4><p>Above a recipe’s text you choose for how many people you cook, or how much you have of one ingredient. Your text stays as it is; “Save scaled copy” makes a new recipe.</p>
+<h4>Other amounts</h4><p>Above a recipe’s text you choose for how many people you cook, or how much you have of one ingredient. For that, the recipe has the property Servings. Your text stays as it is; “Save scaled copy” makes a new recipe.</p>
 <h4>Plan the week</h4><p>Point at a day in Meals and press “Add”. Drag a meal to another day, or move it with <kbd>Ctrl</kbd> <kbd>Shift</kbd> and an arrow key. <kbd>Space</kbd> marks it as cooked. A good week can be saved as a menu and used again.</p>
 <h4>Buy what is missing</h4><p>“Shopping list” adds up the ingredients of the planned meals, by aisle. Make it again after you changed the plan: ticks and your own lines stay.</p>
 <h4>Cook</h4><p>“Cook” shows one step at a time in large letters and keeps the screen awake. The arrow keys or the space bar turn the pages, <kbd>T</kbd> starts the step’s timer, and <kbd>Escape</kbd> leads back to the note. Timers run on while you look at other steps and other recipes.</p>`,

@@ -135,7 +135,7 @@ class TasksPage {
       emptyState: {
         icon: "tasks",
         title: "Nothing to do yet",
-        text: "Write down what you don't want to keep in your head.",
+        text: "Write down what you don't want to keep in your head. To bring boxes from a note here, select them there and choose “Extract”, “Lines to tasks”.",
       },
       queryReadOnly: true,
       allowNewViews: true,

@@ -8,6 +8,7 @@ import type { WorkspaceState } from "../records/workspace/workspace-state";
 import { getActiveNoteTarget } from "./active-note-target";
 import type { CommandTable, ShellCommand } from "./commands";
 import { isInMeantEditor, meantNote } from "./meant-note";
+import { getRecentVaults } from "./vault-folder";
 import { onceVaultIsOpen } from "./vault-opening";
 import { followWindowParts } from "./window-parts";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
@@ -95,6 +96,10 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
     "view-note-mindmap": inNote({ noteView: "mindmap" }),
     "outline-actions": inNote({ outlineActions: true }),
     "cycle-note-view": inNote({ cycleNoteView: true }),
+    "switch-vault": inVault(
+      () => actions.switchVault?.(),
+      () => getRecentVaults() !== null,
+    ),
     "theme-dark": { run: () => void switchThemeMode("dark") },
     "theme-light": { run: () => void switchThemeMode("light") },
   };

@@ -43,7 +43,7 @@ function createWarning(): HTMLElement {
     createIcon("warning"),
     buildElement("p", null, [
       buildElement("strong", { text: "This plugin gets full access. " }),
-      "It runs as a part of Quimbel: it can read, change and delete everything in your vault, and send it anywhere. Turn it on only if you trust whoever made it.",
+      "It runs as a part of Quimbel: it can read, change and delete everything in your vault, and send it anywhere.",
     ]),
   ]);
 }

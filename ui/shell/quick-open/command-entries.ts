@@ -42,6 +42,7 @@ const KEYWORDS: Readonly<Record<string, string>> = {
   "move-note": "file",
   "unresolved-links": "broken dead missing mend repair unresolved",
   "lock-locked-notes": "close password encrypt private secret",
+  "switch-vault": "open another folder change",
   "theme-dark": "theme night appearance colours",
   "theme-light": "theme day appearance colours",
 };

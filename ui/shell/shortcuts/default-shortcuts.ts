@@ -47,6 +47,7 @@ export const DEFAULT_SHORTCUTS: readonly ShortcutAction[] = Object.freeze([
   action("extract-recipe", "Extract a recipe from text or a photo with AI", null),
   action("lock-locked-notes", "Lock locked notes", null),
   action("change-locked-notes-password", "Change the locked-notes password", null),
+  action("switch-vault", "Switch vault", null),
   action("theme-dark", "Switch to dark mode", "Alt+Shift+D"),
   action("theme-light", "Switch to light mode", "Alt+Shift+L"),
   action("save-session", "Save current session to favourites", "Mod+S"),
