@@ -60,9 +60,11 @@ import { settleForgotten } from "./unfinished-reports";
 import { unseenChanges } from "./unseen-changes";
 import { isDeletedBetween } from "./vault-or-share";
 import { VaultRemote, type VaultRemoteOptions } from "./vault-remote";
+import { holdWhatNoteShows, releaseWhatNotesShow } from "./withdrawals";
 import { Worklist } from "./worklist";
 
 const START_RETRY_MS = 5000;
+const MAX_LOOKS_AT_SHOWN = 3;
 /** Timers may ring a moment before the clock has come so far. Whatever waits for its time would wait on for ever then. */
 const EARLY_MS = 20;
 /** Another program may have a file to itself for a moment. */
@@ -739,12 +741,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         try {
           const result = await work();
           this.engine.resting.delete(file);
+          if (this.engine.withheld.get(file) === "private-note") releaseWhatNotesShow(this.engine);
           this.engine.withheld.delete(file);
           return result;
         } catch (error) {
           if (error instanceof LineLostError) throw error;
-          this.engine.resting.add(file);
-          if (error instanceof WithheldError) await this.withhold(file, error.code);
+          const { failures } = this.engine.resting.add(file);
+          if (error instanceof WithheldError) await this.withhold(file, error.code, failures);
           else options.onError(error);
           return null;
         }
@@ -753,12 +756,15 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     };
   }
 
-  private async withhold(file: string, reason: ShareRefusal): Promise<void> {
+  private async withhold(file: string, reason: ShareRefusal, times: number): Promise<void> {
     const { engine } = this;
     engine.withheld.set(file, reason);
     // Nobody hears yet what was chosen for it. Whoever has chosen needs the report no more.
     const settles = engine.manifest.get(file)?.settles;
     if (settles) await removeSections(engine, settles.report, settles.sections).catch(engine.options.onError);
+    // The vault may hear some seconds later what has become of the note.
+    const isNews = reason === "private-note" && times <= MAX_LOOKS_AT_SHOWN;
+    if (isNews) await holdWhatNoteShows(engine, file).catch(engine.options.onError);
   }
 
   private receive(received: FileRevision, isAnswer: boolean, sent: string | null): void {

@@ -5,6 +5,7 @@ import { ROOT, TestPerson } from "../../../server/test-shares";
 import type { ShareServerFrame } from "../../../shared/account/share-frames";
 import { isDiskFullError } from "../../../shared/fs/errors";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { fileNameOf } from "../../../shared/fs/paths";
 import { sha256Hex } from "../../../shared/json/digest";
 import { STATE_KEYS } from "../../records/sync/constants";
 import { checkNoteAdmission } from "../../vault/fs/admission";
@@ -85,6 +86,17 @@ class Device {
       isPersonal: (path) => path.startsWith(INBOX),
       admit: async (path, bytes) => {
         if (path.startsWith(INBOX)) throw new WithheldError("personal-inbox");
+        if (path.endsWith(".canvas.json")) {
+          const note = this.fs.texts()[path.replace(".canvas.json", ".md")];
+          if (note?.includes("private: true")) throw new WithheldError("sidecar-owner-unavailable");
+          return;
+        }
+        if (path.endsWith(".png")) {
+          const notes = Object.values(this.fs.texts()).filter((text) => decodeURI(text).includes(fileNameOf(path)));
+          const isSecret = notes.length > 0 && notes.every((text) => text.includes("private: true"));
+          if (isSecret) throw new WithheldError("private-asset");
+          return;
+        }
         const admission = checkNoteAdmission(bytes);
         if (!admission.ok) throw new WithheldError(admission.code);
       },
@@ -818,6 +830,31 @@ it("gives nobody new a note that its owner has made private, and takes it from n
   await expect
     .poll(() => [mine, his].map(({ files }) => files["a.md"]))
     .toEqual(["zero\none\nmine", "zero\none\nmine"]);
+});
+
+it("gives nobody new the canvas and the pictures of a private note, until others may see them again", async () => {
+  const { core, anna, codec, mine, his } = await openFolder({
+    "Projects/a.md": "![](assets/my%20scan.png)",
+    "Projects/a.canvas.json": "{}",
+    "Projects/b.md": "![[shown.png]]",
+    "Projects/assets/my scan.png": "scan",
+    "Projects/assets/shown.png": "shown",
+  });
+  await expect.poll(() => Object.keys(his.files)).toHaveLength(5);
+  mine.put("a.md", "---\nprivate: true\n---\n![](assets/my%20scan.png) ![[shown.png]]");
+  const reason = "withdrawn";
+  const kept = ["a.md", "a.canvas.json", "assets/my scan.png"].map((path) => ({ path: `Work/Anna's/${path}`, reason }));
+  await expect.poll(() => his.progress.withheldFiles).toEqual(kept);
+
+  const cleo = new TestPerson(core, "cleo");
+  anna.letIn(cleo, "editor");
+  const hers = await new Device(cleo, codec, "Anna").start();
+  await expect.poll(() => Object.keys(hers.files).sort()).toEqual(["assets/shown.png", "b.md"]);
+  expect(his.files["assets/my scan.png"]).toBe("scan");
+  mine.put("b.md", "![[shown.png]] ![[my scan.png]]");
+  await expect.poll(() => hers.files["assets/my scan.png"], { timeout: 10_000 }).toBe("scan");
+  mine.put("a.md", "one");
+  await expect.poll(() => hers.files["a.canvas.json"], { timeout: 20_000 }).toBe("{}");
 });
 
 it("publishes nothing that a reader changed or deleted, also once they may write", async () => {
