@@ -7,6 +7,8 @@ export interface SyncStateStore {
   get(scope: string, key: string): Promise<unknown>;
   /** Everything whose key begins with `prefix`, by UTF-16 code units, read many at a time. */
   entries(scope: string, prefix: string): AsyncIterable<readonly [key: string, value: unknown]>;
+  /** How many there are, for whoever tells how far the reading is. Missing where nobody asks. */
+  count?(scope: string, prefix: string): Promise<number>;
   /** All or nothing, on the disk once it resolves. Undefined deletes. */
   write(scope: string, changes: ReadonlyMap<string, unknown>): Promise<void>;
 }

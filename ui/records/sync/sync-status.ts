@@ -120,11 +120,14 @@ export type StartPhase =
   | "preparing-uploads"
   | "connecting";
 
-export interface SyncStartup {
+export interface StartProgress {
   readonly phase: StartPhase;
-  readonly startedAt: number;
   readonly completed?: number;
   readonly total?: number;
+}
+
+export interface SyncStartup extends StartProgress {
+  readonly startedAt: number;
 }
 
 /** The phase in which files are read to find out which of them have to leave. */

@@ -5,12 +5,13 @@ import { hashOf } from "../../../shared/json/digest";
 import type { AgreedBefore, NoteMovedOut, SyncedBefore } from "../../records/sync/apply";
 import type { ConflictResolutionRequest, ConflictResolutionResult } from "../../records/sync/conflict-resolution";
 import type { ConflictReview } from "../../records/sync/conflict-review";
+import { STATE_KEYS } from "../../records/sync/constants";
 import type { SyncEndpoint } from "../../records/sync/endpoint";
 import { IGNORE_FILE, IgnoreRules } from "../../records/sync/ignore-rules";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
 import type { FileTraits } from "../../records/sync/share-routes";
-import type { StartPhase, SyncConflictSummary } from "../../records/sync/sync-status";
+import type { StartPhase, StartProgress, SyncConflictSummary } from "../../records/sync/sync-status";
 import { readOrNull } from "../../vault/data-layer/writing/vault-documents";
 import { freeNumber } from "../apply/apply-by-file";
 import { movedAside } from "../apply/arrival";
@@ -92,7 +93,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
   private readonly toFetch = new Set<string>();
   /** Why the last try to start failed, until one works. */
   private startFailure: string | null = null;
-  private startPhase: StartPhase | null = "loading-manifest";
+  private startup: StartProgress | null = { phase: "loading-manifest" };
   /** Once the records of this device are read. */
   readonly started: Promise<void>;
 
@@ -443,7 +444,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       ...progress,
       ...(loop.isOutOfRoom && { isOutOfRoom: true }),
       ...(failure !== null && { startFailure: failure }),
-      ...(this.startPhase !== null && { startPhase: this.startPhase }),
+      ...(this.startup !== null && { startup: this.startup }),
     };
   }
 
@@ -580,7 +581,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const { engine, loop } = this;
     for (;;) {
       try {
-        await engine.manifest.hydrate();
+        await this.loadManifest();
         await engine.setAside.load();
         await engine.unfinishedReports.load();
         await engine.privatePlaces.load();
@@ -608,8 +609,18 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     }
   }
 
-  private enter(phase: StartPhase | null): void {
-    this.startPhase = phase;
+  private async loadManifest(): Promise<void> {
+    const { state, vaultId } = this.engine.options;
+    const prefixes = [STATE_KEYS.file, STATE_KEYS.head, STATE_KEYS.outbox];
+    const counts = await Promise.all(prefixes.map((prefix) => state.count?.(vaultId, prefix) ?? 0));
+    const total = counts.reduce((sum, count) => sum + count, 0);
+    await this.engine.manifest.hydrate((completed) => {
+      if (completed <= total) this.enter("loading-manifest", { completed, total });
+    });
+  }
+
+  private enter(phase: StartPhase | null, counts: Omit<StartProgress, "phase"> = {}): void {
+    this.startup = phase && { phase, ...counts };
     this.engine.options.onProgress?.();
   }
 

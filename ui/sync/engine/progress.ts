@@ -3,7 +3,7 @@ import { MAX_SEALED } from "../../records/sync/constants";
 import type { ManifestEntry } from "../../records/sync/manifest";
 import type { FileOutboxEntry, OutboxBlockedReason } from "../../records/sync/outbox";
 import type { ShareRefusal } from "../../records/sync/share-refusals";
-import type { ShareHealth, StartPhase, SyncConflictSummary } from "../../records/sync/sync-status";
+import type { ShareHealth, StartProgress, SyncConflictSummary } from "../../records/sync/sync-status";
 import type { SuppressedPathRecord } from "../safety/set-aside";
 import type { EngineInternals } from "./internals";
 import type { SyncRemote } from "./remote";
@@ -52,7 +52,7 @@ export interface EngineProgress {
   /** This device has no room for what sync has to remember. */
   readonly isOutOfRoom?: true;
   /** What it does before it can say anything of files; missing after that. */
-  readonly startPhase?: StartPhase;
+  readonly startup?: StartProgress;
   /** Why nothing goes on: what the engine has to know can't be read, or can't be stored. */
   readonly startFailure?: string;
   /** Of the folders that others have, too, by the ids of their shares. */

@@ -354,8 +354,8 @@ export class FileSyncRunner implements SyncRunner {
     if (!this.sync) return;
     const { engine, line } = this.sync;
     const { pendingLocal, unseen, unread, pendingRemote, startFailure, atRest = 0, ...known } = engine.progress();
-    const { startPhase = "connecting", ...files } = known;
-    this.startup = { ...this.startup, phase: startPhase };
+    const { startup = { phase: "connecting" }, ...files } = known;
+    this.startup = { startedAt: this.startup.startedAt, ...startup };
     const moving = Math.max(unseen, pendingLocal - atRest);
     const counts = { pendingLocal: moving, unseen, unread, pendingRemote };
     // The line waits for the engine, and would only say that it connects.

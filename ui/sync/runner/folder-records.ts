@@ -60,6 +60,11 @@ export class FolderRecords implements SyncStateStore {
     return this.options.state.entries(this.options.localStateId, prefix);
   }
 
+  async count(_scope: string, prefix: string): Promise<number> {
+    const { state, localStateId } = this.options;
+    return (await state.count?.(localStateId, prefix)) ?? 0;
+  }
+
   /** The disk takes about as long for one change as for a hundred: those that wait for it go together. */
   write(_scope: string, changes: ReadonlyMap<string, unknown>): Promise<void> {
     if (!this.waiting) {

@@ -35,8 +35,8 @@ export class JoinedEngine implements RunningEngine {
   progress(): EngineProgress {
     const parts = this.all.map((engine) => ({ ...engine.progress(), outside: (path: string) => path }));
     // A share that can't start, such as one whose folder is gone, holds up nothing but itself: its health tells.
-    const { startFailure, startPhase } = parts[0]!;
-    const { conflicts, startFailure: _, startPhase: __, ...progress } = joinProgress(parts);
+    const { startFailure, startup } = parts[0]!;
+    const { conflicts, startFailure: _, startup: __, ...progress } = joinProgress(parts);
     // Of a file that both know, the vault's own conflict is settled first.
     const ofPaths = new Map(conflicts.toReversed().map((one) => [one.path, one]));
     return {
@@ -44,7 +44,7 @@ export class JoinedEngine implements RunningEngine {
       conflicts: [...ofPaths.values()],
       shares: this.shares.health(),
       ...(startFailure !== undefined && { startFailure }),
-      ...(startPhase !== undefined && { startPhase }),
+      ...(startup !== undefined && { startup }),
     };
   }
 

@@ -68,6 +68,13 @@ export class ObjectStoreSyncStateStore implements SyncStateStore {
     }
   }
 
+  count(scope: string, prefix: string): Promise<number> {
+    return this.database.run("readonly", (store, resolve) => {
+      const request = store.count(IDBKeyRange.bound([scope, prefix], [scope, `${prefix}\uffff`]));
+      request.onsuccess = () => resolve(request.result);
+    });
+  }
+
   write(scope: string, changes: ReadonlyMap<string, unknown>): Promise<void> {
     if (changes.size === 0) return Promise.resolve();
     // What is asked after this has to see it.

@@ -18,7 +18,7 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
   const atRest = sum((part) => part.atRest ?? 0);
   const undecidedDeletions = sum((part) => part.undecidedDeletions ?? 0);
   const undecidedLeftovers = sum((part) => part.undecidedLeftovers ?? 0);
-  const startPhase = parts.find((part) => part.startPhase !== undefined)?.startPhase;
+  const startup = parts.find((part) => part.startup !== undefined)?.startup;
   const startFailure = parts.find((part) => part.startFailure !== undefined)?.startFailure;
   return {
     pendingLocal: sum(({ pendingLocal }) => pendingLocal),
@@ -48,6 +48,6 @@ export function joinProgress(parts: readonly PartOfVault[]): EngineProgress {
     ...(undecidedLeftovers > 0 && { undecidedLeftovers }),
     ...(parts.some(({ isOutOfRoom }) => isOutOfRoom) && { isOutOfRoom: true as const }),
     ...(startFailure !== undefined && { startFailure }),
-    ...(startPhase !== undefined && { startPhase }),
+    ...(startup !== undefined && { startup }),
   };
 }
