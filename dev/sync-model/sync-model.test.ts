@@ -1228,3 +1228,17 @@ it("a note whose status two devices set, while one of them takes it out of a sha
   ]);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it("a note that moves into a folder whose share has brought it there already is still one", async () => {
+  const { problem, log } = await play(stoppingSync, { devices: 2 }, [
+    [0, "create", 1885387091],
+    [0, "rest", 1127270015],
+    [0, "createLong", 1119054034],
+    [0, "type", 758055558],
+    [1, "disconnect", 1333626340],
+    [1, "move", 576916303],
+    [0, "kill", 1489468628],
+    [1, "swap", 1470274552],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});

@@ -1,9 +1,11 @@
+import { fileChangedError } from "../../../shared/fs/errors";
 import type { ApplyResult, IncomingRevision, RemoteApplyContext } from "../../records/sync/apply";
 import { sectionsOf } from "../../records/sync/conflict";
 import type { ManifestEntry, ServerHead } from "../../records/sync/manifest";
 import { isNewer } from "../safety/manifest-entry";
 import { applyByFile, CARRIED_REVISION, settleNamesake } from "./apply-by-file";
 import { Arrival } from "./arrival";
+import { isOutdated, LocalFiles } from "./local-files";
 import { isOtherFile } from "./note-identity";
 import { publishHere } from "./private-note";
 
@@ -40,6 +42,7 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
     return { kind: "applied" };
   }
   const displaced = before?.file === meta.file ? undefined : before;
+  if (!(await joinWithTwin(context, revision))) return { kind: "retry", look: [path] };
   const known = manifest.get(meta.file);
   if (known) {
     // It comes from a shared folder, and may have been moved here since.
@@ -55,6 +58,36 @@ export async function applyRevision(context: RemoteApplyContext, revision: Incom
   // Both had the file before they met, and the server's number holds.
   const files = new Map(leftBehind(displaced)).set(unsent.file, null);
   return new Arrival(context, revision, { ...unsent, file: meta.file }, { files, heads }).run();
+}
+
+/**
+ * The very note may lie at its new place already, as a shared folder has brought it there. Then the old one goes. False if
+ * somebody is changing that.
+ */
+async function joinWithTwin(context: RemoteApplyContext, { path, meta }: IncomingRevision): Promise<boolean> {
+  const { manifest, vault } = context;
+  const [known, twin] = [manifest.get(meta.file), manifest.at(path)];
+  if (!known || !twin || known === twin || known.path === null || known.noteId === null) return true;
+  const isUnsent = twin.serverRevId === null && twin.serverPath === null && !twin.conflict && !twin.applying;
+  const isSame = twin.noteId === known.noteId && twin.contentHash === known.contentHash;
+  if (!isUnsent || !isSame || known.conflict || known.contentHash !== known.baseHash) return true;
+  const from = known.path;
+  try {
+    await vault.inTurn([from], async (open) => {
+      const files = new LocalFiles(context);
+      const there = await files.read(from, open.get(from));
+      if (there.hash !== known.contentHash) throw fileChangedError();
+      await files.delete(from, there);
+      await vault.changed(files.changes);
+    });
+  } catch (error) {
+    if (isOutdated(error)) return false;
+    throw error;
+  }
+  const { contentHash, size, mtime, changedAt, inode, lastSeenAt } = twin;
+  const joined = { ...known, path, contentHash, size, mtime, changedAt, inode, lastSeenAt };
+  await manifest.write({ files: new Map([[twin.file, null] as const, [known.file, joined] as const]) });
+  return true;
 }
 
 /** A file whose own revision never came: it was deleted, and its place taken by another. */
