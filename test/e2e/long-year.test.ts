@@ -151,13 +151,19 @@ it("keeps a vault on two computers, with a friend's folder, plug-ins, lists and 
     await window().getByRole("dialog").getByRole("button", { name: "Turn on", exact: true }).click();
     await window().getByText("Beds is on.").waitFor();
   });
+  const openTool = async (name: string) => {
+    if (await button(name).isVisible()) return button(name).click();
+    // The window has no room for all of them.
+    await button("More navigation").click();
+    await window().getByRole("menuitem", { name, exact: true }).click();
+  };
   const lookAtPlugins = async () => {
-    await button("Counter").click();
+    await openTool("Counter");
     await button(/^Pressed \d+$/).click();
-    await button("Leaflet").click();
+    await openTool("Leaflet");
     const page = window().locator(".plugin-view iframe").contentFrame().locator("iframe").contentFrame();
     await page.getByText("Bring a scarf").waitFor();
-    await button("Beds").click();
+    await openTool("Beds");
     await window().getByText("Three beds").waitFor();
   };
   await step("use them", lookAtPlugins);
@@ -180,7 +186,7 @@ it("keeps a vault on two computers, with a friend's folder, plug-ins, lists and 
     await button("Save routine").click();
     await button("Run it").click();
     await button("Preview changes").click();
-    await button(/^Apply /).click();
+    await button(/^Make /).click();
     await window().getByTestId("confirm-dialog-confirm").click();
     for (const computer of [laptop, desk]) await saved(computer, "Customers/Ada.md").toContain("Stage: won");
   });
