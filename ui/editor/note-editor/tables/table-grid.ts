@@ -168,19 +168,10 @@ export class TableGrid {
     };
     const held = this.session ? addressOf(this.session.cell) : { row: -1, column: -1 };
     const isTouched = held.row >= start && held.row < oldEnd;
-    const findHeld = (isMeant: (column: number) => boolean) =>
-      next.rows.findIndex(
-        (row, index) =>
-          index >= start &&
-          index < newEnd &&
-          before.rows[held.row]!.every((text, column) => !isMeant(column) || text === row[column]),
-      );
     // Whoever writes in a row goes on there, wherever others have put it, and whatever they have made of the cell.
-    let place = isTouched ? findHeld(() => true) : -1;
-    if (isTouched && place < 0 && oldEnd !== newEnd && this.columnCount > 1) {
-      place = findHeld((column) => column !== held.column);
-    }
+    const place = isTouched ? findRow(before.rows[held.row]!, held.column, next.rows, start, newEnd) : -1;
     if (place >= 0) {
+      redraw(this.body.children[held.row]!, before.rows[held.row]!, next.rows[place]!);
       replace(held.row + 1, oldEnd, place + 1, newEnd);
       replace(start, held.row, start, place);
     } else if (isTouched && oldEnd !== newEnd) this.drawAll();
@@ -585,6 +576,25 @@ function showMerged(editor: EditorView, typed: string, merged: string): void {
 function insertLineBreak(editor: EditorView): boolean {
   editor.dispatch(editor.state.replaceSelection("<br>"), { userEvent: "input" });
   return true;
+}
+
+/** Where a row is among others from `start` to `end`: the same one, or the only one that has most of its other cells. */
+function findRow(
+  row: readonly string[],
+  edited: number,
+  rows: readonly (readonly string[])[],
+  start: number,
+  end: number,
+): number {
+  const candidates = rows.slice(start, end);
+  const same = candidates.findIndex((other) => row.every((text, column) => text === other[column]));
+  if (same >= 0) return start + same;
+  const shared = candidates.map(
+    (other) => row.filter((text, column) => column !== edited && text !== "" && text === other[column]).length,
+  );
+  const most = Math.max(0, ...shared);
+  const isClear = most > 0 && shared.indexOf(most) === shared.lastIndexOf(most);
+  return isClear ? start + shared.indexOf(most) : -1;
 }
 
 function offerLostText(text: string): void {

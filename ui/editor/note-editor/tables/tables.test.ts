@@ -183,6 +183,16 @@ it.each([
   expect(document.querySelector(".cm-table-cell-editor .cm-content")?.textContent).toBe("0");
 });
 
+it("shows what others have changed in the row beside the cell that is edited, also when they add one above", async () => {
+  const table = "| a   | b   | c   |\n| --- | --- | --- |\n";
+  const { setContent, click, press, type, texts } = open(`${table}| 1   | 2   | 3   |`);
+  click(3);
+  setContent(`${table}| 0   | 0   | 0   |\n| 1   | 2   | 4   |`, { minimalChange: true });
+  await type("!");
+  press("Tab");
+  expect(texts().slice(3)).toEqual(["0", "0", "0", "1!", "2", "4"]);
+});
+
 it("keeps what others write into the table, and into the cell that is edited, also on Escape", async () => {
   const { getContent, setContent, click, press, type } = open(TABLE);
   const others = TABLE.replace("1  ", "0  ");
