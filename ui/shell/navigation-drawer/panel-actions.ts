@@ -216,7 +216,8 @@ export class PanelActions {
         followFolder(tree.view, to, folder.path);
         tree.render();
         console.error("[file-panel] Failed to rename folder:", error);
-        offerAgain(`Could not rename folder: ${messageOf(error)}`, wentOn, () => this.renameFolder(folder, name));
+        const why = name.includes("/") ? "A folder’s name can’t have a “/” in it." : messageOf(error);
+        offerAgain(`Could not rename folder: ${why}`, wentOn, () => this.renameFolder(folder, name));
       }
     };
     tree.editName(folder.key, "Folder name", rename, typed);
