@@ -74,7 +74,10 @@ export async function whatHidingDoes(
 export async function whatPrivateMeans(data: GuardedData, noteId: FileKey): Promise<string | null> {
   const note = data.getFile(noteId);
   const others = note ? await othersIn(data, note.subdir) : null;
-  return others && `A private note isn’t shared: ${others} will keep what they have of it, and nobody gets more.`;
+  // Only the owner of the folder can take a note back.
+  const isOwner = data.workspacePolicy.kind === "personal";
+  const rest = isOwner ? "nobody gets more" : "get nothing that you change from now on";
+  return others && `A private note isn’t shared: ${others} will keep what they have of it, and ${rest}.`;
 }
 
 /** Who else has the notes of a folder. */
