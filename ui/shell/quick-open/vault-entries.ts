@@ -260,12 +260,18 @@ type OtherKind = (typeof OTHERS)[number];
 
 function newestOf(notes: readonly NoteMeta[], count: number): NoteMeta[] {
   const newest: { readonly meta: NoteMeta; readonly at: string }[] = [];
+  let oldest = { text: "", time: 0 };
   for (const meta of notes) {
+    const { updated, lastModified } = meta;
+    // Most notes of a large vault are older, which needs no reading of dates.
+    if (updated ? updated <= oldest.text : (lastModified ?? 0) <= oldest.time) continue;
     const at = changedAt(meta);
-    if (newest.length === count && at <= newest[count - 1]!.at) continue;
     const place = newest.findIndex((other) => other.at < at);
     newest.splice(place < 0 ? newest.length : place, 0, { meta, at });
-    newest.length = Math.min(newest.length, count);
+    if (newest.length <= count) continue;
+    newest.pop();
+    const text = newest[count - 1]!.at;
+    oldest = { text, time: Date.parse(text) };
   }
   return newest.map(({ meta }) => meta);
 }
