@@ -211,7 +211,10 @@ export class ResultsTable implements RowPainter, TableFrame {
         this.draw(false);
       }
       const element = window.elementOf(id);
+      // A row is wider than the table: it would move sideways, too.
+      const { scrollLeft } = this.scroller;
       element?.scrollIntoView({ block: "nearest" });
+      this.scroller.scrollLeft = scrollLeft;
       return element;
     }
     return null;
