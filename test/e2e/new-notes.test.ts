@@ -214,6 +214,15 @@ it("makes a canvas on its own page, and writes down a thought above what one rea
   const pane = page.locator(".floating-editor");
   await pane.getByText("A thought").waitFor();
   expect(await page.title()).toBe("Board — Quimbel");
+  // The recent files open over the pane, and can be pressed there.
+  await page.locator('[data-nav="recent"]').click();
+  const recent = page.locator("#recent-panel .recent-item").first();
+  const { x, y, width, height } = (await recent.boundingBox())!;
+  const edge = { x: x + width - 4, y: y + height / 2 };
+  expect((await pane.boundingBox())!.x).toBeLessThan(edge.x);
+  const inFront = ({ x, y }: typeof edge) => document.elementFromPoint(x, y)?.closest("aside")?.id;
+  expect(await page.evaluate(inFront, edge)).toBe("recent-panel");
+  await page.keyboard.press("Escape");
   await pane.getByRole("button", { name: "Maximize" }).click();
   await page.keyboard.press("Control+k");
   await page.keyboard.type("road\n");
