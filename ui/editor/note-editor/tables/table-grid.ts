@@ -347,8 +347,11 @@ export class TableGrid {
   /** Somebody else removed the cell that is being edited. */
   private loseSession(session: TableEditSession): void {
     const text = textOf(session.editor);
+    const hadFocus = session.editor.hasFocus;
     this.end(session);
     if (text !== session.saved) offerLostText(text);
+    // The next words would go nowhere. The note shows its new text only after this.
+    if (hadFocus) queueMicrotask(() => this.element.isConnected && this.view.focus());
   }
 
   private handleClick(event: MouseEvent): void {

@@ -207,6 +207,13 @@ it("keeps what others write into the table, and into the cell that is edited, al
   expect(getContent()).toMatch(/\| 0 {3}\| 2 eggs +\|$/);
 });
 
+it("has the note take the next words when others remove the row in which somebody writes", async () => {
+  const { getView, setContent, click } = open(TABLE);
+  click(3);
+  setContent(TABLE.slice(0, -14), { minimalChange: true });
+  await vi.waitFor(() => expect(document.activeElement).toBe(getView().contentDOM));
+});
+
 it("leaves a cell that was only looked at as others have written it", () => {
   const { getContent, setContent, click, press } = open(TABLE);
   click(3);
