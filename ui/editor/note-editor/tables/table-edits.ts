@@ -1,6 +1,7 @@
 import { commonPrefix, commonSuffix } from "../../../../shared/common-parts";
 import { diffLists } from "../../../note/text/compare-lists";
 import { diffTextToEdits } from "../../../note/text/diff-text";
+import { changedLines } from "../../../note/text/line-changes";
 import { splitTableRow } from "../../../note/text/table-row";
 import type { TextChange } from "../minimal-change";
 
@@ -9,9 +10,12 @@ import type { TextChange } from "../minimal-change";
  * the blanks and dashes change. Undo takes these back, and leaves whatever others have written into the rows since.
  */
 export function tableEdits(source: string, next: string): TextChange[] {
-  const [before, after] = [source.split("\n"), next.split("\n")];
+  const lines = source.split("\n");
+  // In a long table, most rows usually stay as they are.
+  const { start, before, after } = changedLines(lines, next.split("\n"));
   const changes: TextChange[] = [];
-  let [line, newLine, offset] = [0, 0, 0];
+  let [line, newLine] = [0, 0];
+  let offset = lines.slice(0, start).reduce((at, row) => at + row.length + 1, 0);
   const changeRows = (end: number, editsOf: (row: string, next: string) => readonly TextChange[]) => {
     for (; line < end; line += 1, newLine += 1) {
       const row = before[line]!;
