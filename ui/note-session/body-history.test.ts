@@ -182,3 +182,20 @@ it.each([
   history.redo();
   expect(body()).toBe(`# Plan\n${theirs}`);
 });
+
+it.each([
+  ["behind its end", "\n- new", "- a\n- new item\n- b", "- a\n item\n- b"],
+  ["before its end", "\n- new", "- a\n- my new\n- b", "- a\nmy \n- b"],
+  ["on an empty one", "\n\n", "- a\n\nwords\n- b", "- a\nwords\n- b"],
+])(
+  "leaves words on a line of their own that others have written into an undone one, %s",
+  async (_, own, theirs, left) => {
+    const { lease, history, body } = await openWithHistory("- a\n- b");
+    lease.replaceRange(3, 3, own, { origin: history.origin });
+    lease.replaceBody(theirs);
+    history.undo();
+    expect(body()).toBe(left);
+    history.redo();
+    expect(body()).toBe(theirs);
+  },
+);

@@ -33,8 +33,10 @@ export function carryTypedWords(transaction: Y.Transaction, text: Y.Text, step: 
     }
   }
   found.push(...findLineEnds(transaction, written, step), ...findLinesAbove(transaction, written, step));
-  keepSharedWords(transaction, written, step, new Set(passages.flat().map(({ item }) => item)));
+  const moved = new Set(passages.flat().map(({ item }) => item));
+  keepSharedWords(transaction, written, step, moved);
   for (const words of found) carry(transaction, text, words);
+  keepLineBreaks(transaction, written, step, moved);
 }
 
 /** Words that were carried over point to their copies, which go now. Without that they would count as being there. */
@@ -322,7 +324,7 @@ function keepSharedWords(
   step: Step,
   moved: ReadonlySet<Y.Item>,
 ): void {
-  const kept: { readonly id: Y.ID; readonly length: number }[] = [];
+  const kept: Passage[] = [];
   Y.iterateDeletedStructs(transaction, step.insertions, (struct) => {
     if (!(struct instanceof Y.Item)) return;
     const item = newestCopy(transaction, struct);
@@ -335,10 +337,70 @@ function keepSharedWords(
       kept.push({ id: Y.createID(client, clock + words.length - end), length: end });
     }
   });
-  for (const { id, length } of kept) {
+  keep(transaction, step, kept);
+}
+
+interface Passage {
+  readonly id: Y.ID;
+  readonly length: number;
+}
+
+/** Undo leaves these letters of the step. */
+function keep(transaction: Y.Transaction, step: Step, passages: readonly Passage[]): void {
+  for (const { id, length } of passages) {
     for (const end of [0, length]) cutCopies(transaction, id, end);
     step.insertions = without(step.insertions, id, length);
   }
+}
+
+/**
+ * Others may have written into a line that the step has made. Without its line break, their words would come to stand in the
+ * line beside it.
+ */
+function keepLineBreaks(
+  transaction: Y.Transaction,
+  written: WrittenSince,
+  step: Step,
+  moved: ReadonlySet<Y.Item>,
+): void {
+  const kept: Passage[] = [];
+  Y.iterateDeletedStructs(transaction, step.insertions, (struct) => {
+    if (!(struct instanceof Y.Item)) return;
+    const item = newestCopy(transaction, struct);
+    if (item.deleted || moved.has(item)) return;
+    const text = textOf(item);
+    const { client, clock } = struct.id;
+    for (const [side, other, at] of [
+      ["right", "left", text.lastIndexOf("\n")],
+      ["left", "right", text.indexOf("\n")],
+    ] as const) {
+      const parts = at >= 0 && hasTypedWords(written, item, side) && !meetsLineBreak(written, step, item, other);
+      if (parts) kept.push({ id: Y.createID(client, clock + at), length: 1 });
+    }
+  });
+  keep(transaction, step, kept);
+}
+
+/** Whether others have written words on the line that goes on beside an item. */
+function hasTypedWords(written: WrittenSince, item: Y.Item, side: "left" | "right"): boolean {
+  for (let next = item[side]; next; next = next[side]) {
+    const kind = written.kindOf(next);
+    if (kind === "gone") continue;
+    if (kind === "older") return false;
+    const lines = textOf(next).split("\n");
+    if (kind === "typed" && lines.at(side === "left" ? -1 : 0)!.trim() !== "") return true;
+    if (lines.length > 1) return false;
+  }
+  return false;
+}
+
+/** Whether a line begins or ends beside an item once the step is undone. */
+function meetsLineBreak(written: WrittenSince, step: Step, item: Y.Item, side: "left" | "right"): boolean {
+  for (let next = item[side]; next; next = next[side]) {
+    if (next.deleted ? !returns(step, next) : written.isOwn(next)) continue;
+    return side === "left" ? textOf(next).endsWith("\n") : textOf(next).startsWith("\n");
+  }
+  return true;
 }
 
 /** Whether the word at one end of an item goes on with letters that others have written since. */
