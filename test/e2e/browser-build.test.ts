@@ -96,9 +96,12 @@ it("keeps notes in a folder of a plain browser: written, renamed, found, and the
 
   // The drive with the folder is pulled out, and comes back after the page was loaded anew.
   const kept = (await read("Presents.md"))!;
-  await page.evaluate(async () =>
-    (await navigator.storage.getDirectory()).removeEntry("My notes", { recursive: true }),
-  );
+  const pullOut = async () => {
+    const drive = await navigator.storage.getDirectory();
+    await drive.removeEntry("My notes", { recursive: true });
+  };
+  // The browser refuses it while something there is being written.
+  await expect.poll(() => page.evaluate(pullOut).catch(String)).toBeUndefined();
   await text.press("Control+End");
   await page.keyboard.type(", and a drum");
   await page.getByText("The note could not be saved. The vault's folder is gone.").waitFor();
