@@ -105,6 +105,8 @@ export class People {
       this.tell(device, `tidies out ${path}`);
       const words = wordsIn(device.disk.texts()[path]!);
       for (const word of words) this.scribbles.delete(word);
+      // What stood in a private note was here alone.
+      this.words.loosen(this.words.keptBy(words, device.owner));
       // Of two versions, nobody else has this one.
       if (device.engine?.conflicts().some((conflict) => conflict.path === path)) this.words.loosen(words);
       await device.disk.delete(path);

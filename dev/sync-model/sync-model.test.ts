@@ -1242,3 +1242,56 @@ it("a note that moves into a folder whose share has brought it there already is 
   ]);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it.each<readonly [string, number, readonly Step[]]>([
+  [
+    "what they write once they may write again stays where it is, although their storage failed to note that they may",
+    2,
+    [
+      [0, "edit", 1592677766],
+      [1, "bar", 987803893],
+      [1, "fault", 1058854521],
+      [1, "connect", 380079077],
+      [0, "rest", 1707941016],
+      [1, "kill", 1187384118],
+      [1, "create", 1373001238],
+    ],
+  ],
+  [
+    "a file stays that had just reached the others, as their storage failed to note",
+    3,
+    [
+      [2, "rest", 1314893437],
+      [1, "create", 1231917953],
+      [0, "pause", 2121255841],
+      [2, "moveFolder", 745278768],
+      [1, "set", 586827501],
+      [2, "fault", 1517665590],
+      [2, "edit", 1653371445],
+      [1, "pause", 257474989],
+      [0, "bar", 1961816576],
+      [2, "create", 1380653550],
+      [1, "work", 749002870],
+      [2, "bar", 417086713],
+      [2, "create", 299689118],
+    ],
+  ],
+  [
+    "a private note is gone that they have deleted",
+    3,
+    [
+      [0, "rest", 1569102174],
+      [1, "create", 1088768841],
+      [1, "pause", 309131894],
+      [2, "hide", 1275356425],
+      [2, "jot", 720917756],
+      [2, "rest", 919591921],
+      [1, "edit", 466487891],
+      [2, "bar", 416291925],
+      [2, "retouch", 2090765390],
+    ],
+  ],
+])("of people who may only read a shared folder for a while, %s", async (_, devices, steps) => {
+  const { problem, log } = await play(readersSync, { devices }, steps);
+  expect(problem, log.join("\n")).toBeNull();
+});

@@ -79,6 +79,10 @@ export class Words {
     this.kept.set(word, owner);
   }
 
+  keptBy(words: readonly string[], owner: string): string[] {
+    return words.filter((word) => this.kept.get(word) === owner);
+  }
+
   release(words: readonly string[]): void {
     for (const word of words) this.kept.delete(word);
   }

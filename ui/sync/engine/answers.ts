@@ -9,12 +9,15 @@ import { removeSections } from "../conflicts/report-file";
 import type { OutboxAnswer } from "../safety/file-outbox";
 import { isNewer, newManifestEntry } from "../safety/manifest-entry";
 import { releaseBases } from "../safety/release-bases";
+import { fetchUnknown } from "./bring-back";
 import type { EngineInternals } from "./internals";
 import { isTakenOut } from "./taken-out";
 import { settleForgotten } from "./unfinished-reports";
 
 /** Takes in what the server says of something that was sent. */
 export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer): Promise<void> {
+  const isRefused = ({ clientSeq }: FileOutboxEntry) => clientSeq === answer.clientSeq;
+  const refused = answer.type === "put-forbidden" ? [...engine.manifest.outbox()].find(isRefused) : undefined;
   await engine.outbox.answered(answer, async (outgoing) => {
     // No honest server gives an id twice. What followed the other revision of that id would seem to follow this one.
     if (!isLater(outgoing, answer)) return "retry";
@@ -32,6 +35,8 @@ export async function takeAnswer(engine: EngineInternals, answer: OutboxAnswer):
     await releaseBases(engine, outgoing.file);
     return "keep";
   });
+  // The others may have it from an earlier try, of whose answer this device knows nothing.
+  if (refused && refused.attempts > 0) await fetchUnknown(engine);
 }
 
 /** Whether what was accepted came after what it replaced. */

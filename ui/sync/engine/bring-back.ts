@@ -33,10 +33,10 @@ export async function bringBack(
 
 const RETRY_MS = 5000;
 
-/** This device forgets that it has to, so that nobody else would try again. */
-async function fetchUnknown(engine: EngineInternals): Promise<void> {
+/** Has all come that this device doesn't know. It forgets that it has to, so that nobody else would try again. */
+export async function fetchUnknown(engine: EngineInternals): Promise<void> {
   try {
-    await engine.remote.fetchUnknown!();
+    await engine.remote.fetchUnknown?.();
   } catch (error) {
     engine.options.onError(error);
     engine.setTimer(() => void fetchUnknown(engine), RETRY_MS);

@@ -25,6 +25,8 @@ export class ForNobody {
   private isLookedAt = false;
   /** What this device's storage didn't give then. */
   private unread = new Set<string>();
+  /** That it is over still has to be stored: the next start would take whatever was written until then for own changes. */
+  isToBeForgotten = false;
 
   constructor(private readonly ports: ForNobodyPorts) {}
 
@@ -65,13 +67,14 @@ export class ForNobody {
     const { state, scope } = this.ports;
     const before = this.open;
     this.open = "all";
+    this.isToBeForgotten = false;
     this.isLookedAt = false;
     if (before !== "all") await rememberForNobody(state, scope, "all");
   }
 
   /** This device may send, and has seen all that it was told of, but for these files. */
   async end(unread: Iterable<string>): Promise<void> {
-    const { state, scope, lookAtAll } = this.ports;
+    const { lookAtAll } = this.ports;
     if (!this.isLookedAt) {
       this.isLookedAt = true;
       return lookAtAll();
@@ -80,7 +83,15 @@ export class ForNobody {
     // First, since it may begin again while that is stored.
     this.open = null;
     // Nobody waits for what can't be read. It may be seen only after the next start.
-    if (this.unread.size === 0) await state.write(scope, new Map([[STATE_KEYS.forNobody, undefined]]));
+    this.isToBeForgotten = this.unread.size === 0;
+    if (this.isToBeForgotten) await this.forget();
+  }
+
+  /** Again, if the storage fails. */
+  async forget(): Promise<void> {
+    const { state, scope } = this.ports;
+    await state.write(scope, new Map([[STATE_KEYS.forNobody, undefined]]));
+    this.isToBeForgotten = false;
   }
 }
 
