@@ -1295,3 +1295,55 @@ it.each<readonly [string, number, readonly Step[]]>([
   const { problem, log } = await play(readersSync, { devices }, steps);
   expect(problem, log.join("\n")).toBeNull();
 });
+
+it.each<readonly [string, RunSetup, readonly Step[]]>([
+  [
+    "the other device has",
+    { devices: 2 },
+    [
+      [1, "retouch", 1447647489],
+      [1, "createLong", 1760466934],
+      [1, "create", 825620813],
+      [1, "connect", 366485315],
+      [1, "work", 2034277581],
+      [1, "remove", 1963156538],
+      [1, "create", 1589360111],
+      [0, "connect", 52635386],
+      [1, "delete", 1192048859],
+      [1, "swap", 1041344090],
+    ],
+  ],
+  [
+    "the share has from the other device",
+    { devices: 2, indexed: [0] },
+    [
+      [0, "delete", 1146139306],
+      [1, "createLong", 1760466934],
+      [1, "create", 825620813],
+      [0, "set", 1240325740],
+      [0, "work", 602257446],
+      [0, "work", 841705095],
+      [0, "work", 483372379],
+      [1, "connect", 366485315],
+      [0, "work", 1755101678],
+      [1, "work", 2034277581],
+      [0, "create", 119117749],
+      [1, "full", 1382976828],
+      [0, "edit", 137263528],
+      [1, "remove", 1744141031],
+      [1, "create", 1589360111],
+      [0, "connect", 52635386],
+      [1, "connect", 872565360],
+      [1, "delete", 1192048859],
+      [1, "swap", 1041344090],
+      [1, "fault", 368425461],
+      [1, "work", 1739061181],
+    ],
+  ],
+])(
+  "two files that exchange names as their owner begins to share them don't mix with what %s",
+  async (_, setup, steps) => {
+    const { problem, log } = await play(ownerSync, setup, steps);
+    expect(problem, log.join("\n")).toBeNull();
+  },
+);

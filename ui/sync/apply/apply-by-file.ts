@@ -62,12 +62,12 @@ export async function applyByFile(context: RemoteApplyContext, revision: Incomin
   const place = isUnsent ? revision.agreedBefore?.place : undefined;
   const isSame = place !== undefined && known === unsent;
   const isOther = isKept || (isUnknownThere && !isSame && (await isOtherFile(context, unsent, revision)));
-  if (isUnsent && (isOther || (place === undefined && known.path !== path))) {
+  if (isUnsent && (isKept || (place === undefined && (isOther || known.path !== path)))) {
     // Somebody else made a file there first, and this one has had its number by chance.
     await renumber(manifest, known, path);
     return applyByFile(context, revision);
   }
-  const look = isOther && !isKept ? await nameAfterMaker(context, unsent, revision) : null;
+  const look = isOther && !isKept && place === undefined ? await nameAfterMaker(context, unsent, revision) : null;
   if (look) return { kind: "retry", look };
   const files = displacedBy(manifest, revision);
   const given = isUnknownThere && !isOther ? withTheirs(revision, unsent) : revision;

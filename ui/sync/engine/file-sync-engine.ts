@@ -182,9 +182,12 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
     const isGone =
       isTakenOut(this.engine, entry) ||
       (entry.path === null ? staysAt !== null : (await vault.fs.stat(entry.path)) === null);
-    // What lies at the path is another file, about which nothing was agreed on.
-    const isOther = !isGone && entry.path !== null && entry.path !== path && (await vault.fs.stat(path)) !== null;
-    if (isOther) return null;
+    // What lies at the path is another file, about which nothing was agreed on, unless that one has a number of its own:
+    // then the two exchange their places.
+    const there = manifest.at(path);
+    const isExchanged = same !== undefined && there !== undefined && there.serverRevId !== null;
+    const isElsewhere = !isGone && !isExchanged && entry.path !== null && entry.path !== path;
+    if (isElsewhere && (await vault.fs.stat(path)) !== null) return null;
     const agreed = { contentHash, bytes: null, ...(same && { place, isGone }) };
     if (theirs === contentHash) return { ...agreed, theirs: "earlier" };
     const history = line === "none" ? null : await remote.historyAt(place ?? path).catch(() => null);
