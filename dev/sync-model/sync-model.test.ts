@@ -1042,6 +1042,22 @@ it.each<readonly [string, number, readonly Step[]]>([
       [2, "move", 56483576],
     ],
   ],
+  [
+    "moves a note out of it for which a full server has no room yet",
+    2,
+    [
+      [1, "create", 2003277638],
+      [0, "create", 2141097172],
+      [1, "rest", 602480872],
+      [0, "full", 1472060239],
+      [0, "kill", 694748049],
+      [1, "moveFolder", 1950702739],
+      [0, "remove", 1549206401],
+      [0, "trouble", 1183032025],
+      [0, "moveFolder", 1453267808],
+      [1, "disconnect", 683525971],
+    ],
+  ],
 ])("a folder that its owner shares no longer stays the same on all devices while one %s", async (_, devices, steps) => {
   const { problem, log } = await play(stoppingSync, { devices }, steps);
   expect(problem, log.join("\n")).toBeNull();

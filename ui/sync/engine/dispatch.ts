@@ -21,7 +21,7 @@ const BYTES_AT_ONCE = 8 * 1024 * 1024;
 
 /** What brings the next change of this device on its way. */
 export function nextOutgoing(engine: EngineInternals): Work | null {
-  const { manifest, worklist, incoming, resting, longFiles, olderCopy, forNobody, missing } = engine;
+  const { manifest, worklist, incoming, resting, longFiles, olderCopy, forNobody, missing, shareWaits } = engine;
   if (forNobody.holds) {
     return longFiles.unseen + missing.size > 0 ? null : () => forNobody.end(engine.unreadable.keys());
   }
@@ -41,6 +41,8 @@ export function nextOutgoing(engine: EngineInternals): Work | null {
     // Another file may have to go first, and rest.
     if (!step || step.kind === "wait" || resting.has(step.entry.file)) continue;
     if (step.kind === "delete" && !step.entry.isMeantGone && !mayDelete(engine)) continue;
+    const isNew = step.kind === "put" && step.entry.serverRevId === null;
+    if (isNew && shareWaits.holds(step.entry.file, step.path)) continue;
     if (step.kind === "put" && olderCopy.mayHave(step.entry)) {
       doubtful.push(step.entry);
       continue;

@@ -54,6 +54,7 @@ import { Resting } from "./resting";
 import { scan } from "./scan";
 import { SetAside } from "./set-aside";
 import { settleApplying } from "./settle-applying";
+import { ShareWaits } from "./share-waits";
 import { moveHere } from "./step-aside";
 import { buildSubscribe } from "./subscribe";
 import { isTakenOut } from "./taken-out";
@@ -383,6 +384,13 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
       engine.lookNow([path]);
     };
     loop.do(withdraw).catch(engine.options.onError);
+  }
+
+  /** Whether what others did to the file at a path is still to come, or to be done here. */
+  isChanging(path: string): boolean {
+    const { manifest, incoming, line } = this.engine;
+    const { file = null, serverPath = null } = manifest.at(path) ?? {};
+    return line !== "live" || incoming.concerns(path, file) || incoming.concerns(serverPath, null);
   }
 
   /** Whoever works here may only read from now on. */
@@ -750,6 +758,7 @@ export class FileSyncEngine implements SyncEndpoint, SyncedBefore {
         () => options.onProgress?.(),
       ),
       resting: new Resting(now, (ms) => void setTimer(() => this.loop.wake(), ms + EARLY_MS)),
+      shareWaits: new ShareWaits(remote, now, setTimer, () => this.loop.wake()),
       sendNow: () => void outbox.drain().catch(options.onError),
       guard: async (file, work) => {
         try {

@@ -21,6 +21,7 @@ import type { OlderCopy } from "./older-copy";
 import type { SyncRemote } from "./remote";
 import type { Resting } from "./resting";
 import type { SetAside } from "./set-aside";
+import type { ShareWaits } from "./share-waits";
 import type { Worklist } from "./worklist";
 
 export interface EngineOptions {
@@ -89,6 +90,7 @@ export interface EngineInternals extends RemoteApplyContext {
   readonly withheld: Map<string, ShareRefusal>;
   /** Files and revisions with which this device's storage had trouble. */
   readonly resting: Resting;
+  readonly shareWaits: ShareWaits;
   /** Files that a shared folder carries from now on. Some may still have to go from the server. */
   handedOver: Set<string>;
   /** Those of them that the share didn't have yet when it was asked last. */

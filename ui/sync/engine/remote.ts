@@ -107,6 +107,8 @@ export interface SyncRemote extends OutboxWire {
   placeInShare(path: string, noteId: string | null): string | null | undefined;
   /** Has a shared folder look anew at a file of which it may take nothing more. */
   holdBack(path: string): void;
+  /** Whether a shared folder that lets go of its files may still change the one at a path. */
+  isChangingInShare(path: string): boolean;
   /** Whether a file can be judged only beside the notes that come with it. They go first. */
   followsNotes(path: string): boolean;
   /** Whether a file that follows notes may come in, now that they are here. */

@@ -34,7 +34,15 @@ export interface VaultRemoteOptions extends ContentSealOptions {
     Partial<
       Pick<
         ShareRouteTable,
-        "hasLike" | "hasRoutes" | "holdBack" | "joinMoved" | "numberOf" | "placeOf" | "routeFor" | "sharedContent"
+        | "hasLike"
+        | "hasRoutes"
+        | "holdBack"
+        | "isChanging"
+        | "joinMoved"
+        | "numberOf"
+        | "placeOf"
+        | "routeFor"
+        | "sharedContent"
       >
     >;
   /** Resolves once the line has taken the message. */
@@ -120,6 +128,10 @@ export class VaultRemote extends VaultWire implements SyncRemote {
 
   holdBack(path: string): void {
     this.options.routes?.holdBack?.(path);
+  }
+
+  isChangingInShare(path: string): boolean {
+    return this.options.routes?.isChanging?.(path) ?? false;
   }
 
   followsNotes(): boolean {

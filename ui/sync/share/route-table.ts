@@ -22,6 +22,7 @@ export const NO_HOLDINGS: ShareHoldings = {
   refused: () => false,
   sharedContent: async () => null,
   holdBack() {},
+  isChanging: () => false,
 };
 
 class RouteTable implements ShareRouteTable {
@@ -93,6 +94,12 @@ class RouteTable implements ShareRouteTable {
     const holdings = this.holdingsFor(path);
     this.isAwaited ||= !holdings;
     holdings?.holdBack(path);
+  }
+
+  isChanging(path: string): boolean {
+    const route = this.routeFor(path);
+    if (route?.state !== "moving-out" || !mayTravel(route, path)) return false;
+    return this.holdings.get(route.shareSpaceId)?.isChanging(path) ?? true;
   }
 
   private holdingsFor(path: string): ShareHoldings | undefined {

@@ -294,6 +294,11 @@ export class ShareEndpoint implements SyncEndpoint, ShareHoldings, SharedTrash {
     at?.engine.holdBack(at.path);
   }
 
+  isChanging(path: string): boolean {
+    const at = this.find(path);
+    return at?.engine.isChanging(at.path) ?? false;
+  }
+
   async listDeleted(): Promise<readonly DeletedFile[]> {
     const files = await this.trash.list();
     return files.flatMap(({ rootScopeId, path, file: _, ...file }) => {

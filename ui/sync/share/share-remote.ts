@@ -188,6 +188,10 @@ export class ShareRemote implements SyncRemote {
 
   holdBack(): void {}
 
+  isChangingInShare(): boolean {
+    return false;
+  }
+
   followsNotes(path: string): boolean {
     return sidecarKindOf(path) !== null;
   }

@@ -1,0 +1,46 @@
+import type { SyncRemote } from "./remote";
+
+/** What a shared folder has to say comes by then, or not before its server can be reached again. */
+const LONGEST_MS = 60_000;
+const PAUSE_MS = 5000;
+
+/**
+ * New files of the vault in folders that are shared no longer, as long as their shares still have to do there what others
+ * did. Somebody may have moved such a file out of the folder: sent from its old place, it would call the file back there,
+ * to be deleted with that place.
+ */
+export class ShareWaits {
+  private readonly since = new Map<string, number>();
+  private isWaking = false;
+
+  constructor(
+    private readonly remote: Pick<SyncRemote, "isChangingInShare">,
+    private readonly now: () => number,
+    private readonly setTimer: (work: () => void, ms: number) => unknown,
+    private readonly wakeEngine: () => void,
+  ) {}
+
+  holds(file: string, path: string): boolean {
+    if (!this.remote.isChangingInShare(path)) {
+      this.since.delete(file);
+      return false;
+    }
+    const since = this.since.get(file) ?? this.now();
+    this.since.set(file, since);
+    const waited = this.now() - since;
+    // Less than nothing has passed if the clock was set back.
+    if (waited < 0 || waited >= LONGEST_MS) return false;
+    this.wake();
+    return true;
+  }
+
+  /** However many files wait. */
+  private wake(): void {
+    if (this.isWaking) return;
+    this.isWaking = true;
+    this.setTimer(() => {
+      this.isWaking = false;
+      this.wakeEngine();
+    }, PAUSE_MS);
+  }
+}
