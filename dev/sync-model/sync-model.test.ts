@@ -1363,3 +1363,19 @@ it.each<readonly [string, RunSetup, readonly Step[]]>([
     expect(problem, log.join("\n")).toBeNull();
   },
 );
+
+it("a note that one device moves into a folder is one on all as the folder is shared no longer, whoever writes in it there", async () => {
+  const { problem, log } = await play(stoppingSync, { devices: 2 }, [
+    [1, "create", 356932686],
+    [0, "rest", 1432808116],
+    [1, "type", 754284446],
+    [0, "pause", 1221553329],
+    [1, "moveFolder", 6924292],
+    [1, "create", 648558336],
+    [0, "connect", 1602548355],
+    [1, "set", 1866096765],
+    [1, "pause", 102537632],
+    [0, "edit", 1630529240],
+  ]);
+  expect(problem, log.join("\n")).toBeNull();
+});

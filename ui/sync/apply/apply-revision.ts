@@ -69,8 +69,11 @@ async function joinWithTwin(context: RemoteApplyContext, { path, meta }: Incomin
   const [known, twin] = [manifest.get(meta.file), manifest.at(path)];
   if (!known || !twin || known === twin || known.path === null || known.noteId === null) return true;
   const isUnsent = twin.serverRevId === null && twin.serverPath === null && !twin.conflict && !twin.applying;
-  const isSame = twin.noteId === known.noteId && twin.contentHash === known.contentHash;
-  if (!isUnsent || !isSame || known.conflict || known.contentHash !== known.baseHash) return true;
+  const isOther = twin.noteId !== known.noteId || known.conflict || known.contentHash !== known.baseHash;
+  if (!isUnsent || isOther) return true;
+  // What was written at the new place since goes on there, unless the note was only copied there.
+  const isSame = twin.contentHash === known.contentHash;
+  if (!isSame && !(await context.sharedContent?.(path))) return true;
   const from = known.path;
   try {
     await vault.inTurn([from], async (open) => {
