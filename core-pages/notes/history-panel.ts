@@ -86,7 +86,13 @@ class HistoryPanel {
     this.view += 1;
     this.endStops();
     this.resized.disconnect();
+    this.markReading(false);
     this.element.remove();
+  }
+
+  private markReading(isReading: boolean): void {
+    this.element.classList.toggle("history-panel--reading", isReading);
+    this.scene.layout.classList.toggle("notes-layout--reads-version", isReading);
   }
 
   private leave(): void {
@@ -97,10 +103,9 @@ class HistoryPanel {
   private show(header: ElementChild, ...content: ElementChild[]): void {
     const wasOnTab = this.isOnTab;
     const closeButton = createIconButton({ label: "Close history", icon: "close", onClick: () => this.leave() });
-    this.element.replaceChildren(
-      buildElement("div", { class: "history-header" }, header, closeButton),
-      buildElement("div", { class: "history-body" }, ...content),
-    );
+    const body = buildElement("div", { class: "history-body" }, ...content);
+    this.element.replaceChildren(buildElement("div", { class: "history-header" }, header, closeButton), body);
+    this.markReading(body.querySelector(":scope > .history-content") !== null);
     if (wasOnTab) this.element.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus();
   }
 

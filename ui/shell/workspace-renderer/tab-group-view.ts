@@ -24,6 +24,9 @@ export interface TabGroupState {
   readonly movable: boolean;
 }
 
+/** By then a page has drawn itself. A style rule that looked for its heading would cost time with every key. */
+const HEADING_MS = 500;
+
 /** One pane of the workspace: a tab bar above the page of the visible tab. */
 export class TabGroupView {
   readonly element: HTMLElement;
@@ -32,6 +35,7 @@ export class TabGroupView {
   private readonly tabList = buildElement("div", { role: "tablist", "aria-label": "Open pages" });
   /** For screen readers, on pages that don't show a main heading of their own. */
   private readonly heading = buildElement("h1", { class: "ws-page-heading visually-hidden" });
+  private headingTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly content = buildElement("div", { class: "ws-content" });
   private readonly overflow: TabOverflow;
   private readonly tabs = new Map<string, TabView>();
@@ -113,6 +117,8 @@ export class TabGroupView {
     const shown = state.looks.get(seen)?.text;
     setAttribute(this.element, "aria-label", shown ? `Pane: ${shown}` : "Pane");
     if (this.heading.textContent !== shown) this.heading.textContent = shown ?? "";
+    clearTimeout(this.headingTimer);
+    this.headingTimer = setTimeout(() => this.markHeading(), HEADING_MS);
     this.element.classList.toggle("ws-focused", state.focused);
     this.handle.hidden = !state.movable;
     setDisabled(this.back, !state.canGoBack);
@@ -120,9 +126,15 @@ export class TabGroupView {
     this.updateMaximize(state.maximize);
     if (seen !== this.visibleLeafId) {
       this.visibleLeafId = seen;
+      this.heading.hidden = true;
       // The strip has its size only once it is drawn.
       requestAnimationFrame(() => this.revealVisibleTab());
     }
+  }
+
+  /** Most pages show their main heading. Texts inside them have headings, too, which don't count. */
+  private markHeading(): void {
+    this.heading.hidden = this.content.querySelector(":scope > .ws-leaf:not([hidden]) h1:not(.md *)") !== null;
   }
 
   /** Takes out the pages that other groups did not take over. */
