@@ -130,7 +130,7 @@ it("keeps nobody out of a page or a dialog", { timeout: 180_000 }, async () => {
     await listen(id);
   }
   await goTo("Import Routines");
-  await page.getByRole("heading", { name: "Import routines" }).waitFor();
+  await page.getByRole("heading", { name: "Import routines", exact: true }).waitFor();
   await listen("Import routines");
   await page.getByRole("treeitem", { name: "Cities" }).click();
   await page.getByRole("gridcell", { name: "Ana" }).waitFor();
