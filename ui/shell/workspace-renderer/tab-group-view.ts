@@ -126,7 +126,7 @@ export class TabGroupView {
     this.updateMaximize(state.maximize);
     if (seen !== this.visibleLeafId) {
       this.visibleLeafId = seen;
-      this.heading.hidden = true;
+      this.heading.hidden = false;
       // The strip has its size only once it is drawn.
       requestAnimationFrame(() => this.revealVisibleTab());
     }
