@@ -116,7 +116,10 @@ export class TabGroupView {
     );
     const shown = state.looks.get(seen)?.text;
     setAttribute(this.element, "aria-label", shown ? `Pane: ${shown}` : "Pane");
-    if (this.heading.textContent !== shown) this.heading.textContent = shown ?? "";
+    if (this.heading.textContent !== shown) {
+      this.heading.textContent = shown ?? "";
+      this.heading.hidden = false;
+    }
     clearTimeout(this.headingTimer);
     this.headingTimer = setTimeout(() => this.markHeading(), HEADING_MS);
     this.element.classList.toggle("ws-focused", state.focused);
@@ -126,7 +129,6 @@ export class TabGroupView {
     this.updateMaximize(state.maximize);
     if (seen !== this.visibleLeafId) {
       this.visibleLeafId = seen;
-      this.heading.hidden = false;
       // The strip has its size only once it is drawn.
       requestAnimationFrame(() => this.revealVisibleTab());
     }
