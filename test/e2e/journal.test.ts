@@ -92,6 +92,8 @@ it("shows a day whose file may only be read, and says that what is typed there i
   await pickVault(page);
   await page.getByRole("treeitem", { name: "2020-02-01" }).waitFor();
   await page.keyboard.press("Alt+j");
+  // Today's entry gets the keys first.
+  await page.locator(".cm-content:focus").waitFor();
   await page.getByText("Frozen lake").click();
   await page.keyboard.type(", and snow");
   await page.getByText("What you typed isn't saved yet. It is kept here.").waitFor();
