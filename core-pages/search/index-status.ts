@@ -8,9 +8,8 @@ import {
   retrySearchIndex,
 } from "../../ui/search/index/installed";
 import type { SearchIndexStatus } from "../../ui/search/index/records";
-import { openVaultData } from "../../ui/shell/workspace-vault";
 
-/** Tells how far the index of the vault's texts is, and lets people pause and mend it. Hidden while all is well. */
+/** Tells how far the index of the open vault's texts is, and lets people pause and mend it. Hidden while all is well. */
 export function mountIndexStatus(parent: HTMLElement): { dispose(): void } {
   let isPaused = false;
   let isDisposed = false;
@@ -39,8 +38,7 @@ export function mountIndexStatus(parent: HTMLElement): { dispose(): void } {
   const show = (status: SearchIndexStatus) => {
     const { state } = status;
     isPaused = state === "paused";
-    // Without a vault, nothing is on its way.
-    element.hidden = state === "ready" || !openVaultData();
+    element.hidden = state === "ready";
     message.textContent = messageOf(status);
     pause.textContent = isPaused ? "Resume indexing" : "Pause indexing";
     pause.hidden = state === "ready" || state === "error";

@@ -31,7 +31,7 @@ import type { ParsedSearchQuery, QueryDiagnostic } from "../../ui/search/languag
 import { withSearchQuery } from "../../ui/search/query-columns";
 import { pathOfAssetId, type SearchFailure, type SearchResultRow } from "../../ui/search/result";
 import { importRoutineActions, openFromPage, pageViewOptions } from "../../ui/shell/page-host";
-import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
+import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { mountIndexStatus } from "./index-status";
 import { queryWithSort, SORTS } from "./query-sort";
@@ -88,10 +88,11 @@ class SearchPage {
   private readonly status = buildElement("span", { class: "search-status", role: "status" });
   private readonly results = buildElement("div", { class: "search-results" });
   private readonly list: ResultList;
-  private readonly indexStatus: { dispose(): void };
   private readonly configs = new Map<string, SearchConfig>();
   /** The layouts whose columns, groups and sorts somebody has chosen. */
   private readonly arranged = new Set<string>();
+  /** The open vault. The page may stand before it. */
+  private data: VaultDataLayer | null = null;
   private view: SearchViewHandle | null = null;
   private mode = "list";
   private rows: readonly SearchResultRow[] = [];
@@ -148,7 +149,7 @@ class SearchPage {
     // Links and tags of the results lead away from here, too.
     for (const press of ["wikilinkClick", "tagClick"]) this.results.addEventListener(press, () => this.record(), true);
     // Suggestions lie over the results, and not over what one chooses a layout with.
-    this.control = createSearchQueryControl(input, { anchor: header });
+    this.control = createSearchQueryControl(input, { vault: () => this.data, anchor: header });
     this.results.addEventListener("contextmenu", openFileMenu);
     this.control.el.addEventListener("keydown", this.keyed, { capture: true });
     this.control.el.addEventListener("focusin", expectSearch);
@@ -158,7 +159,6 @@ class SearchPage {
       this.early = [];
       this.typing = setTimeout(() => void this.search(false), TYPING_MS);
     });
-    this.indexStatus = mountIndexStatus(header);
     this.stopListening = ctx.onNavigate(({ searchQuery }) => {
       this.hasLed = false;
       if (typeof searchQuery === "string") this.setQuery(searchQuery);
@@ -181,11 +181,18 @@ class SearchPage {
     this.kept = `${this.mode}:${this.text}`;
     // Also for a page that a restart brings back before its vault.
     this.stopWaiting = whenVaultOpens((data) => {
+      this.data = data;
       this.closeView();
       void this.search(false);
-      return this.followVault(data);
+      const indexStatus = mountIndexStatus(header);
+      const stopFollowing = this.followVault(data);
+      return () => {
+        stopFollowing();
+        indexStatus.dispose();
+        this.data = null;
+      };
     });
-    if (!openVaultData()) void this.search(false);
+    if (!this.data) void this.search(false);
   }
 
   focus(): void {
@@ -198,7 +205,6 @@ class SearchPage {
     this.running?.abort();
     this.stopListening();
     this.stopWaiting();
-    this.indexStatus.dispose();
     this.closeView();
     this.control.destroy();
     this.container.replaceChildren();
@@ -235,7 +241,7 @@ class SearchPage {
   private async find(running: AbortController, isMore: boolean, keepsSelection = false): Promise<void> {
     const { text } = this;
     this.keep();
-    this.save.disabled = text === "";
+    this.save.disabled = text === "" || !this.data;
     if (text === "") return this.showEmpty();
     const parsed = parseSearchQuery(text);
     this.sort.value = parsed.sort ?? "relevance";
@@ -245,12 +251,13 @@ class SearchPage {
       this.dateContext = getSearchDateContext();
     }
     // A layout searches by itself, and goes on as the vault changes.
-    if (this.mode !== "list") return this.showView();
+    if (this.mode !== "list" && this.data) return this.showView();
     try {
       const ask = (offset: number, limit: number) =>
         searchVault(text, {
           ...{ signal: running.signal, offset, limit, includePrivate: true },
           dateContext: this.dateContext ?? getSearchDateContext(),
+          workspaceScope: { dataLayer: this.data },
         });
       const listed = isMore ? this.rows.length : 0;
       let answer = await ask(listed, Math.max(PAGE_SIZE, isMore ? 0 : (this.openedBefore?.listed ?? 0)));
@@ -341,7 +348,7 @@ class SearchPage {
     const { rows, total } = this;
     this.say(`${total.toLocaleString()} result${total === 1 ? "" : "s"}`);
     if (rows.length === 0) {
-      const text = openVaultData()
+      const text = this.data
         ? "Nothing in this vault matches. Try fewer words."
         : "No vault is open. “Notes” in the sidebar leads to one.";
       this.results.replaceChildren(createEmptyState({ icon: "search", title: "No results", text }));
@@ -472,12 +479,14 @@ class SearchPage {
   }
 
   private async saveView(): Promise<void> {
-    const { text, mode } = this;
+    const { text, mode, data } = this;
+    if (!data) return;
     const config = withSearchQuery(this.configs.get(mode) ?? newConfig("table"), text);
     try {
       const dialog = import("../../ui/results/create-saved-view");
       const record = await openWhenLoaded(dialog, ({ showCreateSavedViewDialog }) =>
         showCreateSavedViewDialog({
+          data,
           config,
           heading: "Save as Saved View",
           suggestedName: text === "" ? "" : "Search results",

@@ -18,13 +18,13 @@ function open(stored: unknown, options: object = { noteId: "n" }) {
   let time = 0;
   const groups = new CollapsedGroups({
     options,
-    data: () => ({
+    data: {
       getViewState: async () => state.current as never,
       updateViewState: async (_, change) => {
         state.current = change(state.current as never);
         return state.current as never;
       },
-    }),
+    },
     store: { getItem: (key) => store.get(key) ?? null, setItem: (key, value) => void store.set(key, value) },
     now: () => ++time,
   });

@@ -26,7 +26,7 @@ export function fnv1a(text: string): number {
 
 export interface CollapsedGroupsPorts {
   readonly options: SearchViewOptions;
-  readonly data: () => Pick<SearchViewData, "getViewState" | "updateViewState"> | null;
+  readonly data: Pick<SearchViewData, "getViewState" | "updateViewState">;
   /** Of this device. */
   readonly store: Pick<Storage, "getItem" | "setItem">;
   readonly now?: () => number;
@@ -122,7 +122,7 @@ export class CollapsedGroups {
 
   private async read(): Promise<unknown> {
     const { noteId, viewStateStorageKey } = this.ports.options;
-    if (noteId) return this.ports.data()?.getViewState(noteId);
+    if (noteId) return this.ports.data.getViewState(noteId);
     const stored = viewStateStorageKey ? this.ports.store.getItem(viewStateStorageKey) : null;
     return stored ? JSON.parse(stored) : null;
   }
@@ -130,7 +130,7 @@ export class CollapsedGroups {
   private async write(change: (state: unknown) => PlainObject): Promise<void> {
     const { noteId, viewStateStorageKey } = this.ports.options;
     if (noteId) {
-      await this.ports.data()?.updateViewState(noteId, change);
+      await this.ports.data.updateViewState(noteId, change);
       return;
     }
     if (!viewStateStorageKey) return;

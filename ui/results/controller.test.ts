@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { unsavedProperties } from "../editor/pane/unsaved-properties";
 import { tellOfDoneOccurrence } from "../note-actions/done-occurrences";
 import type { SearchResult } from "../search/result";
 import { noteText, openTestVault } from "../vault/data-layer/test-vault";
-import { installActiveDataLayer } from "../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { applyBulkPropertyUpdate } from "./bulk/property-update";
 import { runBulkTypeChange } from "./bulk/set-type";
 import { ALL_ROWS_KEY, BULK_WRITE_LIMIT } from "./constants";
@@ -14,8 +14,10 @@ import type { ViewRowSource, ViewSessionOptions } from "./contract/session";
 import { SearchViewController } from "./controller";
 import { commitRowDrop } from "./selection/row-drops";
 
-beforeEach(async () => installActiveDataLayer((await openTestVault({})).data));
-afterEach(() => installActiveDataLayer(null));
+let vault: VaultDataLayer;
+beforeEach(async () => {
+  vault = (await openTestVault({})).data;
+});
 
 const PLACE = { groupBy: "", groupKey: ALL_ROWS_KEY };
 const row = (id: string, status: string) =>
@@ -39,7 +41,11 @@ function mount(
     updateQuery() {},
   });
   const config = { views: [{ id: "v", name: "Tasks", ...definition }] };
-  const view = new SearchViewController(document.createElement("div"), config, null, null, { ...options, rowSource });
+  const view = new SearchViewController(document.createElement("div"), config, null, null, {
+    dataAdapter: vault,
+    ...options,
+    rowSource,
+  });
   view.start();
   return view;
 }
@@ -70,7 +76,7 @@ it("says what to do first where a press would change nothing", () => {
 
 it("keeps what was filled in for a new note until it can be made", async () => {
   const { data, paths } = await openTestVault({});
-  installActiveDataLayer(data);
+  vault = data;
   const view = mount({ type: "list" }, [], { allowCreate: true });
   const find = <Found extends HTMLElement>(selector: string) =>
     vi.waitFor(() => {
@@ -95,7 +101,7 @@ async function becomingTasks(onCommit: (view: SearchViewController) => unknown) 
   const ids = Array.from({ length: 210 }, (_, index) => `n${index}`);
   const files = ids.map((id) => [`${id}.md`, `---\nid: ${id}\ntitle: ${id}\n---\n`]);
   const { data } = await openTestVault(Object.fromEntries(files));
-  installActiveDataLayer(data);
+  vault = data;
   const dialogs = { chooseNoteType: async () => "task", decideTypeChange: async () => "keep" as const };
   const rows = ids.map((id) => ({ ...row(id, ""), type: "note" }));
   const view = mount({ type: "list" }, rows, { dialogs });
@@ -162,7 +168,7 @@ it.each([
 it("has the rows of all pages although notes change, and none of a view that was left", async () => {
   const files = Object.fromEntries([..."abcdefghijkl"].map((id) => [`${id}.md`, noteText(id, id)]));
   const { data } = await openTestVault(files);
-  installActiveDataLayer(data);
+  vault = data;
   vi.stubGlobal(
     "IntersectionObserver",
     class {
@@ -179,7 +185,7 @@ it("has the rows of all pages although notes change, and none of a view that was
       { id: "one", ...table, filter },
     ],
   };
-  const view = new SearchViewController(document.createElement("div"), config, null, null, {});
+  const view = new SearchViewController(document.createElement("div"), config, null, null, { dataAdapter: vault });
   view.start();
   await vi.waitFor(() => expect(view.rows).toHaveLength(10));
   vi.spyOn(data, "getSourceGeneration").mockReturnValueOnce(-1);
@@ -199,10 +205,10 @@ it("has the rows of all pages although notes change, and none of a view that was
 it("goes on with all selected files once a change has given them their ids, also those of other pages", async () => {
   const names = Array.from({ length: 12 }, (_, index) => String.fromCharCode(97 + index));
   const { data } = await openTestVault(Object.fromEntries(names.map((name) => [`${name}.md`, name])));
-  installActiveDataLayer(data);
+  vault = data;
   const pagination = { mode: "custom", pageSize: 10 };
   const config = { query: "type:note", views: [{ id: "all", name: "Notes", type: "table", pagination }] };
-  const view = new SearchViewController(document.createElement("div"), config, null, null, {});
+  const view = new SearchViewController(document.createElement("div"), config, null, null, { dataAdapter: vault });
   view.start();
   await vi.waitFor(() => expect(view.rows).toHaveLength(10));
   const { selection } = view.parts;
@@ -233,7 +239,7 @@ it("goes on with all selected files once a change has given them their ids, also
 it("says and finds the next morning what is due then", async () => {
   const task = (id: string, due: string) => noteText(id, id, "", `type: task\ndue: ${due}\n`);
   const { data } = await openTestVault({ "a.md": task("a", "2026-12-31"), "b.md": task("b", "2027-01-01") });
-  installActiveDataLayer(data);
+  vault = data;
   vi.stubGlobal(
     "IntersectionObserver",
     class {
@@ -246,7 +252,7 @@ it("says and finds the next morning what is due then", async () => {
   const filter = [{ property: "due", operator: "is", value: "today" }];
   const open = (view: object) => {
     const config = { query: "type:task", views: [{ id: "v", name: "Tasks", type: "table", columns, ...view }] };
-    const opened = new SearchViewController(document.createElement("div"), config, null, null, {});
+    const opened = new SearchViewController(document.createElement("div"), config, null, null, { dataAdapter: vault });
     opened.start();
     return opened;
   };
@@ -293,7 +299,7 @@ it.each([
     "a.md": noteText("a", "a", "", "Genre: [Jazz, Soul]\nYear: 1999\n"),
     "b.md": noteText("b", "b"),
   });
-  installActiveDataLayer(data);
+  vault = data;
   const rows = ["a", "b"].map((id) => ({ ...row(id, ""), custom: data.getFile(id)?.custom ?? {} }));
   const view = mount({ type: "table", group: { key: `custom:${key}` } }, rows);
   await view.parts.selection!.moveRowsToGroup(["b"], `custom:${key}`, group);
@@ -306,7 +312,7 @@ it.each([
   ["still waits for it", () => {}, undefined],
 ])("takes a bulk edit back also where one note could not be written at first, and %s", async (_, wait, late) => {
   const { data, fs } = await openTestVault({ "a.md": noteText("a", "a"), "b.md": noteText("b", "b") });
-  installActiveDataLayer(data);
+  vault = data;
   const view = mount({ type: "table" }, [row("a", ""), row("b", "")]);
   fs.beforeStep = ({ path }) => {
     if (path.includes("b.md")) throw new Error("No access");
@@ -326,7 +332,7 @@ it.each([
 it("leaves the notes that a cancelled bulk edit didn't come to as they are, and selected", async () => {
   const ids = Array.from({ length: BULK_WRITE_LIMIT + 2 }, (_, index) => `n${index}`);
   const { data } = await openTestVault(Object.fromEntries(ids.map((id) => [`${id}.md`, noteText(id, id)])));
-  installActiveDataLayer(data);
+  vault = data;
   const rows = ids.map((id) => row(id, ""));
   const view = mount({ type: "table" }, rows);
   await applyBulkPropertyUpdate(view, view.rows, { "custom:Area": "Home" }, new Set(), () => false);
@@ -343,7 +349,7 @@ it("takes a bulk edit back, but no value that somebody has changed since", async
     "a.md": noteText("a", "a", "", header),
     "b.md": noteText("b", "b", "", header),
   });
-  installActiveDataLayer(data);
+  vault = data;
   const rows = ["a", "b"].map((id) => ({ ...row(id, ""), tags: ["a", "b"] }) as unknown as ViewRow);
   const view = mount({ type: "table" }, rows);
   const changes = {
@@ -390,7 +396,7 @@ it("reopens repeating tasks with the same Undo as all else that a bulk edit did"
     { ...files, "tax.md": task("tax") },
     { onTaskOccurrenceDone: tellOfDoneOccurrence },
   );
-  installActiveDataLayer(data);
+  vault = data;
   const tasks = () => ids.map((id) => `${data.getFile(id)?.status} ${data.getFile(id)?.due}`);
   for (const changes of [
     { status: "done" },
@@ -429,7 +435,7 @@ it("leaves each note its time when many get another day", async () => {
     "a.md": noteText("a", "a", "", "type: task\ndue: 2026-05-01T09:00\n"),
     "b.md": noteText("b", "b", "", "type: task\ndue: 2026-05-02\n"),
   });
-  installActiveDataLayer(data);
+  vault = data;
   const due = () => ["a", "b"].map((id) => data.getFile(id)?.due);
   const view = mount(
     { type: "table" },

@@ -64,6 +64,8 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   readonly root = buildElement("div", { class: "quimbel-search-root" });
   readonly originToken = `search-view-${crypto.randomUUID()}`;
   readonly expandedCardIds = new Set<string>();
+  /** The vault that the view belongs to. */
+  readonly data: SearchViewData;
   readonly dialogs: SearchViewDialogs;
   readonly parts: ReturnType<typeof createParts>;
   rows: readonly ViewRow[] = [];
@@ -114,13 +116,14 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     private serialized: string | null,
     readonly options: SearchViewOptions,
   ) {
-    this.dialogs = createViewDialogs(() => this.data, options.dialogs);
+    this.data = options.dataAdapter ?? requireVaultData();
+    this.dialogs = createViewDialogs(this.data, options.dialogs);
     this.config = normalizeSearchConfig(config);
     this.given = config;
     this.hostActiveView = this.config.activeView;
     this.editing = options.configurationReadOnly !== true && options.configurationEditToggle !== true;
     this.toast = new ViewToast(container);
-    this.collapsed = new CollapsedGroups({ options, data: () => this.data, store: localStorage });
+    this.collapsed = new CollapsedGroups({ options, data: this.data, store: localStorage });
     this.collapsed.seed(this.config);
     this.parts = createParts(this);
     this.localOf().page = options.firstPage ?? 0;
@@ -166,11 +169,6 @@ export class SearchViewController implements SearchView, SearchViewHandle {
 
   get signal(): AbortSignal {
     return this.life.signal;
-  }
-
-  get data(): SearchViewData {
-    const data = this.options.dataAdapter ?? requireVaultData();
-    return data;
   }
 
   get can(): ViewPermissions {
@@ -654,11 +652,12 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   private startSession(): void {
     this.query = this.effectiveQuery().trim() || DEFAULT_SEARCH_QUERY;
     const parsedQuery = { ...parseSearchQuery(this.query), _raw: this.query };
-    const create = this.options.rowSource ?? ((options) => createLiveQuerySession(options, () => this.data));
+    const create = this.options.rowSource ?? ((options) => createLiveQuerySession(options, this.data));
     const { noteId } = this.options;
     this.source = create({
       parsedQuery,
       hints: analyzeSearchQuery(parsedQuery).subscriptionHints,
+      workspaceScope: { dataLayer: this.data },
       originToken: this.originToken,
       contextNoteId: noteId ?? null,
       getVisibleProps: () => {

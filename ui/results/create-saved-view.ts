@@ -6,10 +6,11 @@ import type { SavedViewRecord } from "../records/search/saved-views";
 import { DEFAULT_CONFIG, normalizeSearchConfig } from "../records/search/search-config";
 import { showSearchQueryDialog } from "../search/inputs/search-query-dialog";
 import { withSearchQuery } from "../search/query-columns";
-import { requireVaultData } from "../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { FolderTreeNode } from "../vault/index/listings";
 
 export interface CreateSavedViewOptions {
+  readonly data: VaultDataLayer;
   readonly config?: unknown;
   /** Where it stands in the file browser. Asked for unless given. */
   readonly parent?: PlacementParent | null;
@@ -22,9 +23,8 @@ export interface CreateSavedViewOptions {
 }
 
 /** Keeps a search under a name, in a place of the file browser. Null when the person changed their mind. */
-export async function showCreateSavedViewDialog(options: CreateSavedViewOptions = {}): Promise<SavedViewRecord | null> {
-  const { heading = "Create Saved View", suggestedName = "", editQuery = false } = options;
-  const data = requireVaultData();
+export async function showCreateSavedViewDialog(options: CreateSavedViewOptions): Promise<SavedViewRecord | null> {
+  const { data, heading = "Create Saved View", suggestedName = "", editQuery = false } = options;
   // The copy is a search of its own, with a state of its own.
   const { id: _, ...config } = normalizeSearchConfig(options.config ?? DEFAULT_CONFIG);
   const lastStep = options.parent ? "Create" : "Choose location";
@@ -40,6 +40,7 @@ export async function showCreateSavedViewDialog(options: CreateSavedViewOptions 
   let { query } = config;
   if (editQuery) {
     const answer = await showSearchQueryDialog({
+      vault: () => data,
       heading: "Saved View query",
       defaultValue: query || DEFAULT_SEARCH_QUERY,
       placeholder: DEFAULT_SEARCH_QUERY,

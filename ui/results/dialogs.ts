@@ -10,20 +10,17 @@ import type { SearchViewDialogs } from "./contract/dialogs";
 import type { SearchViewData } from "./contract/options";
 
 /** The application's own dialogs, and in their place those of the host. */
-export function createViewDialogs(
-  data: () => Pick<SearchViewData, "listFolderTree">,
-  own: Partial<SearchViewDialogs> = {},
-): SearchViewDialogs {
+export function createViewDialogs(data: SearchViewData, own: Partial<SearchViewDialogs> = {}): SearchViewDialogs {
   return {
     prompt: (options) => showPromptDialog(options),
     confirm: (options) => showConfirmDialog(options),
-    query: (options) => showSearchQueryDialog(options),
+    query: (options) => showSearchQueryDialog({ ...options, vault: () => data }),
     recurrence: ({ history, ...request }) =>
       showRecurrenceDialog({ ...request, history: history as readonly RepeatCompletion[] }),
     chooseNoteType: (request) => showBulkTypeDialog(request),
     decideTypeChange,
     createNoteType: (request) => showNewTypeDialog(request),
-    pickFolder: (request) => showFolderPickerDialog({ ...request, getFolderTree: () => data().listFolderTree() }),
+    pickFolder: (request) => showFolderPickerDialog({ ...request, getFolderTree: () => data.listFolderTree() }),
     confirmDeletion: (rows) => confirmFileDeletion(rows),
     ...own,
   };

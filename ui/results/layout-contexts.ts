@@ -119,8 +119,9 @@ function listContext(view: SearchView): ListLayoutContext {
     ...(isManual && { manual: { move } }),
     ...(topFiles && { isAtTop: (row) => topFiles.isAtTop(row) }),
     folderPathBase: () => listFolderBase?.() ?? null,
-    loadPreviewTexts: (ids) => loadNotePreviewTexts(ids, { includePrivate: options.includePrivate === true }),
-    peekPreviewText,
+    loadPreviewTexts: (ids) =>
+      loadNotePreviewTexts(view.data, ids, { includePrivate: options.includePrivate === true }),
+    peekPreviewText: (id) => peekPreviewText(view.data, id),
     formatDate: (value) => shownDate(value, { type: "datetime" }),
     openOnRowClick: listKeyboard.openOnRowClick === true,
     ...pick(listKeyboard, ["onKeyboardSelect", "onKeyboardLeave", "getSelectedId"]),

@@ -19,7 +19,7 @@ interface TextSource {
 }
 
 /** Keeps the rows of a view current with the open vault, for as long as the view can be seen. */
-export function createLiveQuerySession(options: ViewSessionOptions, texts: () => TextSource | null): ViewRowSource {
+export function createLiveQuerySession(options: ViewSessionOptions, texts: TextSource | null): ViewRowSource {
   return new LiveSession(options, texts);
 }
 
@@ -42,14 +42,15 @@ class LiveSession implements ViewRowSource {
 
   constructor(
     private readonly options: ViewSessionOptions,
-    private readonly texts: () => TextSource | null,
+    private readonly texts: TextSource | null,
   ) {
-    const { originToken, debounceMs = VIEW_DEBOUNCE_MS, parsedQuery } = options;
+    const { originToken, workspaceScope, debounceMs = VIEW_DEBOUNCE_MS, parsedQuery } = options;
     this.query = queryOr(parsedQuery._raw ?? parsedQuery.raw);
     this.live = createLiveQuery<ViewRow>({
       query: this.query,
       visible: false,
       originToken,
+      workspaceScope,
       debounceMs,
       execute: (request) => this.search(request),
       onRows: (rows, result) => {
@@ -102,7 +103,8 @@ class LiveSession implements ViewRowSource {
   async loadAll(): Promise<readonly ViewRow[]> {
     if (this.isStopped || !this.isVisible) return [...this.rows];
     this.live.cancel();
-    const generation = getSearchSourceGeneration();
+    const { workspaceScope } = this.options;
+    const generation = getSearchSourceGeneration(workspaceScope);
     const { asked } = this;
     const result = await this.searchAll().catch((error: unknown) => {
       // The search that was called off for this one may have had something new to show.
@@ -113,7 +115,7 @@ class LiveSession implements ViewRowSource {
     this.live.adopt(result);
     const all = [...this.rows];
     // What has changed in the vault since follows. Until then, older rows are better than one page of them.
-    if (generation !== getSearchSourceGeneration()) this.live.refresh();
+    if (generation !== getSearchSourceGeneration(workspaceScope)) this.live.refresh();
     return all;
   }
 
@@ -124,7 +126,8 @@ class LiveSession implements ViewRowSource {
 
   private searchAll() {
     const { pageSize: _, offset: __, ...options } = this.options.getPageOptions();
-    return runPagedSearch(this.query, { ...options, matchLines: false });
+    const { workspaceScope } = this.options;
+    return runPagedSearch(this.query, { ...options, workspaceScope, matchLines: false });
   }
 
   private show(isVisible: boolean): void {
@@ -161,7 +164,8 @@ class LiveSession implements ViewRowSource {
     const day = today();
     try {
       const { pageSize, ...options } = this.options.getPageOptions();
-      const request = { ...options, signal, matchLines: false };
+      const { workspaceScope } = this.options;
+      const request = { ...options, workspaceScope, signal, matchLines: false };
       const result = await (pageSize ? searchPage(query, { ...request, pageSize }) : runPagedSearch(query, request));
       this.searchedDay = day;
       // To draw the rows is work enough for one turn.
@@ -185,7 +189,7 @@ class LiveSession implements ViewRowSource {
   private patchText(row: ViewRow): void {
     const shown = this.options.getVisibleProps();
     const target = row as { firstBodyImage: string | null; bodyChanges?: number };
-    if (shown.has("firstBodyImage")) target.firstBodyImage = this.texts()?.getFirstBodyImage?.(row.id) ?? null;
+    if (shown.has("firstBodyImage")) target.firstBodyImage = this.texts?.getFirstBodyImage?.(row.id) ?? null;
     if (shown.has("previewText")) target.bodyChanges = (target.bodyChanges ?? 0) + 1;
   }
 }

@@ -129,6 +129,7 @@ export function createManagementPart(view: SearchView): ManagementPart {
       try {
         const record = await openWhenLoaded(import("./create-saved-view"), ({ showCreateSavedViewDialog }) =>
           showCreateSavedViewDialog({
+            data: view.data,
             config: view.config,
             heading: "Create Saved View from this",
             suggestedName: view.active.name,

@@ -64,7 +64,7 @@ export function installVaultSchema(data: VaultDataLayer): () => void {
       currentTheme: () => (document.documentElement.dataset.theme === "light" ? "light" : "dark"),
       calculations: propertyCalculations,
       relations: relationEngine,
-      derivedValues: { evaluateDerived },
+      derivedValues: { evaluateDerived: (id, columns) => evaluateDerived(id, columns, { data }) },
       readReference: (...args) => data.readReference(...args),
       referenceTo: (name) => data.referenceTo(name),
       mealPlanningSlots: () => mealPlanningSlots(appSettings.getMealPlanning()),

@@ -92,7 +92,7 @@ function FinderPanel({ editor }: CanvasLayerProps) {
       }}
     >
       <header className="canvas-finder-header">
-        <CanvasFinderQuery onChange={setText} />
+        <CanvasFinderQuery data={editor.data} onChange={setText} />
         <button type="button" className="kit-icon-button kit-glyph" aria-label="Close" title="Close" onClick={close}>
           ×
         </button>

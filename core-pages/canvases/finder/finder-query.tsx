@@ -2,14 +2,16 @@ import { useEffect, useRef } from "react";
 import { createSearchQueryAutocomplete } from "../../../ui/search/inputs/search-query-autocomplete";
 import { createSearchQueryEditor } from "../../../ui/search/inputs/search-query-editor";
 import { toggleSearchSyntaxHelp } from "../../../ui/search/inputs/syntax-help";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { Icon } from "../palettes/icon";
 
 export interface CanvasFinderQueryProps {
+  readonly data: VaultDataLayer;
   readonly onChange: (text: string) => void;
 }
 
 /** The finder's field, in the search language. */
-export function CanvasFinderQuery({ onChange }: CanvasFinderQueryProps) {
+export function CanvasFinderQuery({ data, onChange }: CanvasFinderQueryProps) {
   const field = useRef<HTMLDivElement>(null);
   const place = useRef<HTMLDivElement>(null);
   const closeHelp = useRef<(() => void) | null>(null);
@@ -17,10 +19,11 @@ export function CanvasFinderQuery({ onChange }: CanvasFinderQueryProps) {
   newest.current = onChange;
 
   useEffect(() => {
-    const editor = createSearchQueryEditor({ value: "", placeholder: "Search items and assets…" });
+    const vault = () => data;
+    const editor = createSearchQueryEditor({ vault, value: "", placeholder: "Search items and assets…" });
     const { control } = editor;
     place.current?.append(editor.el);
-    const autocomplete = createSearchQueryAutocomplete({ input: control, anchor: field.current });
+    const autocomplete = createSearchQueryAutocomplete({ input: control, vault, anchor: field.current });
     // Its own keys come before those of the text.
     const keyPressed = (event: KeyboardEvent) => {
       if (!autocomplete.handleKeyDown(event)) return;
@@ -46,7 +49,7 @@ export function CanvasFinderQuery({ onChange }: CanvasFinderQueryProps) {
       autocomplete.destroy();
       editor.destroy();
     };
-  }, []);
+  }, [data]);
 
   return (
     <div ref={field} className="canvas-finder-query">

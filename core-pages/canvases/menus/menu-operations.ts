@@ -95,6 +95,7 @@ const ACTIONS: Readonly<Record<string, (editor: CanvasEditorInternals, position:
   },
   async search(editor, position) {
     const query = await showSearchQueryDialog({
+      vault: () => editor.data,
       heading: "Live search",
       message: "The card shows what the search finds, and keeps up with the vault.",
       defaultValue: "type:note",

@@ -140,7 +140,7 @@ function createQueryInput(state: DesignerState, changed: () => void): HTMLElemen
   const { scope } = state.draft;
   const input = buildElement("input", { class: "kit-input", placeholder: "type:client status:active" });
   const box = buildElement("div", { class: "import-query" }, input);
-  const query = createSearchQueryControl(input, { anchor: box, value: scope.query });
+  const query = createSearchQueryControl(input, { vault: () => state.data, anchor: box, value: scope.query });
   query.control.setAttribute("aria-label", "Search");
   box.addEventListener("keydown", (event) => {
     if (query.containsTarget(event.target)) query.handleKeyDown(event);

@@ -24,7 +24,8 @@ export async function loadReferenceCandidates(
   { signal }: { readonly signal?: AbortSignal } = {},
 ): Promise<readonly ReferenceCandidate[]> {
   signal?.throwIfAborted();
-  return untilAborted(listReferenceCandidates(query), signal);
+  const { dataLayer } = getWorkspaceScope();
+  return dataLayer ? untilAborted(listReferenceCandidates(dataLayer, query), signal) : [];
 }
 
 /** The vault's pictures, by name. */

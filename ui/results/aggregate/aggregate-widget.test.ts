@@ -4,7 +4,6 @@ import type { PropertyDefinitions } from "../../note/properties/definition";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { installPropertyServices } from "../../note/properties/services";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
-import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import { mountAggregateWidget } from "./aggregate-widget";
 
 it("adds up what a formula gives for each note, and follows what that reads", async () => {
@@ -12,8 +11,6 @@ it("adds up what a formula gives for each note, and follows what that reads", as
     "a.md": noteText("a", "a", "", "Price: 2\nCount: 5\n"),
     "b.md": noteText("b", "b", "", "Price: 3\nCount: 1\n"),
   });
-  installActiveDataLayer(data);
-  onTestFinished(() => installActiveDataLayer(null));
   const definitions: PropertyDefinitions = {
     Total: { type: "calculated", expression: "prop('Price') * prop('Count')" },
   };
@@ -26,7 +23,7 @@ it("adds up what a formula gives for each note, and follows what that reads", as
   onTestFinished(installPropertyServices({ store, currentTheme: () => "light" }));
   const config = { query: "type:note", metrics: [{ id: "m", source: { kind: "property", key: "Total" }, fn: "sum" }] };
   const card = document.createElement("div");
-  const widget = mountAggregateWidget(card, { config });
+  const widget = mountAggregateWidget(card, { config, workspaceScope: { dataLayer: data } });
   onTestFinished(() => widget.destroy());
   const value = () => card.querySelector(".quimbel-aggregate-value")?.textContent;
   await vi.waitFor(() => expect(value()).toBe("13"));

@@ -21,6 +21,7 @@ import { createLiveQuery, type LiveQuery } from "../../search/live/live-query";
 import { reduceAggregate } from "../../search/relations/aggregate";
 import type { SearchResultRow } from "../../search/result";
 import { withLaterChanges } from "../../sync/merge/json-merge";
+import { getWorkspaceScope, type HeldVault } from "../../vault/data-layer/workspace-scope";
 import { computeCalculatedValue } from "../columns/calculated";
 import { watchedProps } from "../columns/visible-props";
 import { openAggregateSettingsDialog } from "./settings-dialog";
@@ -30,6 +31,8 @@ const WIDGET = "quimbel-aggregate-widget";
 
 export interface AggregateWidgetOptions {
   readonly config: unknown;
+  /** The vault whose notes are counted; the open one, unless given. */
+  readonly workspaceScope?: HeldVault;
   readonly noteId?: string | null;
   readonly widgetId?: string | null;
   /** Where the card stands. A "canvas-preview" only shows it. */
@@ -59,6 +62,7 @@ class AggregateWidget {
   private config: AggregateWidgetConfig;
   private rows: readonly SearchResultRow[] = [];
   private diagnostic: AggregateDiagnostic | null = null;
+  private readonly workspaceScope: HeldVault;
   private readonly query: LiveQuery;
   private isDestroyed = false;
 
@@ -66,7 +70,8 @@ class AggregateWidget {
     private readonly container: HTMLElement,
     private readonly options: AggregateWidgetOptions,
   ) {
-    const { noteId, widgetId, hostKind = "note" } = options;
+    const { noteId, widgetId, hostKind = "note", workspaceScope = getWorkspaceScope() } = options;
+    this.workspaceScope = workspaceScope;
     this.config = normalizeAggregateWidget(options.config);
     container.classList.add(WIDGET, `${WIDGET}--${hostKind}`);
     container.dataset["aggregateId"] = this.config.id;
@@ -74,6 +79,7 @@ class AggregateWidget {
     if (noteId) container.dataset["noteId"] = noteId;
     this.render();
     this.query = createLiveQuery({
+      workspaceScope,
       query: this.config.query,
       watchedProps: watchedProps(aggregateWatchedProperties(this.config)),
       originToken: `aggregate-widget:${noteId || "global"}:${widgetId || this.config.id}`,
@@ -135,7 +141,7 @@ class AggregateWidget {
 
   private async openSettings(onConfigChange: (config: AggregateWidgetConfig) => void): Promise<void> {
     const seen = this.config;
-    const chosen = await openAggregateSettingsDialog(seen);
+    const chosen = await openAggregateSettingsDialog(seen, () => this.workspaceScope.dataLayer);
     if (!chosen || this.isDestroyed) return;
     const next = normalizeAggregateWidget(withLaterChanges(seen, chosen, this.config));
     // First the card: its owner may answer with an update of its own.

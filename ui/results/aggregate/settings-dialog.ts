@@ -12,13 +12,17 @@ import {
   DEFAULT_AGGREGATE_STYLE,
   DEFAULT_AGGREGATE_VALUE_STYLE,
 } from "../../records/canvas/aggregate-widget";
+import type { QueryVault } from "../../search/inputs/search-query-autocomplete";
 import { createSearchQueryControl } from "../../search/inputs/search-query-control";
 import { MetricRows } from "./metric-rows";
 
 /** Lets the person change an aggregate card. Null when they leave it as it is. */
-export function openAggregateSettingsDialog(config: AggregateWidgetConfig): Promise<AggregateWidgetConfig | null> {
+export function openAggregateSettingsDialog(
+  config: AggregateWidgetConfig,
+  vault: QueryVault,
+): Promise<AggregateWidgetConfig | null> {
   return new Promise((resolve) => {
-    const settings = new SettingsForm(config);
+    const settings = new SettingsForm(config, vault);
     const end = (answer: AggregateWidgetConfig | null) => {
       settings.dispose();
       resolve(answer);
@@ -56,12 +60,12 @@ class SettingsForm {
   private readonly endings: (() => void)[] = [];
   private draft: AggregateWidgetConfig;
 
-  constructor(config: AggregateWidgetConfig) {
+  constructor(config: AggregateWidgetConfig, vault: QueryVault) {
     this.draft = config;
     this.metrics = new MetricRows(config.metrics);
     const input = buildElement("input", { type: "text", class: "kit-input", "aria-label": "Query" });
     const queryField = buildElement("div", { class: "quimbel-aggregate-query" }, input);
-    this.query = createSearchQueryControl(input, { anchor: queryField, value: config.query });
+    this.query = createSearchQueryControl(input, { vault, anchor: queryField, value: config.query });
     queryField.addEventListener("keydown", (event) => this.takesKey(event) && event.stopPropagation(), true);
     const { layout, style } = config;
     const arrange: Changes<AggregateLayout> = (change) => {

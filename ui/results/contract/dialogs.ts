@@ -63,7 +63,7 @@ export interface FolderRequest {
 export interface SearchViewDialogs {
   prompt(options: PromptDialogOptions): Promise<string | null>;
   confirm(options: ConfirmDialogOptions): Promise<boolean>;
-  query(options: SearchQueryDialogOptions): Promise<string | null>;
+  query(options: Omit<SearchQueryDialogOptions, "vault">): Promise<string | null>;
   /** The new rule of a repeating task or habit. Undefined when it is cancelled, null for no rule. */
   recurrence(request: RecurrenceRequest): Promise<unknown>;
   /** `NEW_NOTE_TYPE` asks for a type that doesn't exist yet. */

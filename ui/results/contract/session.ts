@@ -4,6 +4,7 @@ import type { SubscriptionHints } from "../../search/language/analyze";
 import type { ParsedSearchQuery } from "../../search/language/query";
 import type { DerivedDependencies } from "../../search/live/row-changes";
 import type { SearchResult } from "../../search/result";
+import type { HeldVault } from "../../vault/data-layer/workspace-scope";
 import type { ViewRow } from "./columns";
 
 /** What a view's search is run with besides its text: its filters, sorting, lookups and totals. */
@@ -31,6 +32,8 @@ export interface ViewSessionOptions {
   readonly parsedQuery: ParsedSearchQuery & { readonly _raw?: string };
   /** The keys of all that the view displays. */
   getVisibleProps(): ReadonlySet<string>;
+  /** The vault whose notes are found. */
+  readonly workspaceScope: HeldVault;
   /** Changes with this origin are the view's own: its rows have them already. */
   readonly originToken: string;
   onRows(rows: readonly ViewRow[], result: SearchResult<ViewRow>): void;

@@ -75,6 +75,7 @@ async function buildExportSnapshot(view: SearchView): Promise<TabularExportSnaps
   const session = await createSearchSession(view.effectiveQuery(), {
     ...parts.columns.presentationOptions(),
     pageSize: PAGE_SIZE,
+    workspaceScope: { dataLayer: view.data },
     dateContext,
     reactive: false,
     hydrateMatchLines: false,

@@ -56,7 +56,7 @@ export function openPresetEditor(view: SearchView, presetId: string): void {
     problem,
   );
   shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), save);
-  const query = createSearchQueryControl(input, { value: preset.query });
+  const query = createSearchQueryControl(input, { vault: () => view.data, value: preset.query });
   query.onValueChange(check);
   drawChips();
   check();

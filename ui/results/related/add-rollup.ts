@@ -34,6 +34,7 @@ export async function addRollupColumn(view: SearchView, relationId?: string): Pr
   if (relations.length === 0) return;
   const defaultLabel = (spec: RollupSpec) => describeRollup(spec, currentPropertyDefinitions());
   const answer = await showRollupDialog({
+    vault: () => view.data,
     relations,
     initial: relations.find(({ id }) => id === relationId) ?? relations[0]!,
     listFields: listRollupFields,

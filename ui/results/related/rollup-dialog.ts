@@ -2,6 +2,7 @@ import { buildElement } from "../../kit/build-element";
 import { createButton, createField } from "../../kit/controls";
 import { openModalFrame } from "../../kit/modal-shell";
 import type { StoredPropertyType } from "../../note/properties/definition";
+import type { QueryVault } from "../../search/inputs/search-query-autocomplete";
 import { createSearchQueryControl } from "../../search/inputs/search-query-control";
 import { fitsValues, validateRollupFilter } from "../../search/relations/resolve";
 import type { RollupCalculation, RollupSpec } from "../../search/relations/spec";
@@ -20,6 +21,7 @@ export interface RollupSample {
 }
 
 export interface RollupDialogOptions {
+  readonly vault: QueryVault;
   readonly relations: readonly ReferencedByRelation[];
   readonly initial: ReferencedByRelation;
   readonly listFields: (relation: ReferencedByRelation) => readonly RollupField[];
@@ -121,7 +123,7 @@ class RollupDialog {
       ),
     );
     footer.append(createButton({ label: "Cancel", onClick: () => this.shell.cancel() }), this.add);
-    this.filter = createSearchQueryControl(filterInput);
+    this.filter = createSearchQueryControl(filterInput, { vault: options.vault });
     this.filter.onValueChange(() => this.changed());
     this.changeRelation();
     (options.relations.length > 1 ? this.relation : this.calculation).focus();

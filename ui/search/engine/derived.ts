@@ -1,7 +1,6 @@
 import { Slices } from "../../../shared/slices";
 import type { SearchDateContext } from "../../records/search/date-groups";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { NoteMeta } from "../../vault/index/records";
 import { normalizeSearchDateContext } from "../dates/context";
 import { matchesSearchDateOverlap } from "../dates/match";
@@ -153,9 +152,8 @@ export function attachDerivedValues(
 export function evaluateDerived(
   noteId: string,
   columns: Readonly<Record<string, unknown>>,
-  { dateContext, data = getWorkspaceScope().dataLayer }: EvaluateDerivedOptions = {},
+  { data, dateContext }: EvaluateDerivedOptions,
 ): Readonly<Record<string, DerivedValue>> | null {
-  if (!data) return null;
   if (!relations) {
     loadRelations().catch(() => {});
     return null;
@@ -168,6 +166,6 @@ export function evaluateDerived(
 }
 
 interface EvaluateDerivedOptions {
+  readonly data: VaultDataLayer;
   readonly dateContext?: SearchDateContext;
-  readonly data?: VaultDataLayer | null;
 }

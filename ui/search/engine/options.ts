@@ -1,6 +1,6 @@
 import type { SearchDateContext } from "../../records/search/date-groups";
 import type { FieldComparison } from "../../records/search/search-config";
-import type { WorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { HeldVault } from "../../vault/data-layer/workspace-scope";
 import type { SortRule } from "../filters/sort";
 import type { SearchIndexPort } from "../index-port";
 import type { ParsedSearchQuery } from "../language/query";
@@ -28,7 +28,8 @@ export interface SearchOptions {
   readonly presentationFilters?: readonly FieldComparison[];
   readonly presentationSortRules?: readonly SortRule[];
   readonly totals?: Readonly<Record<string, unknown>>;
-  readonly workspaceScope?: WorkspaceScope;
+  /** The vault to search; the open one, unless given. */
+  readonly workspaceScope?: HeldVault;
   /** In place of the window's own index. */
   readonly index?: SearchIndexPort;
 }

@@ -1,6 +1,6 @@
 import { sortInSlices } from "../../../shared/sliced-sort";
 import { Slices } from "../../../shared/slices";
-import { assertWorkspaceScopeCurrent, type WorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { assertWorkspaceScopeCurrent, type HeldVault } from "../../vault/data-layer/workspace-scope";
 import { normalizeSearchDateContext } from "../dates/context";
 import { matchesSearchDateOverlap } from "../dates/match";
 import type { FilterRow, RowDerivedAccess } from "../filters/rows";
@@ -26,7 +26,7 @@ import { buildSearchUniverse } from "./universe";
 
 /** A query that has been worked out for the whole vault. Pages are cut from it. */
 export interface PreparedSearch {
-  readonly workspaceScope: WorkspaceScope;
+  readonly workspaceScope: HeldVault;
   readonly parsed: ParsedSearchQuery;
   /** What was evaluated in fact. */
   readonly expression: SearchQueryNode | null;
@@ -48,7 +48,7 @@ export interface PreparedSearch {
 export async function prepareSearch(
   query: string,
   options: SearchOptions,
-  scope: WorkspaceScope,
+  scope: HeldVault,
   attempt = 0,
 ): Promise<PreparedSearch> {
   assertWorkspaceScopeCurrent(scope);

@@ -1,12 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { noteText, openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
-import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { SearchIndexPort } from "../index-port";
 import { createFormulaRowView } from "../matching/formula-row";
 import type { SearchRecord } from "../result";
 import { evaluateDerived, whenDerivedReady } from "./derived";
-import type { SearchReply } from "./options";
-import { listMatchingNotes, searchVault } from "./search-vault";
+import type { SearchOptions, SearchReply } from "./options";
+import { listMatchingNotes, searchVault as searchAnyVault } from "./search-vault";
 
 const note = (id: string, title: string, header: string, body = "") => noteText(id, title, body, `${header}\n`);
 const FILES = {
@@ -32,12 +31,11 @@ let vault: TestVault;
 beforeEach(async () => {
   vault = await openTestVault(FILES);
   await vault.data.index.rescanVaultAssets(vault.fs);
-  installActiveDataLayer(vault.data);
 });
-afterEach(() => {
-  installActiveDataLayer(null);
-  vi.restoreAllMocks();
-});
+afterEach(() => void vi.restoreAllMocks());
+
+const searchVault = (query: string, options: SearchOptions = {}) =>
+  searchAnyVault(query, { workspaceScope: { dataLayer: vault.data }, ...options });
 
 const ids = ({ results }: SearchReply) => results.map(({ id }) => id);
 
@@ -68,18 +66,16 @@ it.each([
 
 it("leaves a file where it stood when it becomes a note", async () => {
   const chore = "---\ntype: chore\n---\n";
-  const { data } = await openTestVault({ "Tasks/A.md": chore, "Tasks/B.md": chore, "Tasks/C.md": chore });
-  installActiveDataLayer(data);
+  vault = await openTestVault({ "Tasks/A.md": chore, "Tasks/B.md": chore, "Tasks/C.md": chore });
   expect(ids(await searchVault("type:chore"))).toEqual(["bare:Tasks/A.md", "bare:Tasks/B.md", "bare:Tasks/C.md"]);
-  const b = await data.ensureId("bare:Tasks/B.md");
+  const b = await vault.data.ensureId("bare:Tasks/B.md");
   expect(ids(await searchVault("type:chore"))).toEqual(["bare:Tasks/A.md", b, "bare:Tasks/C.md"]);
-  const a = await data.ensureId("bare:Tasks/A.md");
+  const a = await vault.data.ensureId("bare:Tasks/A.md");
   expect(ids(await searchVault("type:chore"))).toEqual([a, b, "bare:Tasks/C.md"]);
 });
 
 it("shows the pictures of files of other programs", async () => {
-  const { data } = await openTestVault({ "Trip.md": "![[sea.png]]\n", "sea.png": "png" });
-  installActiveDataLayer(data);
+  vault = await openTestVault({ "Trip.md": "![[sea.png]]\n", "sea.png": "png" });
   const { results } = await searchVault("type:note");
   expect(results).toMatchObject([{ id: "bare:Trip.md", firstBodyImage: "sea.png" }]);
 });
@@ -103,7 +99,7 @@ it("follows the links of the note in which the search stands", async () => {
 });
 
 it("answers with a plain list when asked in the older form", async () => {
-  const rows = await searchVault("sea", { type: "task" });
+  const rows = await searchAnyVault("sea", { type: "task", workspaceScope: { dataLayer: vault.data } });
   expect((rows as readonly { id: string }[]).map(({ id }) => id)).toEqual(["water"]);
 });
 
@@ -162,7 +158,6 @@ it("asks the index when there is one, and reads the notes when that fails", asyn
 it.each([false, true])("finds a locked note by its title alone, with the index or without: %s", async (ready) => {
   const locked = "---\nid: diary\ntype: note\ntitle: Sea diary\nlocked: 1\nlockedKey: k1\n---\nc2VhbGVk\n";
   vault = await openTestVault({ "Diary.md": locked });
-  installActiveDataLayer(vault.data);
   const query = async () => [];
   const index = { ready, owner: vault.data, query, getInlineTags: () => undefined };
   const options = { index, includePrivate: true };
@@ -203,15 +198,16 @@ it("sees each change of the vault, whether it brings other notes or only other v
 });
 
 it("lists notes alone, also those without an id, and no private ones", async () => {
-  const found = await listMatchingNotes("roses");
+  const found = await listMatchingNotes("roses", { workspaceScope: { dataLayer: vault.data } });
   expect(found.map(({ id }) => id)).toEqual(["garden", "water", "bare:Loose roses.md"]);
 });
 
 it("works out a note's lookups once their module is loaded", async () => {
-  expect(evaluateDerived("trip", {})).toBeNull();
+  const { data } = vault;
+  expect(evaluateDerived("trip", {}, { data })).toBeNull();
   await whenDerivedReady();
-  expect(evaluateDerived("trip", {})).toEqual({});
-  expect(evaluateDerived("nobody", {})).toBeNull();
+  expect(evaluateDerived("trip", {}, { data })).toEqual({});
+  expect(evaluateDerived("nobody", {}, { data })).toBeNull();
 });
 
 it("gives, finds and orders a file without a header by the time it was written", async () => {

@@ -1,8 +1,4 @@
-import {
-  assertWorkspaceScopeCurrent,
-  getWorkspaceScope,
-  type WorkspaceScope,
-} from "../../vault/data-layer/workspace-scope";
+import { assertWorkspaceScopeCurrent, getWorkspaceScope, type HeldVault } from "../../vault/data-layer/workspace-scope";
 import type { NoteMeta } from "../../vault/index/records";
 import { searchError } from "../index/errors";
 import { searchIndex } from "../index/installed";
@@ -52,15 +48,15 @@ async function search(query: string, options: SearchOptions, isRetry = false): P
 }
 
 /** The state of the vault that a search would see now. Null while no vault is open. */
-export function getSearchSourceGeneration(): number | null {
-  return getWorkspaceScope().dataLayer?.getSourceGeneration() ?? null;
+export function getSearchSourceGeneration({ dataLayer }: HeldVault = getWorkspaceScope()): number | null {
+  return dataLayer?.getSourceGeneration() ?? null;
 }
 
 /** The last searches of each vault, from which further pages are cut. */
 const recent = new WeakMap<object, Map<string, PreparedSearch>>();
 const MAX_RECENT = 3;
 
-async function prepareOnce(query: string, options: SearchOptions, scope: WorkspaceScope): Promise<PreparedSearch> {
+async function prepareOnce(query: string, options: SearchOptions, scope: HeldVault): Promise<PreparedSearch> {
   const data = scope.dataLayer!;
   const { signal, offset = 0, limit: _, workspaceScope, index = searchIndex, ...rest } = options;
   const searches = recent.get(data) ?? new Map<string, PreparedSearch>();

@@ -1,5 +1,5 @@
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { assertWorkspaceScopeCurrent, getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { assertWorkspaceScopeCurrent } from "../../vault/data-layer/workspace-scope";
 import { withSearchTimeout } from "./errors";
 import { searchIndex } from "./installed";
 import { MAX_CACHED_PREVIEWS, PREVIEW_READ_CONCURRENCY } from "./limits";
@@ -12,21 +12,19 @@ interface PreviewOptions {
 }
 
 /** The preview of a note if it is known already, for the first look at a list. */
-export function peekPreviewText(noteId: string): string | undefined {
-  const data = getWorkspaceScope().dataLayer;
+export function peekPreviewText(data: VaultDataLayer, noteId: string): string | undefined {
   const known = searchIndex.shownPreviews.get(noteId);
-  return known && known.revision === data?.getSearchRevision(noteId) ? known.text : undefined;
+  return known && known.revision === data.getSearchRevision(noteId) ? known.text : undefined;
 }
 
 /** The first words of notes by their ids: from memory, else from the index, else from the files. */
 export async function loadNotePreviewTexts(
+  data: VaultDataLayer,
   noteIds: readonly string[],
   { includePrivate = false, signal }: PreviewOptions = {},
   index: Pick<SearchIndex, "owner" | "texts" | "previews" | "shownPreviews"> = searchIndex,
 ): Promise<Record<string, string>> {
-  const scope = getWorkspaceScope();
-  const data = scope.dataLayer;
-  if (!data) return {};
+  const held = { dataLayer: data };
   const cache = index.shownPreviews;
   const found = new Map<string, string>();
   const missing = new Map<string, string>();
@@ -49,9 +47,9 @@ export async function loadNotePreviewTexts(
   if (missing.size > 0 && index.owner === data) {
     const sources = [...missing].map(([id, revision]) => ({ id, revision }));
     // Without the index the files are read.
-    const held = await withSearchTimeout(index.previews(sources), signal).catch(() => []);
-    assertWorkspaceScopeCurrent(scope);
-    for (const { id, text } of held) {
+    const indexed = await withSearchTimeout(index.previews(sources), signal).catch(() => []);
+    assertWorkspaceScopeCurrent(held);
+    for (const { id, text } of indexed) {
       take(id, missing.get(id) ?? "", text);
       missing.delete(id);
     }
@@ -61,7 +59,7 @@ export async function loadNotePreviewTexts(
     for (const [id, revision] of waiting) {
       signal?.throwIfAborted();
       const body = await withSearchTimeout(data.readNoteBody(id, { backgroundIo: true }), signal).catch(() => null);
-      assertWorkspaceScopeCurrent(scope);
+      assertWorkspaceScopeCurrent(held);
       if (body === null || !isShown(data, id, includePrivate)) continue;
       const text = buildPreviewText(body);
       if (data.getSearchRevision(id) === revision) take(id, revision, text);

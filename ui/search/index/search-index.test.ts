@@ -69,7 +69,7 @@ it("holds the texts and tags of files without an id, until they get one", async 
   const id = "bare:in/Theirs.md";
   await write("Boats at #sea");
   expect([held.get(id)?.content, [...(index.getInlineTags(id) ?? [])]]).toEqual(["Boats at #sea", ["sea"]]);
-  expect(await loadNotePreviewTexts([id], {}, index)).toEqual({ [id]: "Boats at #sea" });
+  expect(await loadNotePreviewTexts(data, [id], {}, index)).toEqual({ [id]: "Boats at #sea" });
   await write("Boats at #lake");
   expect([...(index.getInlineTags(id) ?? [])]).toEqual(["lake"]);
   const noteId = await data.ensureId("bare:in/Theirs.md");
@@ -126,8 +126,8 @@ it("gives the first words of notes, of private ones only when asked", async () =
   const { data, index } = await openWorld();
   await data.create("note", { title: "P", private: true }, "Between us", "");
   const privateId = data.listFiles().find(({ title }) => title === "P")!.id;
-  expect(await loadNotePreviewTexts(["a", "a", privateId], {}, index)).toEqual({ a: "Milk for #home" });
-  expect(await loadNotePreviewTexts([privateId], { includePrivate: true }, index)).toEqual({
+  expect(await loadNotePreviewTexts(data, ["a", "a", privateId], {}, index)).toEqual({ a: "Milk for #home" });
+  expect(await loadNotePreviewTexts(data, [privateId], { includePrivate: true }, index)).toEqual({
     [privateId]: "Between us",
   });
   expect(buildPreviewText("- ```js\n  code\n  ```\nWords\n- ```\n  open\n\nbelow")).toBe("Words · below");

@@ -2,17 +2,14 @@ import { Slices } from "../../../shared/slices";
 import type { TagCount } from "../../note/tags/records";
 import { withoutHash } from "../../note/text/inline-tags";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { getSearchDateContext } from "../dates/context";
 import { type FoundNote, listMatchingNotes } from "../engine/search-vault";
 import { searchIndex } from "../index/installed";
 import { compareInLocale } from "../relations/columns";
 
-/** The tags and mentions of the open vault with how many notes use them, most used first. */
-export async function listTagCandidates(): Promise<readonly TagCount[]> {
-  const data = getWorkspaceScope().dataLayer;
-  if (!data) return [];
+/** The tags and mentions of a vault with how many notes use them, most used first. */
+export async function listTagCandidates(data: VaultDataLayer): Promise<readonly TagCount[]> {
   const generation = data.getSourceGeneration();
   const isReady = searchIndex.ready;
   if (counted?.data === data && counted.generation === generation && counted.isReady === isReady) return counted.tags;
@@ -45,18 +42,14 @@ let counted: {
   readonly tags: Promise<readonly TagCount[]>;
 } | null = null;
 
-/** The vault's folders by their paths. */
-export async function listFolders(
-  getFolderTree?: () => Promise<FolderTreeNode> | FolderTreeNode,
-): Promise<readonly string[]> {
-  const data = getWorkspaceScope().dataLayer;
-  const tree = await (getFolderTree?.() ?? data?.listFolderTree());
+/** The folders of a tree by their paths. */
+export function listFolders(tree: FolderTreeNode): readonly string[] {
   const folders: string[] = [];
   const add = ({ path, children }: FolderTreeNode) => {
     if (path !== "") folders.push(path);
     children.forEach(add);
   };
-  if (tree) add(tree);
+  add(tree);
   return folders;
 }
 
@@ -65,21 +58,30 @@ const DEFAULT_REFERENCE_QUERY = "type:note";
 const FOUND_LIFETIME_MS = 10_000;
 
 /** Every letter typed asks again, and the answer is a search of the whole vault. */
-const found = new Map<string, { readonly askedAt: number; readonly notes: Promise<readonly FoundNote[]> }>();
+const found = new WeakMap<VaultDataLayer, Map<string, FoundReferences>>();
+
+interface FoundReferences {
+  /** Who may read what. */
+  readonly policy: object;
+  readonly askedAt: number;
+  readonly notes: Promise<readonly FoundNote[]>;
+}
 
 /** The notes that a reference property with this query may point to, shared for a moment by all who ask the same. */
-export function listReferenceCandidates(query: string): Promise<readonly FoundNote[]> {
-  const { workspaceKey, epoch, dataLayer } = getWorkspaceScope();
+export function listReferenceCandidates(data: VaultDataLayer, query: string): Promise<readonly FoundNote[]> {
+  const { workspacePolicy: policy } = data;
   const dateContext = getSearchDateContext();
   const text = query.trim() || DEFAULT_REFERENCE_QUERY;
   const { timeZone, weekStart } = dateContext;
-  const key = JSON.stringify([workspaceKey, epoch, dataLayer?.getSourceGeneration(), timeZone, weekStart, text]);
+  const key = JSON.stringify([data.getSourceGeneration(), timeZone, weekStart, text]);
   const now = performance.now();
-  for (const [old, { askedAt }] of found) if (now - askedAt >= FOUND_LIFETIME_MS) found.delete(old);
-  const known = found.get(key);
-  if (known) return known.notes;
-  const notes = listMatchingNotes(text, { dateContext });
-  found.set(key, { askedAt: now, notes });
-  notes.catch(() => found.delete(key));
+  const answers = found.get(data) ?? new Map<string, FoundReferences>();
+  found.set(data, answers);
+  for (const [old, { askedAt }] of answers) if (now - askedAt >= FOUND_LIFETIME_MS) answers.delete(old);
+  const known = answers.get(key);
+  if (known?.policy === policy) return known.notes;
+  const notes = listMatchingNotes(text, { dateContext, workspaceScope: { dataLayer: data } });
+  answers.set(key, { policy, askedAt: now, notes });
+  notes.catch(() => answers.delete(key));
   return notes;
 }

@@ -2,13 +2,13 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { installPropertyServices } from "../../note/properties/services";
-import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
-import { getWorkspaceScope, installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { noteText, openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
 import { listReferenceCandidates, listTagCandidates } from "./candidates";
 import { createSearchQueryAutocomplete } from "./search-query-autocomplete";
 import { createSearchQueryControl } from "./search-query-control";
 import { toggleSearchSyntaxHelp } from "./syntax-help";
 
+let data: TestVault["data"];
 let uninstall = () => {};
 beforeEach(async () => {
   const definitions = {
@@ -26,22 +26,20 @@ beforeEach(async () => {
   });
   await store.loadDefs();
   uninstall = installPropertyServices({ store, currentTheme: () => "light" });
-  const { data } = await openTestVault({
+  ({ data } = await openTestVault({
     "Work/Acme.md": noteText("acme-1", "Acme", "", "tags: [home, work]\n"),
     "My Folder/Beta.md": noteText("beta-1", "Beta", "", "tags: [work, '@ann']\n"),
-  });
-  installActiveDataLayer(data);
+  }));
 });
 afterEach(() => {
   uninstall();
-  installActiveDataLayer(null);
   document.body.replaceChildren();
 });
 
 function openInput() {
   const input = document.createElement("input");
   document.body.append(input);
-  const autocomplete = createSearchQueryAutocomplete({ input });
+  const autocomplete = createSearchQueryAutocomplete({ input, vault: () => data });
   const rows = () =>
     [...autocomplete.menu.querySelectorAll(".search-query-autocomplete__label")].map((row) => row.textContent);
   return {
@@ -99,11 +97,11 @@ it.each([
 });
 
 it("searches for referenced notes again only when the vault has changed", async () => {
-  const list = () => listReferenceCandidates("tag:home");
+  const list = () => listReferenceCandidates(data, "tag:home");
   const before = await list();
   expect(before.map(({ id }) => id)).toEqual(["acme-1"]);
   expect(await list()).toBe(before);
-  await getWorkspaceScope().dataLayer?.update("beta-1", { tags: ["home"] });
+  await data.update("beta-1", { tags: ["home"] });
   expect((await list()).map(({ id }) => id).sort()).toEqual(["acme-1", "beta-1"]);
 });
 
@@ -133,7 +131,7 @@ it("shows referenced notes by their titles and keeps their ids in the query", ()
   const missing = "00000000-0000-4000-8000-000000000000";
   input.value = `client:acme-1 Customer:${missing} client:nobody`;
   document.body.append(input);
-  const query = createSearchQueryControl(input);
+  const query = createSearchQueryControl(input, { vault: () => data });
   const tokens = [...query.el.querySelectorAll(".search-query-reference-token")].map((token) => token.textContent);
   expect(tokens).toEqual(["Acme", "Missing file"]);
   const changed = vi.fn();
@@ -172,7 +170,6 @@ it("hides the suggestions soon after the input is left, unless one is back by th
 });
 
 it("suggests tags that stand only in files of other programs", async () => {
-  const { data } = await openTestVault({ "Theirs.md": "---\ntags: [lake]\n---\n" });
-  installActiveDataLayer(data);
-  expect(await listTagCandidates()).toEqual([{ tag: "lake", count: 1 }]);
+  const theirs = await openTestVault({ "Theirs.md": "---\ntags: [lake]\n---\n" });
+  expect(await listTagCandidates(theirs.data)).toEqual([{ tag: "lake", count: 1 }]);
 });

@@ -1,9 +1,9 @@
-import { type EditorState, type Range, StateField } from "@codemirror/state";
+import { type EditorState, type Extension, type Range, StateField } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
 import { shownText } from "../../kit/build-element";
 import { propertyKindOf } from "../../note/properties/kinds";
 import { currentPropertyDefinitions } from "../../note/properties/services";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { QueryVault } from "./search-query-autocomplete";
 
 const TOKEN = /(?<=^|\s)-?([A-Za-z_][\w-]*|"[^"]+"):([^\s()]+)/g;
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
@@ -33,7 +33,7 @@ export class ReferenceTokenWidget extends WidgetType {
   }
 }
 
-function referenceTokens(state: EditorState): DecorationSet {
+function referenceTokens(state: EditorState, vault: QueryVault): DecorationSet {
   const keys = new Set<string>();
   for (const [key, definition] of Object.entries(currentPropertyDefinitions())) {
     if (propertyKindOf(definition).refersTo !== "note") continue;
@@ -45,7 +45,7 @@ function referenceTokens(state: EditorState): DecorationSet {
   for (const match of state.doc.toString().matchAll(TOKEN)) {
     const [token, key = "", id = ""] = match;
     if (!keys.has(key.replaceAll('"', "").toLowerCase())) continue;
-    const title = getWorkspaceScope().dataLayer?.getFile(id)?.title;
+    const title = vault()?.getFile(id)?.title;
     if (title === undefined && !UUID.test(id)) continue;
     const to = match.index + token.length;
     const widget = new ReferenceTokenWidget(id, title ?? "Missing file", title === undefined);
@@ -55,11 +55,13 @@ function referenceTokens(state: EditorState): DecorationSet {
 }
 
 /** The titles, each in one piece for the caret and for deleting. */
-export const referenceTokenField = StateField.define<DecorationSet>({
-  create: referenceTokens,
-  update: (tokens, transaction) => (transaction.docChanged ? referenceTokens(transaction.state) : tokens),
-  provide: (field) => [
-    EditorView.decorations.from(field),
-    EditorView.atomicRanges.of((view) => view.state.field(field, false) ?? Decoration.none),
-  ],
-});
+export function showReferenceTitles(vault: QueryVault): Extension {
+  return StateField.define<DecorationSet>({
+    create: (state) => referenceTokens(state, vault),
+    update: (tokens, { docChanged, state }) => (docChanged ? referenceTokens(state, vault) : tokens),
+    provide: (field) => [
+      EditorView.decorations.from(field),
+      EditorView.atomicRanges.of((view) => view.state.field(field, false) ?? Decoration.none),
+    ],
+  });
+}

@@ -2,6 +2,7 @@ import { buildElement } from "../../kit/build-element";
 import { keepTyping } from "../../kit/keep-typing";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import type { TagCount } from "../../note/tags/records";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { listFolders, listReferenceCandidates, listTagCandidates } from "./candidates";
 import { getSearchOperatorHints } from "./operator-hints";
@@ -31,8 +32,12 @@ export interface QueryInput {
   removeEventListener(type: string, listener: (event: Event) => void): void;
 }
 
+/** The vault whose files a query may name, or null while none is open: a query can be written before that. */
+export type QueryVault = () => VaultDataLayer | null;
+
 export interface SearchQueryAutocompleteOptions {
   readonly input: QueryInput;
+  readonly vault: QueryVault;
   /** Where the list is placed; the input's parent unless given. */
   readonly anchor?: HTMLElement | null;
   /** The list stands beside its place, where the window has room: what is found under the input stays in sight. */
@@ -57,7 +62,7 @@ let lastMenu = 0;
 
 /** Offers what can follow in a query: keys, their values, tags, folders and files. */
 export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOptions): SearchQueryAutocomplete {
-  const { input, onApplied, getFolderTree, getTagCandidates = listTagCandidates } = options ?? {};
+  const { input, vault, onApplied } = options ?? {};
   if (!input) throw new TypeError("Search query autocomplete needs an input");
   const anchor = options.anchor ?? input.parentElement;
   const menuId = `search-query-option-${++lastMenu}`;
@@ -84,6 +89,18 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
   let skipsNextRefresh = false;
   let blurTimer: ReturnType<typeof setTimeout> | undefined;
 
+  const getFolderTree = options.getFolderTree ?? (() => vault()?.listFolderTree());
+  const getTagCandidates =
+    options.getTagCandidates ??
+    (async () => {
+      const data = vault();
+      return data ? listTagCandidates(data) : [];
+    });
+  const listFolderPaths = async () => {
+    const tree = await getFolderTree();
+    return tree ? listFolders(tree) : [];
+  };
+
   const refresh = () => {
     const own = ++request;
     awaited = null;
@@ -104,7 +121,7 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
     const { value } = input;
     const caret = input.selectionStart ?? value.length;
     const folder = folderWordAt(value, caret);
-    if (folder) return showLater(listFolders(getFolderTree).then((folders) => suggestFolders(folder, folders)));
+    if (folder) return showLater(listFolderPaths().then((folders) => suggestFolders(folder, folders)));
     const word = queryWordAt(value, caret);
     if (!word) return hide();
     const tags = suggestTags(word, getTagCandidates);
@@ -114,7 +131,9 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
       const { key, definition, partial } = reference;
       const loading = { label: "Loading files…", description: "", insert: "", kind: "value", disabled: true } as const;
       show([{ ...loading, from: word.from, to: word.to, addTrailingSpace: false }]);
-      const found = listReferenceCandidates(typeof definition.query === "string" ? definition.query : "");
+      const data = vault();
+      const query = typeof definition.query === "string" ? definition.query : "";
+      const found = data ? listReferenceCandidates(data, query) : Promise.resolve([]);
       return showLater(found.then((notes) => suggestReferences(word, key, partial, notes)));
     }
     show(suggestKeysAndValues(word, getSearchOperatorHints()));

@@ -1,5 +1,5 @@
 import type { PromptInputController } from "../../kit/dialogs";
-import { createSearchQueryAutocomplete } from "./search-query-autocomplete";
+import { createSearchQueryAutocomplete, type QueryVault } from "./search-query-autocomplete";
 import { createSearchQueryEditor, type QueryEditorControl } from "./search-query-editor";
 
 export interface SearchQueryControl extends PromptInputController {
@@ -10,6 +10,7 @@ export interface SearchQueryControl extends PromptInputController {
 }
 
 export interface SearchQueryControlOptions {
+  readonly vault: QueryVault;
   readonly anchor?: HTMLElement | null;
   readonly value?: string;
   readonly placeholder?: string;
@@ -21,17 +22,17 @@ export interface SearchQueryControlOptions {
  */
 export function createSearchQueryControl(
   input: HTMLInputElement,
-  options: SearchQueryControlOptions = {},
+  options: SearchQueryControlOptions,
 ): SearchQueryControl {
   if (!input) throw new TypeError("Search query control needs an input");
   const anchor = options.anchor ?? input.parentElement;
-  const { value = input.value, placeholder = input.placeholder } = options;
-  const editor = createSearchQueryEditor({ value, placeholder });
+  const { vault, value = input.value, placeholder = input.placeholder } = options;
+  const editor = createSearchQueryEditor({ vault, value, placeholder });
   const { el, control } = editor;
   const label = input.getAttribute("aria-labelledby");
   if (label) control.setAttribute("aria-labelledby", label);
   input.replaceWith(el);
-  const autocomplete = createSearchQueryAutocomplete({ input: control, anchor: anchor ?? el.parentElement });
+  const autocomplete = createSearchQueryAutocomplete({ input: control, vault, anchor: anchor ?? el.parentElement });
   return {
     el,
     control,

@@ -1,8 +1,10 @@
 import { showPromptDialog } from "../../kit/dialogs";
+import type { QueryVault } from "./search-query-autocomplete";
 import { createSearchQueryControl } from "./search-query-control";
 import { toggleSearchSyntaxHelp } from "./syntax-help";
 
 export interface SearchQueryDialogOptions {
+  readonly vault: QueryVault;
   readonly heading?: string;
   readonly message?: string;
   readonly defaultValue?: string;
@@ -15,6 +17,7 @@ export interface SearchQueryDialogOptions {
 
 /** Asks for a query. Null when it is cancelled. */
 export function showSearchQueryDialog({
+  vault,
   heading = "Search query",
   message = "",
   defaultValue = "",
@@ -22,7 +25,7 @@ export function showSearchQueryDialog({
   confirmText = "Apply",
   cancelText = "Cancel",
   validate,
-}: SearchQueryDialogOptions = {}): Promise<string | null> {
+}: SearchQueryDialogOptions): Promise<string | null> {
   return showPromptDialog({
     heading,
     message,
@@ -33,7 +36,7 @@ export function showSearchQueryDialog({
     ...(validate && { validate }),
     width: "clamp(400px, 80vw, 1100px)",
     maxWidth: "96vw",
-    onInputReady: (input) => createSearchQueryControl(input),
+    onInputReady: (input) => createSearchQueryControl(input, { vault }),
     onHelp: (button) => toggleSearchSyntaxHelp(button),
   });
 }

@@ -2,8 +2,8 @@ import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
 import { EditorSelection, EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { textKeymap } from "../../kit/text-keymap";
-import { referenceTokenField } from "./reference-tokens";
-import type { QueryInput } from "./search-query-autocomplete";
+import { showReferenceTitles } from "./reference-tokens";
+import type { QueryInput, QueryVault } from "./search-query-autocomplete";
 import "./search-query-editor.css";
 
 /** Keys that the page around the query has a use for. */
@@ -24,12 +24,14 @@ export interface SearchQueryEditor {
 
 /** A query in one line. References to notes show their titles. */
 export function createSearchQueryEditor({
+  vault,
   value,
   placeholder,
 }: {
+  readonly vault: QueryVault;
   readonly value?: unknown;
   readonly placeholder?: string;
-} = {}): SearchQueryEditor {
+}): SearchQueryEditor {
   const inputListeners = new Set<(event: Event) => void>();
   const tell = (event: Event) => {
     for (const listener of [...inputListeners]) listener(event);
@@ -40,7 +42,7 @@ export function createSearchQueryEditor({
       doc,
       selection: { anchor: doc.length },
       extensions: [
-        referenceTokenField,
+        showReferenceTitles(vault),
         // A pasted text of several lines becomes one.
         EditorState.transactionFilter.of((transaction) => {
           if (!transaction.docChanged || transaction.newDoc.lines === 1) return transaction;

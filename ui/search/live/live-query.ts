@@ -4,7 +4,7 @@ import { referenceNames } from "../../note/properties/references";
 import { currentPropertyDefinitions } from "../../note/properties/services";
 import { onNoteTypesChange } from "../../note/types/shared-registry";
 import type { SearchDateContext } from "../../records/search/date-groups";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { getWorkspaceScope, type HeldVault } from "../../vault/data-layer/workspace-scope";
 import type { VaultChange, VaultIndexChangeEvent } from "../../vault/index/changes";
 import { fileChangesOf } from "../../vault/index/file-changes";
 import type { NoteMeta } from "../../vault/index/records";
@@ -54,6 +54,8 @@ export interface LiveQueryOptions<Row extends { readonly id: string } = SearchRe
   isSelfOrigin?(change: VaultChange): boolean;
   onRows?(rows: readonly Row[], result: SearchResult<Row>): void;
   onResult?(result: SearchResult<Row>): void;
+  /** The vault to search and to follow; the open one, unless given. */
+  readonly workspaceScope?: HeldVault;
   readonly pageSize?: number;
   readonly debounceMs?: number;
   readonly includeBare?: boolean;
@@ -174,6 +176,10 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
     if (typeof document !== "undefined") document.removeEventListener("visibilitychange", this.followDocument);
   }
 
+  private get scope(): HeldVault {
+    return this.options.workspaceScope ?? getWorkspaceScope();
+  }
+
   private get active(): boolean {
     return this.alive && this.ownerVisible && this.documentVisible;
   }
@@ -203,7 +209,7 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
   private resume(): void {
     const { subscribe, subscribeWeekStart = subscribeSearchWeekStart } = this.options;
     this.subscriptions = [
-      subscribe ? subscribe(this.hearChanges) : getWorkspaceScope().dataLayer?.onVaultChange(this.hearChanges),
+      subscribe ? subscribe(this.hearChanges) : this.scope.dataLayer?.onVaultChange(this.hearChanges),
       subscribeWeekStart(this.hearWeekStart),
       // Filters and orders go by the kinds of properties.
       onNoteTypesChange(() => this.schedule()),
@@ -252,12 +258,12 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
     if (refused) return this.show(refused);
     const controller = new AbortController();
     this.inFlight = controller;
-    const generation = getSearchSourceGeneration();
+    const generation = getSearchSourceGeneration(this.scope);
     const isCurrent = () => run === this.run && this.active;
     try {
       const result = await this.search(controller.signal);
       if (!isCurrent()) return;
-      const isOvertaken = wasOvertaken(generation, result.generation);
+      const isOvertaken = this.wasOvertaken(generation, result.generation);
       if (isOvertaken) this.runAgainSoon();
       // While somebody writes all the time, an older result is better than none.
       if (isOvertaken && this.dropped <= MAX_DROPPED_RESULTS) return;
@@ -265,13 +271,20 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
       this.show(result);
     } catch (error) {
       if (!isCurrent() || controller.signal.aborted || isErrorNamed(error, "AbortError")) return;
-      if (wasOvertaken(generation)) return this.runAgainSoon();
+      if (this.wasOvertaken(generation)) return this.runAgainSoon();
       const { code = "search-failed" } = error as { code?: string };
       const message = messageOf(error);
       this.show({ rows: [], total: 0, parsed, error: { code, message } });
     } finally {
       if (this.inFlight === controller) this.inFlight = null;
     }
+  }
+
+  /** Whether the vault has changed since a run began, or the result belongs to another state of it. */
+  private wasOvertaken(before: number | null, ofResult?: number): boolean {
+    if (before === null) return false;
+    const now = getSearchSourceGeneration(this.scope);
+    return (now !== null && now !== before) || (ofResult !== undefined && ofResult !== before);
   }
 
   /** At once the first time, then at ever longer distances. */
@@ -282,7 +295,8 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
   }
 
   private search(signal: AbortSignal): Promise<Partial<SearchResult<Row>>> {
-    const { execute, searchFn, includeBare, includeAssets, getDateContext = getSearchDateContext } = this.options;
+    const { execute, searchFn, workspaceScope, includeBare, includeAssets } = this.options;
+    const { getDateContext = getSearchDateContext } = this.options;
     const request = {
       pageSize: this.options.pageSize ?? LIVE_PAGE_SIZE,
       signal,
@@ -292,7 +306,8 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
     };
     const { text } = this.checked;
     if (execute) return execute({ query: text, ...request });
-    const found = runPagedSearch(text, { ...request, ...(searchFn && { searchFn }) });
+    const vault = { ...(workspaceScope && { workspaceScope }), ...(searchFn && { searchFn }) };
+    const found = runPagedSearch(text, { ...request, ...vault });
     return found as Promise<SearchResult<unknown>> as Promise<SearchResult<Row>>;
   }
 
@@ -402,11 +417,4 @@ function endSubscription(subscription: Unsubscribe): void {
 
 function isDocumentVisible(): boolean {
   return typeof document === "undefined" || document.visibilityState !== "hidden";
-}
-
-/** Whether the vault has changed since a run began, or the result belongs to another state of it. */
-function wasOvertaken(before: number | null, ofResult?: number): boolean {
-  if (before === null) return false;
-  const now = getSearchSourceGeneration();
-  return (now !== null && now !== before) || (ofResult !== undefined && ofResult !== before);
 }

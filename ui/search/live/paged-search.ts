@@ -11,7 +11,7 @@ export type SearchFunction = (
   options: SearchOptions,
 ) => Promise<SearchReply | readonly SearchResultRow[]>;
 
-export interface PagedSearchOptions extends Omit<SearchOptions, "limit" | "offset" | "workspaceScope" | "textScope"> {
+export interface PagedSearchOptions extends Omit<SearchOptions, "limit" | "offset" | "textScope"> {
   readonly pageSize?: number;
   readonly searchFn?: SearchFunction;
 }
@@ -91,7 +91,7 @@ export async function searchPage(
 
 /** What the search function is told only when the caller said it. */
 function passedOn(options: PagedSearchOptions): Partial<SearchOptions> {
-  const { includeBare, includeAssets, includePrivate, contextNoteId, index, matchLines } = options;
+  const { includeBare, includeAssets, includePrivate, contextNoteId, workspaceScope, index, matchLines } = options;
   const { presentationFilters, presentationSortRules, derivedColumns, totals } = options;
   return {
     ...(includeBare !== undefined && { includeBare }),
@@ -102,6 +102,7 @@ function passedOn(options: PagedSearchOptions): Partial<SearchOptions> {
     ...(derivedColumns && { derivedColumns }),
     ...(totals && { totals }),
     ...(contextNoteId && { contextNoteId }),
+    ...(workspaceScope && { workspaceScope }),
     ...(index && { index }),
     ...(matchLines !== undefined && { matchLines }),
   };

@@ -1,8 +1,8 @@
 import {
   assertWorkspaceScopeCurrent,
   getWorkspaceScope,
+  type HeldVault,
   subscribeWorkspaceContext,
-  type WorkspaceScope,
 } from "../../vault/data-layer/workspace-scope";
 import { keyedChangesOf } from "../../vault/index/file-changes";
 import type { SearchOptions } from "../engine/options";
@@ -76,7 +76,7 @@ const sessions = new Set<PagedSession>();
 class PagedSession {
   firstPage!: SearchSessionPage;
   private readonly pageSize: number;
-  private readonly scope: WorkspaceScope;
+  private readonly scope: HeldVault;
   private generation = 1;
   private prepared: PreparedSearch | null = null;
   private isVisible = true;

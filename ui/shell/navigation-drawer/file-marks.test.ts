@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { tellCanvasCards } from "../canvas-cards";
 import { FileTree } from "./file-tree";
-import { PanelActions } from "./panel-actions";
+import { type PanelActionPorts, PanelActions } from "./panel-actions";
 import { TestPanelVault } from "./test-panel-vault";
 import { listenToTree, type TreeInputPorts } from "./tree-input";
 
@@ -75,7 +75,7 @@ it("marks what lies on the open canvas alone, for as long as it does", () => {
 it("finds a file on the canvas by one click, and opens it by two, unless the clicks select", () => {
   const shell = { shellNavigate: navigate };
   const ports = { tree, shell, vault: () => vault.port, hasPage: () => true, closeTemporary() {} };
-  const actions = new PanelActions({ ...ports, pickFolder: async () => null });
+  const actions = new PanelActions({ ...ports, pickFolder: async () => null } as unknown as PanelActionPorts);
   const stop = listenToTree({ tree, actions, listFolder: () => false } as unknown as TreeInputPorts);
   tellCanvasCards(BOARD, CARDS);
   tree.marks.follow({ canvasId: "board" });

@@ -8,6 +8,7 @@ import { isTouchPlatform } from "../../platform/touch-platform";
 import type { PageId } from "../../records/workspace/core-pages";
 import type { PageParams } from "../../records/workspace/layout";
 import type { ShellActions } from "../../records/workspace/shell-actions";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import { createConnectView } from "../connect-view";
@@ -22,7 +23,6 @@ import { PanelActions } from "./panel-actions";
 import { type FolderItem, type PanelItem, selectKeyOf } from "./panel-items";
 import { PanelMenus } from "./panel-menus";
 import { PanelSearch } from "./panel-search";
-import type { PanelVault } from "./panel-vault";
 import { addResizeHandle } from "./panel-width";
 import { isPlaced } from "./placed-items";
 import { PlacementActions } from "./placement-actions";
@@ -70,7 +70,10 @@ export class FilePanel {
   private readonly placements: PlacementActions;
   private readonly menus: PanelMenus;
   private readonly notesList: PanelNavigator;
-  private readonly search = new PanelSearch(() => this.tree.render());
+  private readonly search = new PanelSearch(
+    () => this.vault,
+    () => this.tree.render(),
+  );
   private readonly searchBox: SearchBox;
   private readonly header: ReturnType<typeof createVaultHeader>;
   private readonly newButton: HTMLButtonElement = createIconButton({
@@ -99,7 +102,7 @@ export class FilePanel {
   private isOver = false;
   /** How the panel opens next. */
   private opensAs: PanelMode = "pinned";
-  private vault: PanelVault | null = null;
+  private vault: VaultDataLayer | null = null;
   private vaultKey = "";
   private savedFocus = "";
 
@@ -156,6 +159,7 @@ export class FilePanel {
     });
     this.header = createVaultHeader({ vaults: ports.vaults, showRoot: () => tree.zoomTo(null) });
     this.searchBox = new SearchBox({
+      vault: () => this.vault,
       setText: (text) => this.setSearchText(text),
       focusResults: () => tree.focusFound(),
       ...(hasPage("search") && { openSearchPage: (text) => shell.navigateToSearch?.(text) }),
@@ -231,7 +235,7 @@ export class FilePanel {
   }
 
   /** Follows another vault. */
-  open(vault: PanelVault, vaultKey: string): void {
+  open(vault: VaultDataLayer, vaultKey: string): void {
     // Whoever opened the panel to choose a vault wants to see it.
     if (!this.vault && this.mode === "temporary") this.mode = "pinned";
     this.vault = vault;

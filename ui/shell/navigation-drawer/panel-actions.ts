@@ -20,13 +20,13 @@ import type { PageId } from "../../records/workspace/core-pages";
 import type { ShellActions } from "../../records/workspace/shell-actions";
 import { syncScreens } from "../../sync/sync-screens-port";
 import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { WorkspaceOperation } from "../../vault/data-layer/workspace/workspace-context";
 import { offersChange } from "../../vault/data-layer/workspace/workspace-policies";
 import { baseNameOf } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
 import { showFileReferences } from "../references-panel/show-references";
 import { createVaultReferencePorts } from "../references-panel/vault-ports";
-import { openVaultData } from "../workspace-vault";
 import type { FlatOutlineRow } from "./canvas-outline/project-outline";
 import type { FileTree } from "./file-tree";
 import { moveInto } from "./moves";
@@ -47,7 +47,7 @@ import { expandPath, followFolder } from "./view-state";
 
 export interface PanelActionPorts {
   readonly tree: FileTree;
-  vault(): PanelVault | null;
+  vault(): VaultDataLayer | null;
   readonly shell: ShellActions;
   hasPage(pageId: PageId): boolean;
   /** Closes the panel if it only slid over the workspace. */
@@ -143,7 +143,7 @@ export class PanelActions {
 
   async convertEmail({ path }: FileItem): Promise<void> {
     const { tree, shell } = this.ports;
-    const vault = openVaultData();
+    const vault = this.ports.vault();
     if (!vault) return;
     tree.clearSelection();
     const { convertEmailFileToNote } = await import("../../viewers/email/convert-email");
@@ -225,7 +225,7 @@ export class PanelActions {
 
   /** People who read shared notes with links to a private one would see its new title: its owner is asked first. */
   private async giveTitle({ id, private: isPrivate }: NoteMeta, title: string): Promise<void> {
-    const data = isPrivate ? openVaultData() : null;
+    const data = isPrivate ? this.ports.vault() : null;
     if (!data) await this.ports.vault()?.rename(id, title);
     else await (await import("../../editor/pane/vault-pane-data")).createNoteRename(data)(id, title);
   }
@@ -282,7 +282,7 @@ export class PanelActions {
 
   /** Makes a task of a note, or a note of a task. */
   async convert({ meta }: NoteItem): Promise<void> {
-    const data = openVaultData();
+    const data = this.ports.vault();
     if (!data) return;
     try {
       const type = await convertNoteOrTask(meta, data);
@@ -296,7 +296,11 @@ export class PanelActions {
   propertyEntry({ meta }: NoteItem): MenuAction | false {
     const property = treeProperty();
     if (!property || !hasTreeOptions(property)) return false;
-    return { label: `Set ${property.label}…`, onSelect: () => void setTreeProperty(property, meta) };
+    const set = () => {
+      const data = this.ports.vault();
+      if (data) void setTreeProperty(data, property, meta);
+    };
+    return { label: `Set ${property.label}…`, onSelect: set };
   }
 
   /** Lets other people have a folder, too. */
@@ -310,7 +314,7 @@ export class PanelActions {
   }
 
   async trustPages({ path }: FolderItem): Promise<void> {
-    const data = openVaultData();
+    const data = this.ports.vault();
     if (!data) return;
     const { reviewAndTrustFolder } = await import("../../editor/surfaces/trust-folder-flow");
     const access = { listChildren: data.listFolderChildren, readBytes: data.readFile };
@@ -340,7 +344,7 @@ export class PanelActions {
   }
 
   async merge({ meta }: NoteItem): Promise<void> {
-    const data = openVaultData();
+    const data = this.ports.vault();
     if (!data) return;
     const loading = import("../../note-actions/merge-notes");
     const targetId = await openWhenLoaded(loading, ({ mergeOpenNote }) => mergeOpenNote(data, meta.id));
@@ -349,7 +353,7 @@ export class PanelActions {
 
   /** Shows and changes the tags of several notes. */
   async editTags(files: readonly FileItem[]): Promise<void> {
-    const data = openVaultData();
+    const data = this.ports.vault();
     if (!data) return;
     const notes = files.filter((file) => file.kind !== "asset");
     await goOnWhenReady(import("./bulk-tags/bulk-tag-dialog"), ({ showBulkTagDialog }) =>
@@ -473,7 +477,7 @@ export class PanelActions {
 
   /** Shows which notes and canvases lead to a file. */
   showReferences({ path }: FileItem): void {
-    const data = openVaultData();
+    const data = this.ports.vault();
     if (data) void showFileReferences(createVaultReferencePorts(data), { targets: [{ kind: "path", path }] });
   }
 

@@ -4,6 +4,8 @@ import { walkQueryNodes } from "../../search/language/walk";
 import { createLiveQuery, type LiveQuery, type LiveQueryRequest } from "../../search/live/live-query";
 import { searchPage } from "../../search/live/paged-search";
 import type { SearchResult } from "../../search/result";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
+import type { HeldVault } from "../../vault/data-layer/workspace-scope";
 import { selectKeyOf } from "./panel-items";
 import type { PlacedItems } from "./placed-items";
 import {
@@ -46,8 +48,12 @@ export type PanelSearchResult =
   | { readonly ok: false; readonly message: string };
 
 /** Asks the search engine. Plain words in the question mean names here too. */
-export function runPanelSearch({ query, signal, dateContext }: LiveQueryRequest): Promise<SearchResult> {
+function runPanelSearch(
+  workspaceScope: HeldVault,
+  { query, signal, dateContext }: LiveQueryRequest,
+): Promise<SearchResult> {
   return searchPage(query, {
+    workspaceScope,
     pageSize: SEARCH_LIMIT,
     signal,
     dateContext,
@@ -87,7 +93,10 @@ export class PanelSearch {
     readonly scope: SearchScope;
   } | null = null;
 
-  constructor(private readonly onResult: () => void) {}
+  constructor(
+    private readonly vault: () => VaultDataLayer | null,
+    private readonly onResult: () => void,
+  ) {}
 
   get isActive(): boolean {
     return this.text !== "";
@@ -114,7 +123,13 @@ export class PanelSearch {
     this.matcher = this.mode.kind === "query" ? keysMatcher(new Set()) : namesMatcher(this.mode.words);
     if (!this.isQuery) return;
     const onResult = (result: SearchResult) => this.take(panelResultOf(result));
-    this.live = createLiveQuery({ query: trimmed, execute: runPanelSearch, onResult });
+    const workspaceScope = { dataLayer: this.vault() };
+    this.live = createLiveQuery({
+      query: trimmed,
+      workspaceScope,
+      execute: (request) => runPanelSearch(workspaceScope, request),
+      onResult,
+    });
   }
 
   /** Null while nothing is searched. */

@@ -9,6 +9,7 @@ import type { PlacementPickerOptions } from "../../note-actions/places/placement
 import type { PlacementParent, PlacementTarget } from "../../records/navigation/placements";
 import type { PageId } from "../../records/workspace/core-pages";
 import type { ShellActions } from "../../records/workspace/shell-actions";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { FileTree } from "./file-tree";
 import { newSurfaceEntries } from "./new-surfaces";
 import type { PanelActions } from "./panel-actions";
@@ -21,14 +22,13 @@ import {
   type SavedViewItem,
   targetOf,
 } from "./placed-items";
-import type { PlacementVault } from "./placement-vault";
 
 export interface PlacementActionPorts {
   readonly tree: FileTree;
   readonly actions: PanelActions;
   readonly shell: ShellActions;
   /** Null in a vault that can't file things this way. */
-  vault(): PlacementVault | null;
+  vault(): VaultDataLayer | null;
   hasPage(pageId: PageId): boolean;
   closeTemporary(): void;
   /** Shows the whole tree again. */
@@ -191,10 +191,10 @@ export class PlacementActions {
   }
 
   private async newView(parent: PlacementParent): Promise<void> {
-    await this.attempt("create Saved View", async () => {
+    await this.attempt("create Saved View", async (data) => {
       const dialog = import("../../results/create-saved-view");
       const view = await openWhenLoaded(dialog, ({ showCreateSavedViewDialog }) =>
-        showCreateSavedViewDialog({ parent, editQuery: true }),
+        showCreateSavedViewDialog({ data, parent, editQuery: true }),
       );
       if (view) this.openView(view.id);
     });
@@ -351,14 +351,14 @@ export class PlacementActions {
   /** Asks for another place, and puts something there. */
   private async place(
     heading: string,
-    move: (vault: PlacementVault, parent: PlacementParent) => Promise<unknown>,
+    move: (vault: VaultDataLayer, parent: PlacementParent) => Promise<unknown>,
   ): Promise<void> {
     const parent = await this.ports.pickPlacement({ heading, confirmText: "Move" });
     if (parent) await this.attempt(heading.toLowerCase(), (vault) => move(vault, parent));
   }
 
   /** The tree hears of what changed; only a failure has to be told. */
-  async attempt(what: string, work: (vault: PlacementVault) => Promise<unknown>): Promise<void> {
+  async attempt(what: string, work: (vault: VaultDataLayer) => Promise<unknown>): Promise<void> {
     const vault = this.ports.vault();
     if (!vault) return;
     try {

@@ -33,7 +33,11 @@ export interface PlacementVault {
 }
 
 /** The same object with these operations, when it has them. What others share, its owner files. */
-export function placementsOf(vault: Partial<Pick<PanelVault, "workspacePolicy">> | null): PlacementVault | null {
+export function placementsOf<Vault extends Partial<Pick<PanelVault, "workspacePolicy">>>(
+  vault: Vault | null,
+): (Vault & PlacementVault) | null {
   const isOwn = vault?.workspacePolicy?.kind !== "shared-workspace";
-  return vault && isOwn && "getFilePlacements" in vault && "listSavedViews" in vault ? (vault as PlacementVault) : null;
+  return vault && isOwn && "getFilePlacements" in vault && "listSavedViews" in vault
+    ? (vault as Vault & PlacementVault)
+    : null;
 }

@@ -1,9 +1,10 @@
 import { buildElement } from "../../kit/build-element";
 import { createIconButton } from "../../kit/controls";
-import { createSearchQueryAutocomplete } from "../../search/inputs/search-query-autocomplete";
+import { createSearchQueryAutocomplete, type QueryVault } from "../../search/inputs/search-query-autocomplete";
 import type { SearchStatus } from "./panel-search";
 
 export interface SearchBoxPorts {
+  readonly vault: QueryVault;
   setText(text: string): void;
   /** Gives the focus to what was found. */
   focusResults(): void;
@@ -45,7 +46,12 @@ export class SearchBox {
     }),
   );
   private readonly status = buildElement("div", { id: "file-panel-search-status", role: "status", hidden: true });
-  private readonly suggestions = createSearchQueryAutocomplete({ input: this.input, anchor: this.box, isBeside: true });
+  private readonly suggestions = createSearchQueryAutocomplete({
+    input: this.input,
+    vault: () => this.ports.vault(),
+    anchor: this.box,
+    isBeside: true,
+  });
   /** The field and, under it, the line. */
   readonly elements: readonly HTMLElement[] = [this.box, this.status];
 

@@ -8,8 +8,8 @@ import { propertyKindOf } from "../../note/properties/kinds";
 import { listOptionPresentation, listOptionStyleMaps, listOptionsOf } from "../../note/properties/list-options";
 import { currentPropertyDefinitions, propertyFieldContext } from "../../note/properties/services";
 import { customValue } from "../../search/matching/fields";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { NoteMeta } from "../../vault/index/records";
-import { openVaultData } from "../workspace-vault";
 
 /** The list property whose icons the tree shows. */
 export interface TreeProperty {
@@ -47,7 +47,11 @@ export function hasTreeOptions({ definition }: TreeProperty): boolean {
 }
 
 /** Asks for another value of a note's property, and writes it. */
-export async function setTreeProperty(property: TreeProperty, meta: NoteMeta): Promise<void> {
+export async function setTreeProperty(
+  data: Pick<VaultDataLayer, "setValues">,
+  property: TreeProperty,
+  meta: NoteMeta,
+): Promise<void> {
   const { key, label } = property;
   const pickers = import("../../editor/properties/list-property-picker");
   const value = await openWhenLoaded(pickers, ({ ListPropertyPicker }) =>
@@ -62,7 +66,7 @@ export async function setTreeProperty(property: TreeProperty, meta: NoteMeta): P
   if (value === null || value === treeOptionOf(property, meta).text) return;
   try {
     const by = { source: "file-panel", origin: "file-panel" };
-    await openVaultData()?.setValues(meta.id, () => ({ [key]: value }), by);
+    await data.setValues(meta.id, () => ({ [key]: value }), by);
   } catch (error) {
     showToast({ message: `Could not update ${label}: ${messageOf(error)}` });
   }

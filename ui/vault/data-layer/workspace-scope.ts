@@ -10,6 +10,9 @@ export interface WorkspaceScope {
   readonly epoch: number;
 }
 
+/** A vault that was handed in. Its data layer alone tells whether another one has taken its place. */
+export type HeldVault = Pick<WorkspaceScope, "dataLayer"> & Partial<Pick<WorkspaceScope, "epoch">>;
+
 /** Use of a data layer after another one, or none, took its place. */
 export class WorkspaceScopeError extends Error {
   override readonly name = "WorkspaceScopeError";
@@ -23,6 +26,8 @@ export class WorkspaceScopeError extends Error {
 let active: VaultDataLayer | null = null;
 let context: WorkspaceContext = PERSONAL_WORKSPACE;
 let epoch = 0;
+/** Data layers that were the open vault, and are no more. */
+const former = new WeakSet<VaultDataLayer>();
 const waiting = new Set<(dataLayer: VaultDataLayer) => void>();
 const contextListeners = new Set<(context: WorkspaceContext) => void>();
 
@@ -30,6 +35,8 @@ const contextListeners = new Set<(context: WorkspaceContext) => void>();
 export function installActiveDataLayer(next: VaultDataLayer | null): void {
   const isOther = next !== active;
   if (isOther) epoch += 1;
+  if (isOther && active) former.add(active);
+  if (next) former.delete(next);
   active = next;
   next?.setWorkspaceContext(context);
   if (isOther) tellContext();
@@ -88,8 +95,10 @@ export function requireVaultData(): VaultDataLayer {
   return active;
 }
 
-export function assertWorkspaceScopeCurrent(scope: Pick<WorkspaceScope, "dataLayer" | "epoch">): void {
-  if (scope.epoch !== epoch || scope.dataLayer !== active) throw new WorkspaceScopeError();
+/** To be called after each wait: the answer of a vault that was left belongs nowhere. */
+export function assertWorkspaceScopeCurrent(held: HeldVault): void {
+  const isLeft = held.dataLayer ? former.has(held.dataLayer) : active !== null;
+  if (isLeft || (held.epoch !== undefined && held.epoch !== epoch)) throw new WorkspaceScopeError();
 }
 
 function workspaceKeyOf(current: WorkspaceContext, dataLayer: VaultDataLayer | null): string {

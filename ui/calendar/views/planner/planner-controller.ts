@@ -197,7 +197,7 @@ class Controller implements CalendarPlannerController {
     const note = itemType === "event" ? await this.data.get(noteId) : null;
     const managed = note ? extractManagedCalendarDescription(note.content) : "";
     if (managed !== "") return { description: managed };
-    return { description: (await loadNotePreviewTexts([noteId], { includePrivate: true }))[noteId] ?? "" };
+    return { description: (await loadNotePreviewTexts(this.data, [noteId], { includePrivate: true }))[noteId] ?? "" };
   }
 
   // Events of outside calendars

@@ -5,6 +5,7 @@ import { buildElement } from "../../../kit/build-element";
 import type { TagCount } from "../../../note/tags/records";
 import { TAG_LETTERS } from "../../../note/text/inline-tags";
 import { listTagCandidates } from "../../../search/inputs/candidates";
+import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { isPrivateNote } from "../../translate/note-privacy";
 import type { AutocompleteMenu, MenuTrigger } from "../contracts/autocomplete-menu";
 import { editorServices } from "../services";
@@ -116,7 +117,8 @@ function createNameMenu(kind: NameKind, view: EditorView, from: number, initial:
     await new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
     if (isClosed) return;
     const tags = editorServices().tags?.();
-    const known = await (tags ? tags.listTagsWithCounts() : listTagCandidates());
+    const { dataLayer } = getWorkspaceScope();
+    const known = tags ? await tags.listTagsWithCounts() : dataLayer ? await listTagCandidates(dataLayer) : [];
     if (isClosed) return;
     names = namesOf(known, kind.sign);
     show();

@@ -51,7 +51,7 @@ export function createSearchViewMount(context: ServiceContext): PluginMethods["c
       rowSource: (session) =>
         createLiveQuerySession(
           { ...session, getPageOptions: () => ({ ...session.getPageOptions(), includeBare, includeAssets }) },
-          () => null,
+          null,
         ),
     };
     let isDestroyed = false;

@@ -479,11 +479,12 @@ class CalendarLayout implements SearchCalendar {
   }
 
   private async loadDetails({ noteId, itemType }: CalendarDayRow) {
-    const note = itemType === "event" ? await this.view.data.get(noteId) : null;
+    const { data, options } = this.view;
+    const note = itemType === "event" ? await data.get(noteId) : null;
     const managed = note ? extractManagedCalendarDescription(note.content) : "";
     if (managed !== "") return { description: managed };
-    const { includePrivate = false } = this.view.options;
-    return { description: (await loadNotePreviewTexts([noteId], { includePrivate }))[noteId] ?? "" };
+    const { includePrivate = false } = options;
+    return { description: (await loadNotePreviewTexts(data, [noteId], { includePrivate }))[noteId] ?? "" };
   }
 }
 
