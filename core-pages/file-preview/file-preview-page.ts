@@ -456,7 +456,7 @@ export class FilePreviewPage implements PageInstance {
 }
 
 function createBody(): HTMLElement {
-  return buildElement("div", { class: "file-preview-body", tabindex: "-1" });
+  return buildElement("div", { class: "file-preview-body kit-focus-framed", tabindex: "-1" });
 }
 
 function explain(error: unknown, fallback: string): string {

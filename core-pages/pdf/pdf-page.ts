@@ -84,7 +84,11 @@ export class PdfPage implements PageInstance {
   private changeTimer: ReturnType<typeof setTimeout> | undefined;
   private stopWatching = () => {};
   private readonly life = new AbortController();
-  private readonly viewer = buildElement("div", { class: "pdf-viewer", tabindex: "0", "aria-label": "Pages" });
+  private readonly viewer = buildElement("div", {
+    class: "pdf-viewer kit-focus-framed",
+    tabindex: "0",
+    "aria-label": "Pages",
+  });
   private readonly status = buildElement("p", { class: "pdf-status", role: "status" });
   private readonly panel = new AnnotationsPanel({
     show: ({ id }) => this.focusAnnotation(id),

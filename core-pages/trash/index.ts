@@ -266,6 +266,7 @@ export class TrashPage {
     }
     this.shown = shown;
     this.list.hidden = shown.size === 0;
+    this.status.classList.toggle("trash-status--alone", shown.size === 0);
     this.rows.setRows([...shown.values()]);
     const count = this.selected.size;
     this.bulkButton.hidden = count === 0;

@@ -9,6 +9,7 @@ import {
   type PreviewContentSource,
 } from "../editor/surfaces/preview/markdown-preview-surface";
 import { sourceNoteContextFromRecord } from "../editor/surfaces/preview/source-note-context";
+import { buildElement } from "../kit/build-element";
 import type { ItemTarget } from "../records/item-card/targets";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import type { ItemCardData, ItemCardDataApi } from "./contracts";
@@ -156,7 +157,9 @@ function PdfPages({ url, title }: { readonly url: string; readonly title: string
         await mountPdfPages(element, new Uint8Array(await response.arrayBuffer()), signal);
       };
       load().catch((error: unknown) => {
-        if (!signal.aborted) element.textContent = `Preview unavailable. ${messageOf(error)}`;
+        if (signal.aborted) return;
+        const text = `Preview unavailable. ${messageOf(error)}`;
+        element.replaceChildren(buildElement("p", { class: "quimbel-item-card-note", text }));
       });
       return { destroy: () => life.abort() };
     },

@@ -140,7 +140,12 @@ function createTablePreview({ headers, rows }: NormalizedTable): HTMLElement {
     { class: "import-sample kit-focus-frame" },
     buildElement(
       "div",
-      { class: "import-sample-scroll", tabindex: "0", role: "region", "aria-label": "First rows of the sample" },
+      {
+        class: "import-sample-scroll kit-focus-framed",
+        tabindex: "0",
+        role: "region",
+        "aria-label": "First rows of the sample",
+      },
       buildElement(
         "table",
         null,

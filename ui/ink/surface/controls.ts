@@ -115,6 +115,7 @@ export class SurfaceControls {
     this.retry.hidden = !state.canRetry;
     this.history.hidden = !state.canLookBack;
     this.choices.hidden = !state.canKeep && !state.canDiscard && !state.canRetry;
+    this.element.classList.toggle("ink-surface-controls--asking", !this.choices.hidden);
 
     // Where reading mode can be switched, writing begins and ends with it.
     this.edit.hidden = !state.editable || mode !== "preview" || this.reading !== null;

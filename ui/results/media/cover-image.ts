@@ -28,7 +28,7 @@ export function mountCardCoverImage(element: HTMLElement, target: string, option
   };
   image.addEventListener("error", giveUp);
   // What is drawn anew has its height at once.
-  const showShape = () => element.toggleAttribute("data-tall", tallPictures.has(target));
+  const showShape = () => element.classList.toggle("quimbel-search-cover--tall", tallPictures.has(target));
   showShape();
   image.addEventListener("load", () => {
     if (image.naturalHeight > image.naturalWidth) tallPictures.add(target);

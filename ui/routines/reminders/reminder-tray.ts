@@ -190,6 +190,7 @@ class Tray implements ReminderTray {
     this.count.textContent = `${due.length} reminders`;
     this.toggle.textContent = this.isExpanded ? "Hide" : "Show";
     this.toggle.setAttribute("aria-expanded", String(this.isExpanded));
+    this.element.classList.toggle("reminder-tray--expanded", this.isExpanded);
     this.all.textContent = `${action} (all)`;
     this.element.hidden = due.length === 0;
     if (hadFocus) this.list.querySelector<HTMLElement>(".reminder-action--primary")?.focus();

@@ -45,7 +45,10 @@ export function createSearchQueryControl(
       control.addEventListener("input", listener);
       return () => control.removeEventListener("input", listener);
     },
-    setInvalid: (invalid) => control.setAttribute("aria-invalid", String(invalid)),
+    setInvalid(invalid) {
+      control.setAttribute("aria-invalid", String(invalid));
+      el.toggleAttribute("data-invalid", invalid);
+    },
     destroy() {
       autocomplete.destroy();
       editor.destroy();

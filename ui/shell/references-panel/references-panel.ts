@@ -107,8 +107,7 @@ class ReferencesPanel implements FileReferencesPanel {
       this.repair,
       this.list,
     ]);
-    this.actions.hidden = !this.hasStatusLine;
-    this.retryButton.hidden = true;
+    this.actions.hidden = true;
     this.showStatus("Checking references…");
     this.unsubscribe = [
       ports.onReferencesChanged(() => this.followChange()),
@@ -190,7 +189,7 @@ class ReferencesPanel implements FileReferencesPanel {
     const { count, sourceCount, status } = result;
     const found = `${countOf(count, "reference")} from ${countOf(sourceCount, "source")}.`;
     this.showStatus(`${found} ${referenceCheckStatusText(status)}`.trim());
-    this.retryButton.hidden = !this.hasStatusLine || status.state === "ready" || status.state === "indexing";
+    this.actions.hidden = !this.hasStatusLine || status.state === "ready" || status.state === "indexing";
     this.render(result);
     options.onChange?.(result);
     if (this.isBacklinks) return;
@@ -212,7 +211,7 @@ class ReferencesPanel implements FileReferencesPanel {
     this.dropRows();
     this.rowsKey = null;
     this.showStatus("Couldn’t check references. Retry when the vault is available.");
-    this.retryButton.hidden = !this.hasStatusLine;
+    this.actions.hidden = !this.hasStatusLine;
   }
 
   private async retryFromButton(): Promise<void> {
