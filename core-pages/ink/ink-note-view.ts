@@ -126,7 +126,7 @@ export class InkNoteView {
       // The version that is replaced is the one on the page.
       await this.surface?.session()?.flush();
       const { openInkHistory } = await import("../../ui/ink/dialogs/history-dialog");
-      openInkHistory(noteId, { title: data.getFile(noteId)?.title || "Untitled" });
+      openInkHistory(noteId, { title: data.getFile(noteId)?.title || "Untitled", dataApi: data });
     } catch (error) {
       showToast({ message: `Ink history could not be opened: ${messageOf(error)}` });
     }

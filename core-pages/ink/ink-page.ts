@@ -21,15 +21,7 @@ interface OpenOptions {
 export class InkPage implements Required<PageInstance> {
   private readonly root = buildElement("div", { class: "ink-page" });
   private readonly endings: (() => void)[];
-  private readonly pending = new PendingInk({
-    onOpenNote: (noteId) => this.reopen(noteId, true),
-    onDiscarded: (noteId) => {
-      if (this.note?.noteId === noteId) this.reopen(noteId, false);
-    },
-    onClosed: () => {
-      if (!this.note && !this.isDestroyed) this.showList();
-    },
-  });
+  private readonly pending: PendingInk;
   private note: InkNoteView | null = null;
   private isDestroyed = false;
 
@@ -39,6 +31,16 @@ export class InkPage implements Required<PageInstance> {
     private readonly data: VaultDataLayer,
   ) {
     container.replaceChildren(this.root);
+    this.pending = new PendingInk({
+      data,
+      onOpenNote: (noteId) => this.reopen(noteId, true),
+      onDiscarded: (noteId) => {
+        if (this.note?.noteId === noteId) this.reopen(noteId, false);
+      },
+      onClosed: () => {
+        if (!this.note && !this.isDestroyed) this.showList();
+      },
+    });
     this.endings = [
       ctx.onNavigate((params) => this.receive(params)),
       data.subscribeWithHints({ types: ["ink"] }, () => this.followIndex()),

@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import type { InkRecoveryCatalogue } from "../../ui/ink/contracts/recovery-catalogue";
 import type { InkRecoveryOptions } from "../../ui/ink/dialogs/recovery-dialog";
 import { inkAcquisition } from "../../ui/ink/session/ink-acquisition";
 import { showToast } from "../../ui/kit/toast";
@@ -6,11 +7,14 @@ import { createInkRecoveryCatalogue } from "./recovery-catalogue";
 
 /** The handwriting that waits on this device because no note has it, and the dialog about it. */
 export class PendingInk {
-  private readonly catalogue = createInkRecoveryCatalogue({
-    isOpen: (storageKey, sheetId) => inkAcquisition.isOpen(storageKey, sheetId),
-  });
+  private readonly catalogue: InkRecoveryCatalogue;
 
-  constructor(private readonly ports: Omit<InkRecoveryOptions, "catalogue">) {}
+  constructor(private readonly ports: Omit<InkRecoveryOptions, "catalogue">) {
+    this.catalogue = createInkRecoveryCatalogue({
+      data: ports.data,
+      isOpen: (storageKey, sheetId) => inkAcquisition.isOpen(storageKey, sheetId),
+    });
+  }
 
   /**
    * How many pages wait for a decision. What an editor is just saving doesn't. 0 also when it can't be told: nobody

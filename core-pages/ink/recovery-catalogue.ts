@@ -12,9 +12,10 @@ import { allocateInkDuplicateIds, duplicateInkSheet } from "../../ui/records/ink
 import { inkSheetId } from "../../ui/records/ink/note-paths";
 import type { InkRecoveryScope } from "../../ui/vault/data-layer/operations/ink";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
-import { assertWorkspaceScopeCurrent, getWorkspaceScope } from "../../ui/vault/data-layer/workspace-scope";
+import { assertWorkspaceScopeCurrent } from "../../ui/vault/data-layer/workspace-scope";
 
 export interface RecoveryCataloguePorts {
+  readonly data: VaultDataLayer;
   /** Whether an editor on this device holds a sheet. */
   isOpen(storageKey: string, sheetId: string): boolean;
   readonly createRecovery?: (scope: InkRecoveryScope) => InkRecoveryStore;
@@ -24,7 +25,6 @@ export interface RecoveryCataloguePorts {
 
 interface OpenRecovery {
   readonly store: InkRecoveryStore;
-  readonly data: VaultDataLayer;
   /** Throws once another vault is open. */
   check(): void;
   isOpen(sheetId: string): boolean;
@@ -32,9 +32,10 @@ interface OpenRecovery {
 
 const EVIDENCE_MARKER = "quimbel-unsaved-ink-1";
 
-/** The unsaved ink of the open vault. Each operation opens the store for itself, and closes it. */
+/** The unsaved ink of a vault. Each operation opens the store for itself, and closes it. */
 export function createInkRecoveryCatalogue(ports: RecoveryCataloguePorts): InkRecoveryCatalogue {
   const {
+    data,
     createRecovery = ({ storageKey: key, assertActive }) =>
       createRecoveryStore({ key, assertActive, checkRun: INK_ENGINE.checkRun }),
     uuid = () => crypto.randomUUID(),
@@ -42,14 +43,11 @@ export function createInkRecoveryCatalogue(ports: RecoveryCataloguePorts): InkRe
   } = ports;
 
   const withRecovery = async <Result>(work: (recovery: OpenRecovery) => Promise<Result>): Promise<Result> => {
-    const workspace = getWorkspaceScope();
-    const check = () => assertWorkspaceScopeCurrent(workspace);
-    const data = workspace.dataLayer;
-    if (!data) throw new Error("No vault is open.");
+    const check = () => assertWorkspaceScopeCurrent({ dataLayer: data });
     const scope = data.captureInkRecoveryScope(check);
     const store = createRecovery(scope);
     try {
-      return await work({ store, data, check, isOpen: (sheetId) => ports.isOpen(scope.storageKey, sheetId) });
+      return await work({ store, check, isOpen: (sheetId) => ports.isOpen(scope.storageKey, sheetId) });
     } finally {
       await store.close();
     }
@@ -62,7 +60,7 @@ export function createInkRecoveryCatalogue(ports: RecoveryCataloguePorts): InkRe
 
   return {
     list: () =>
-      withRecovery(async ({ store, data, isOpen }): Promise<readonly InkPendingSheet[]> => {
+      withRecovery(async ({ store, isOpen }): Promise<readonly InkPendingSheet[]> => {
         const sheetIds = new Set(data.listFilesOfType("ink").map(({ id }) => inkSheetId(id)));
         await store.takeOver(sheetIds).catch((error) => {
           console.warn("Unsaved ink of an earlier place of this vault could not be looked for", error);
@@ -88,7 +86,7 @@ export function createInkRecoveryCatalogue(ports: RecoveryCataloguePorts): InkRe
     recoverAsNew: (sheetId, { title, subdir = "" }) =>
       withRecovery(async (recovery): Promise<InkRecoveredNote> => {
         refuseOpen(recovery, sheetId);
-        const { store, data, check, isOpen } = recovery;
+        const { store, check, isOpen } = recovery;
         const read = await store.read(sheetId);
         if (read.status !== "ready") {
           const isCorrupt = read.status === "corrupt";
@@ -100,7 +98,8 @@ export function createInkRecoveryCatalogue(ports: RecoveryCataloguePorts): InkRe
         const initialSheet = duplicateInkSheet(sheet, { sheetId: noteId, ...allocateInkDuplicateIds(sheet, uuid) });
         const request = { operationId, noteId, title, subdir, createdAt: now(), initialSheet };
         const created = await data.createInk(request, check);
-        if (created.status === "blocked") return { status: "blocked", message: inkCreationMessage(created.reason) };
+        if (created.status === "blocked")
+          return { status: "blocked", message: inkCreationMessage(data, created.reason) };
         // An editor that was opened meanwhile goes on with it.
         const cleared = !isOpen(sheetId) && (await store.acknowledge(sheetId, checkpointId, generation));
         return { status: "created", noteId, cleared };

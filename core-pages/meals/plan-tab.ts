@@ -184,7 +184,7 @@ export class PlanTab implements TabView {
     const { id, title } = card;
     // The recipe has the same name, and stays.
     const meal = { id, title: [title, this.whenOf(card)].filter(Boolean).join(" · ") };
-    if (!(await confirmFileDeletion(meal)) || this.services.isDestroyed) return;
+    if (!(await confirmFileDeletion(this.data, meal)) || this.services.isDestroyed) return;
     await this.change(id, "The meal could not be deleted.", () => this.data.delete_(id, "meal-plan"));
   }
 
@@ -252,7 +252,7 @@ export class PlanTab implements TabView {
       if (!check || services.isDestroyed) return;
       const ids = check.value.replaced.filter((id) => !asked.has(id));
       const meals = ids.map((id) => ({ id, title: data.getFile(id)?.title ?? id }));
-      if (meals.length > 0 && !(await confirmFileDeletion(meals))) return;
+      if (meals.length > 0 && !(await confirmFileDeletion(data, meals))) return;
       if (services.isDestroyed) return;
       for (const id of ids) asked.add(id);
       isOpen = ids.length > 0;

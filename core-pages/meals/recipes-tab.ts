@@ -117,7 +117,7 @@ export class RecipesTab implements TabView {
     }
     await this.import(() =>
       openWhenLoaded(import("../../ui/meals/import/recipe-url-import-dialog"), ({ showRecipeUrlImportDialog }) =>
-        showRecipeUrlImportDialog(),
+        showRecipeUrlImportDialog({ data: this.ports.services.data }),
       ),
     );
   }
@@ -125,7 +125,7 @@ export class RecipesTab implements TabView {
   private extract(mode: RecipeExtractMode): Promise<void> {
     return this.import(() =>
       openWhenLoaded(import("../../ui/meals/import/recipe-extract-dialog"), ({ showRecipeExtractDialog }) =>
-        showRecipeExtractDialog({ mode }),
+        showRecipeExtractDialog({ data: this.ports.services.data, mode }),
       ),
     );
   }

@@ -17,6 +17,7 @@ export const createBanner: NoteExtraFactory = ({ noteId, data, pane }) => {
   let session: NoteSessionLease | null = null;
 
   const banner = createNoteBanner({
+    vault: data,
     el: host,
     noteId,
     getFrontmatter: () => values,

@@ -12,6 +12,9 @@ it.each<[InkBlockedReason, string | null, string]>([
   ["collision", "Laptop", "A file with that name already exists"],
 ])("says why there is no new page: %s, with the vault open on %s", async (reason, editedIn, message) => {
   setActiveWorkspaceContext(editedIn === null ? PERSONAL_WORKSPACE : { kind: "personal", editedIn });
-  const created = await createInkNote({ createInk: async () => ({ status: "blocked", reason }) }, { title: "Page" });
+  const created = await createInkNote(
+    { createInk: async () => ({ status: "blocked", reason }), canWriteInk: true },
+    { title: "Page" },
+  );
   expect(created).toMatchObject({ status: "blocked", reason, message: expect.stringContaining(message) });
 });

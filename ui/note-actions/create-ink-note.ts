@@ -4,7 +4,6 @@ import { createEmptyInkSheet } from "../records/ink/ink-document";
 import { vaultEditedElsewhereMessage } from "../sync/vault-write-owner";
 import type { InkBlockedReason } from "../vault/data-layer/operations/ink";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
-import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 
 export interface NewInkNote {
   readonly title: string;
@@ -30,7 +29,7 @@ export type CreatedInkNote =
 
 /** Creates an ink note with an empty page: both of its files, or none. */
 export async function createInkNote(
-  data: Pick<VaultDataLayer, "createInk">,
+  data: Pick<VaultDataLayer, "createInk" | "canWriteInk">,
   { title, subdir = "", tags = [], body, properties, uuid = () => crypto.randomUUID(), now = Date.now }: NewInkNote,
 ): Promise<CreatedInkNote> {
   const [noteId, operationId] = [uuid(), uuid()];
@@ -48,7 +47,7 @@ export async function createInkNote(
   });
   if (result.status !== "blocked") return { status: "created", noteId, operationId };
   const { reason } = result;
-  return { status: "blocked", reason, operationId, message: inkCreationMessage(reason) };
+  return { status: "blocked", reason, operationId, message: inkCreationMessage(data, reason) };
 }
 
 const MESSAGES: Readonly<Record<InkBlockedReason, string>> = {
@@ -61,8 +60,11 @@ const MESSAGES: Readonly<Record<InkBlockedReason, string>> = {
   storage: "The ink note could not be written to storage.",
 };
 
-export function inkCreationMessage(reason: InkBlockedReason): string {
-  if (reason === "writer-unavailable" && getWorkspaceScope().dataLayer?.canWriteInk === false) return INK_NEEDS_DESKTOP;
+export function inkCreationMessage(
+  { canWriteInk }: Pick<VaultDataLayer, "canWriteInk">,
+  reason: InkBlockedReason,
+): string {
+  if (reason === "writer-unavailable" && !canWriteInk) return INK_NEEDS_DESKTOP;
   const isLocked = reason === "writer-unavailable" || reason === "inaccessible";
   const elsewhere = isLocked ? vaultEditedElsewhereMessage("The ink note could not be created") : null;
   return elsewhere ?? MESSAGES[reason];

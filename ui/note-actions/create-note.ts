@@ -8,7 +8,7 @@ import type { QuickNoteResult } from "./dialogs/new-note-request";
 import type { NoteTemplates } from "./templates";
 
 export type NoteCreationData = NoteBlocksData &
-  Pick<VaultDataLayer, "get" | "create" | "createDrawing" | "createInk" | "putCanvas">;
+  Pick<VaultDataLayer, "get" | "create" | "createDrawing" | "createInk" | "canWriteInk" | "putCanvas">;
 
 export interface CreatedNote {
   readonly id: string;

@@ -8,10 +8,8 @@ import {
 } from "./file-delete-confirmation";
 import { showFileSortDialog } from "./file-sort-dialog";
 
-const preview = vi.hoisted(() => vi.fn());
-vi.mock("../vault/data-layer/workspace-scope", () => ({
-  getWorkspaceScope: () => ({ dataLayer: { previewFileDeletion: preview } }),
-}));
+const preview = vi.fn();
+const vault = { previewFileDeletion: preview };
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -44,8 +42,8 @@ it.each([
 
 it("asks once at a time, with the references that would break", async () => {
   preview.mockReturnValue(later(100, { count: 1, sourceCount: 1 }));
-  const answer = confirmFileDeletion(plan);
-  expect(await confirmFileDeletion(plan)).toBe(false);
+  const answer = confirmFileDeletion(vault, plan);
+  expect(await confirmFileDeletion(vault, plan)).toBe(false);
   await vi.advanceTimersByTimeAsync(100);
   expect(preview).toHaveBeenCalledExactlyOnceWith([{ kind: "note", id: "plan" }]);
   expect(document.body.textContent).toContain("1 reference in 1 other file will break");
@@ -58,7 +56,7 @@ it.each([
   ["Cancel", false],
 ])("lets a slow check be left by “%s”", async (choice, expected) => {
   preview.mockReturnValue(later(1000, { count: 0, sourceCount: 0 }));
-  const answer = confirmFileDeletion([plan]);
+  const answer = confirmFileDeletion(vault, [plan]);
   await vi.advanceTimersByTimeAsync(150);
   expect(button("Checking…").disabled).toBe(true);
   button(choice).click();
@@ -70,7 +68,7 @@ it.each([
 it("goes on to the question when a slow or failed check ends", async () => {
   preview.mockReturnValue(later(500, null).then(() => Promise.reject(new Error("gone"))));
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  const answer = confirmFileDeletion(plan);
+  const answer = confirmFileDeletion(vault, plan);
   await vi.advanceTimersByTimeAsync(500);
   expect(document.querySelectorAll('[role="dialog"]')).toHaveLength(1);
   expect(document.body.textContent).toContain("Couldn’t check references");

@@ -4,7 +4,7 @@ import { type ConfirmDialogOptions, showConfirmDialog } from "../kit/dialogs";
 import { createIcon } from "../kit/icons";
 import { openWhenLoaded } from "../kit/keep-typing";
 import { type SlowWorkOptions, toastWhileSlow } from "../kit/toast";
-import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { ReferenceImpact, ReferenceTarget } from "../vault/references/records";
 import "./file-delete-confirmation.css";
 
@@ -20,6 +20,7 @@ export type DeletedItem =
     };
 
 type Items = DeletedItem | null | undefined | readonly (DeletedItem | null | undefined)[];
+type DeletionVault = Pick<VaultDataLayer, "previewFileDeletion">;
 type Impact = Pick<ReferenceImpact, "count" | "sourceCount">;
 
 /** A check that takes longer shows that it runs. */
@@ -31,12 +32,12 @@ let isAsking = false;
  * Asks before files are deleted, and tells which references would break. Only true means to delete. While one question
  * is open, another call answers false.
  */
-export async function confirmFileDeletion(items: Items): Promise<boolean> {
+export async function confirmFileDeletion(data: DeletionVault, items: Items): Promise<boolean> {
   const texts = fileDeleteConfirmationOptions(items);
   if (!texts || isAsking) return false;
   isAsking = true;
   try {
-    const checking = checkReferences(presentItems(items), texts);
+    const checking = checkReferences(data, presentItems(items), texts);
     const found = checking.then((answer) => (typeof answer === "string" ? null : answer));
     // An Enter that follows at once is the answer, and must not open what is to be deleted.
     return await openWhenLoaded(found, async (answer) =>
@@ -82,8 +83,12 @@ export function withDeletionProgress<T>(
 
 type CheckAnswer = { readonly impact: Impact | null } | "skipped" | "cancelled";
 
-async function checkReferences(items: readonly DeletedItem[], texts: ConfirmDialogOptions): Promise<CheckAnswer> {
-  const check = previewDeletion(items).then(
+async function checkReferences(
+  data: DeletionVault,
+  items: readonly DeletedItem[],
+  texts: ConfirmDialogOptions,
+): Promise<CheckAnswer> {
+  const check = previewDeletion(data, items).then(
     (impact): CheckAnswer => ({ impact }),
     (error: unknown): CheckAnswer => {
       console.warn("References to files that are to be deleted couldn't be checked:", error);
@@ -112,14 +117,13 @@ async function checkReferences(items: readonly DeletedItem[], texts: ConfirmDial
   return answer;
 }
 
-async function previewDeletion(items: readonly DeletedItem[]): Promise<Impact | null> {
+async function previewDeletion(data: DeletionVault, items: readonly DeletedItem[]): Promise<Impact | null> {
   const targets = items.flatMap((item): ReferenceTarget[] => {
     if (typeof item === "string") return [];
     if (item.id) return [{ kind: "note", id: item.id }];
     return item.path ? [{ kind: "path", path: item.path }] : [];
   });
-  const data = getWorkspaceScope().dataLayer;
-  return data && targets.length === items.length ? data.previewFileDeletion(targets) : null;
+  return targets.length === items.length ? data.previewFileDeletion(targets) : null;
 }
 
 function createImpactNote(impact: Impact | null): HTMLElement {

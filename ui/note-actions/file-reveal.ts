@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { showToast } from "../kit/toast";
-import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { fileKeyOf } from "../vault/index/path-rules";
 import { revealFileInFilePanel, revealFolderInFilePanel, revealItemInFilePanel } from "./window-panel";
 
@@ -30,9 +30,9 @@ export function showFileInSystemBrowser(path: string): Promise<boolean> {
   });
 }
 
-export function showFileInFilePanel(path: string): Promise<boolean> {
+export function showFileInFilePanel(data: Pick<VaultDataLayer, "getFile">, path: string): Promise<boolean> {
   return attempt("Could not show file in Quimbel file browser: ", async () => {
-    const file = getWorkspaceScope().dataLayer?.getFile(fileKeyOf(path));
+    const file = data.getFile(fileKeyOf(path));
     return file ? revealFileInFilePanel(file.id) : revealItemInFilePanel(`raw:${path}`);
   });
 }

@@ -3,7 +3,7 @@ import type { LinkCandidate } from "../editor/kit/contracts/link-policy";
 import { showImageNameDialog } from "../editor/kit/paste/image-name-dialog";
 import { saveNewFile } from "../editor/kit/paste/insert-images";
 import { getExtensionFromMime } from "../editor/kit/paste/transfers";
-import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import type { AssetMeta } from "../vault/index/records";
 
 export interface UploadedImage {
@@ -15,8 +15,15 @@ export interface UploadedImage {
 
 const ACCEPTED = /^image\/(png|jpeg|gif|webp|bmp|avif|svg\+xml)$/i;
 
+/** What storing a picture asks of the vault. */
+export type PictureVault = Pick<
+  VaultDataLayer,
+  "listAssets" | "saveAsset" | "resolveAssetPath" | "statFile" | "workspacePolicy" | "getFile"
+>;
+
 /** Stores a picture for a note under a name that the person confirms. Null when it isn't stored. */
 export async function uploadImageAsset(
+  data: PictureVault,
   file: File | null | undefined,
   options: {
     /** The note that is to show it. Without one, it goes to the vault's attachments. */
@@ -35,9 +42,7 @@ export async function uploadImageAsset(
   const chosen = promptForName
     ? await showImageNameDialog(null, base, extension, { heading, subtitle })
     : `${base}.${extension}`;
-  const data = getWorkspaceScope().dataLayer;
   if (!chosen) return null;
-  if (!data) throw new Error("No vault is open.");
 
   const { path } = await saveNewFile(chosen, file, options.noteId ?? null);
   const assets = (await data.listAssets()).map(candidateOf);

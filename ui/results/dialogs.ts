@@ -21,7 +21,7 @@ export function createViewDialogs(data: SearchViewData, own: Partial<SearchViewD
     decideTypeChange,
     createNoteType: (request) => showNewTypeDialog(request),
     pickFolder: (request) => showFolderPickerDialog({ ...request, getFolderTree: () => data.listFolderTree() }),
-    confirmDeletion: (rows) => confirmFileDeletion(rows),
+    confirmDeletion: (rows) => confirmFileDeletion(data, rows),
     ...own,
   };
 }

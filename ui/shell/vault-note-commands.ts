@@ -86,14 +86,22 @@ export function provideNoteCommands(
     isAvailable: () => offersChanges() && nativeFetchCapabilities().fetchRecipePages,
     async run() {
       const dialog = import("../meals/import/recipe-url-import-dialog");
-      openNew(await openWhenLoaded(dialog, ({ showRecipeUrlImportDialog }) => showRecipeUrlImportDialog()));
+      openNew(
+        await openWhenLoaded(dialog, ({ showRecipeUrlImportDialog }) =>
+          showRecipeUrlImportDialog({ data: requireVaultData() }),
+        ),
+      );
     },
   });
   table.provide("extract-recipe", {
     isAvailable: offersChanges,
     async run() {
       const dialog = import("../meals/import/recipe-extract-dialog");
-      openNew(await openWhenLoaded(dialog, ({ showRecipeExtractDialog }) => showRecipeExtractDialog()));
+      openNew(
+        await openWhenLoaded(dialog, ({ showRecipeExtractDialog }) =>
+          showRecipeExtractDialog({ data: requireVaultData() }),
+        ),
+      );
     },
   });
 }

@@ -84,6 +84,7 @@ export function createSharedFolderDataProxy(data: AssistantData, scope: ContextS
       planMeal: refuse,
       previewRecipeImport: refuse,
       importRecipe: refuse,
+      localizeRecipeImage: refuse,
     },
     ownerShareRootForNote: (id) => (isInside(id) ? root : null),
     foldersLinkingTo: (noteIds) => data.foldersLinkingTo(noteIds),

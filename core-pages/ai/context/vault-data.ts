@@ -1,5 +1,6 @@
 import { folderOf, isInFolder, normalizeVaultPath } from "../../../shared/fs/paths";
 import type { AssistantData } from "../../../ui/ai/assistant/contracts";
+import { localizeRecipeImage } from "../../../ui/meals/import/recipe-images";
 import { canonicalNoteType } from "../../../ui/note/types/type-names";
 import { aiResultSource } from "../../../ui/records/ai/actions";
 import { searchVault } from "../../../ui/search/engine/search-vault";
@@ -73,7 +74,11 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
     },
     listFolderTree: () => vault.listFolderTree(),
     async search(query, options) {
-      const reply = await searchVault(query, { ...options, includePrivate: false });
+      const reply = await searchVault(query, {
+        ...options,
+        includePrivate: false,
+        workspaceScope: { dataLayer: vault },
+      });
       // Locked notes are found by their titles.
       const results = reply.results.filter(({ id }) => !vault.getFile(id) || readable(id));
       return { ...reply, results, total: reply.total - (reply.results.length - results.length) };
@@ -147,6 +152,7 @@ export function createVaultAssistantData(vault: VaultDataLayer, sharedFolders: (
       planMeal: (...args) => vault.planMeal(...args),
       previewRecipeImport: (...args) => vault.previewRecipeImport(...args),
       importRecipe: (...args) => vault.importRecipe(...args),
+      localizeRecipeImage: (draft) => localizeRecipeImage(draft, { data: vault }),
     },
     ownerShareRootForNote(noteId) {
       const file = vault.getFile(noteId);

@@ -8,7 +8,7 @@ import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspac
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { NoteMeta } from "../../vault/index/records";
 import type { MealOperations } from "../../vault/meals/contracts/meals";
-import type { RecipeImportOperations } from "../../vault/meals/contracts/recipe-draft";
+import type { RecipeDraft, RecipeImportOperations } from "../../vault/meals/contracts/recipe-draft";
 import type { AiActionRecord } from "./action-record";
 import type { PluginDevelopment } from "./plugin-development";
 
@@ -102,6 +102,8 @@ export interface AssistantData {
 export type AssistantRecipe = Pick<NoteMeta, "id" | "title" | "tags" | "custom" | "mealPlanning">;
 
 export interface AssistantMeals extends Pick<MealOperations, "listMeals" | "planMeal">, RecipeImportOperations {
+  /** The draft with its picture in the vault, where that can be had. */
+  localizeRecipeImage(draft: RecipeDraft): Promise<RecipeDraft>;
   /** All recipes by id, also those in files of other programs. */
   getRecipes(): ReadonlyMap<string, AssistantRecipe>;
 }

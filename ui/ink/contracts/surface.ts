@@ -1,5 +1,6 @@
 import type { MenuEntry } from "../../kit/menu";
 import type { InkSheet } from "../../records/ink/types";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { InkLinkPorts, InkNameRequest } from "./edit-controller";
 import type { InkPreviewHandle } from "./previews";
 import type { InkEditingSession, InkSessionState } from "./session";
@@ -30,8 +31,12 @@ export interface InkReadingFlag {
   subscribe(listener: () => void): () => void;
 }
 
+/** What a page asks of its vault: where links lead, and whether this device writes ink. */
+export type InkSurfaceVault = Pick<VaultDataLayer, "getFile" | "ensureMetaById" | "titleOfDeleted" | "canWriteInk">;
+
 /** How a page of handwriting is shown, and who helps it. */
 export interface InkSurfaceOptions {
+  readonly vault: InkSurfaceVault;
   /** The saved sheet, for looking at it. */
   acquirePreview(): InkPreviewHandle;
   /** Rejects when the note can't be edited. The signal ends an acquisition that nobody waits for any more. */

@@ -7,12 +7,13 @@ import { showToast } from "../../kit/toast";
 import type { HistoryOperations, HistoryVersion } from "../../vault/data-layer/operations/history";
 import type { InkOperations } from "../../vault/data-layer/operations/ink";
 import { requireVaultData } from "../../vault/data-layer/workspace-scope";
-import type { InkSurface } from "../contracts/surface";
+import type { InkSurface, InkSurfaceVault } from "../contracts/surface";
 import { showFixedSheet } from "./fixed-preview";
 import "./dialogs.css";
 
 export type InkHistoryData = Pick<HistoryOperations, "getVersions" | "restoreVersion"> &
-  Pick<InkOperations, "readInk" | "readInkVersion" | "startEmptyInk">;
+  Pick<InkOperations, "readInk" | "readInkVersion" | "startEmptyInk"> &
+  InkSurfaceVault;
 
 const PREVIEW_ROWS = 12;
 
@@ -113,7 +114,7 @@ class HistoryDialog {
       return;
     }
     this.pane.replaceChildren();
-    this.surface = showFixedSheet(this.pane, read.sheet, PREVIEW_ROWS);
+    this.surface = showFixedSheet(this.pane, this.data, read.sheet, PREVIEW_ROWS);
     this.chosen = version;
     this.restore.disabled = false;
   }

@@ -5,7 +5,7 @@ import { showConfirmDialog, showPromptDialog } from "../../kit/dialogs";
 import { buildElement, createModalShell } from "../../kit/modal-shell";
 import { showToast } from "../../kit/toast";
 import { inkSheetId } from "../../records/ink/note-paths";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { NoteMeta } from "../../vault/index/records";
 import type { InkPendingPreview, InkPendingSheet, InkRecoveryCatalogue } from "../contracts/recovery-catalogue";
 import type { InkSurface } from "../contracts/surface";
@@ -13,6 +13,7 @@ import { showFixedSheet } from "./fixed-preview";
 import "./dialogs.css";
 
 export interface InkRecoveryOptions {
+  readonly data: VaultDataLayer;
   readonly catalogue: InkRecoveryCatalogue;
   onOpenNote(noteId: string): void;
   /** A note that is open shows what its file holds from now on. */
@@ -28,11 +29,10 @@ export function openInkRecovery(options: InkRecoveryOptions): void {
 }
 
 /** The ink note that a sheet belongs to. Ids of other programs' making are no names of sheets. */
-function noteOf(entry: string): NoteMeta | null {
+function noteOf(data: VaultDataLayer, entry: string): NoteMeta | null {
   // What was kept aside names its checkpoint, too.
   const [sheetId] = entry.split("\0");
-  const notes = getWorkspaceScope().dataLayer?.listFilesOfType("ink") ?? [];
-  return notes.find(({ id }) => inkSheetId(id) === sheetId) ?? null;
+  return data.listFilesOfType("ink").find(({ id }) => inkSheetId(id) === sheetId) ?? null;
 }
 
 class RecoveryDialog {
@@ -67,7 +67,7 @@ class RecoveryDialog {
 
   private buildEntry(entry: InkPendingSheet): HTMLElement {
     const { sheetId, checkpointId, open, savedAt } = entry;
-    const note = noteOf(sheetId);
+    const note = noteOf(this.options.data, sheetId);
     const pane = buildElement("div", { class: "ink-recovery-preview" });
     const isReadable = checkpointId !== null;
     const saved = new Date(savedAt).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
@@ -101,7 +101,7 @@ class RecoveryDialog {
       pane.textContent = "This ink can't be shown.";
       return read;
     }
-    this.surfaces.push(showFixedSheet(pane, read.sheet, PREVIEW_ROWS));
+    this.surfaces.push(showFixedSheet(pane, this.options.data, read.sheet, PREVIEW_ROWS));
     return read;
   }
 

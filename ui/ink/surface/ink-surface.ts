@@ -514,6 +514,7 @@ class Surface implements InkSurface {
         message: this.message,
         notice: this.notice,
         hasReadingFlag: options.reading !== undefined,
+        canWriteInk: options.vault.canWriteInk,
       }),
       canKeep: state?.status === "conflict" && state.choices.includes("keep"),
       canDiscard: state?.status === "conflict" && state.choices.includes("discard"),

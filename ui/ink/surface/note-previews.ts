@@ -2,15 +2,15 @@ import type { InkEditorBinding } from "../../vault/data-layer/operations/ink";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import {
   assertWorkspaceScopeCurrent,
-  getWorkspaceScope,
   subscribeWorkspaceContext,
+  type WorkspaceScope,
 } from "../../vault/data-layer/workspace-scope";
 import type { InkPreviewHandle } from "../contracts/previews";
 import { createInkPreviewCache } from "../previews/preview-cache";
 
 export interface InkNotePreviews {
   /** Throws when no vault is open or the note can't be found. */
-  acquire(noteId: string): InkPreviewHandle;
+  acquire(noteId: string, scope: WorkspaceScope): InkPreviewHandle;
   stats(): unknown;
   close(): void;
 }
@@ -46,8 +46,7 @@ export function createInkNotePreviews(): InkNotePreviews {
   });
 
   return {
-    acquire(noteId) {
-      const scope = getWorkspaceScope();
+    acquire(noteId, scope) {
       const { dataLayer, epoch, workspaceKey } = scope;
       if (!dataLayer) throw new Error("No vault is open.");
       const editor = dataLayer.captureInkEditor(noteId, () => assertWorkspaceScopeCurrent(scope));

@@ -7,7 +7,7 @@ import { createInkSurface } from "./ink-surface";
 import { inkNotePreviews } from "./note-previews";
 
 /** What is given here instead of the sheet. */
-export type NoteSurfaceOptions = Omit<InkSurfaceOptions, "acquirePreview" | "acquireSession" | "hasUnsaved">;
+export type NoteSurfaceOptions = Omit<InkSurfaceOptions, "vault" | "acquirePreview" | "acquireSession" | "hasUnsaved">;
 
 /** Shows an ink note of the open vault, and lets people write on it if `editable`. */
 export function mountInkNoteSurface(
@@ -16,8 +16,10 @@ export function mountInkNoteSurface(
   options: NoteSurfaceOptions = {},
 ): InkSurface {
   const scope = getWorkspaceScope();
-  if (!scope.dataLayer) throw new Error("No vault is open.");
+  const { dataLayer: vault } = scope;
+  if (!vault) throw new Error("No vault is open.");
   return createInkSurface(container, {
+    vault,
     confirm: (request) =>
       openWhenLoaded(import("../../kit/dialogs"), ({ showConfirmDialog }) =>
         showConfirmDialog({ ...request, danger: true }),
@@ -30,7 +32,7 @@ export function mountInkNoteSurface(
       pick(request) {
         const ensureId = async (target: string) => {
           assertWorkspaceScopeCurrent(scope);
-          return scope.dataLayer!.ensureId(target);
+          return vault.ensureId(target);
         };
         return openWhenLoaded(import("../dialogs/link-picker"), ({ readInkBookmarks, showInkLinkPicker }) =>
           showInkLinkPicker({ ...request, sourceNoteId: noteId, bookmarksOf: readInkBookmarks, ensureId }),
@@ -40,7 +42,7 @@ export function mountInkNoteSurface(
     ...options,
     acquirePreview() {
       assertWorkspaceScopeCurrent(scope);
-      return inkNotePreviews.acquire(noteId);
+      return inkNotePreviews.acquire(noteId, scope);
     },
     hasUnsaved() {
       assertWorkspaceScopeCurrent(scope);

@@ -47,6 +47,7 @@ it.each<[string, Partial<StatusSources>, RegExp, boolean]>([
     message: null,
     notice: null,
     hasReadingFlag: true,
+    canWriteInk: true,
     ...sources,
   });
   expect(line.text).toMatch(text);

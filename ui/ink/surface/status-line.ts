@@ -1,5 +1,4 @@
 import { INK_NEEDS_DESKTOP } from "../../records/ink/errors";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { InkReadOnlyReason, InkSessionState, InkSessionStatus } from "../contracts/session";
 import type { InkSurfaceMode } from "../contracts/surface";
 
@@ -20,6 +19,8 @@ export interface StatusSources {
   readonly notice: string | null;
   /** The surface shows whether the note is only read: it needn't say that this is a preview. */
   readonly hasReadingFlag: boolean;
+  /** False in a browser, which shows ink and writes none. */
+  readonly canWriteInk: boolean;
 }
 
 const SESSION_TEXTS: Readonly<Record<InkSessionStatus, string>> = {
@@ -82,8 +83,9 @@ export function isKeptHere({ status, choices }: InkSessionState): boolean {
 }
 
 /** What a surface says about itself in one line. */
-export function statusLine({ mode, session, message, notice, hasReadingFlag }: StatusSources): StatusLine {
-  if (session && isSuspended(session)) return { text: suspensionText(session), isSaved: false };
+export function statusLine(sources: StatusSources): StatusLine {
+  const { mode, session, message, notice, hasReadingFlag, canWriteInk } = sources;
+  if (session && isSuspended(session)) return { text: suspensionText(session, canWriteInk), isSaved: false };
   const told = message ?? notice;
   if (told !== null) return { text: told, isSaved: false };
   if (mode === "preview" && hasReadingFlag) return { text: "", isSaved: false, isQuiet: true };
@@ -91,10 +93,10 @@ export function statusLine({ mode, session, message, notice, hasReadingFlag }: S
   return { text: MODE_TEXTS[mode] ?? "Ink preview", isSaved: false, isQuiet: mode === "preview" };
 }
 
-function suspensionText({ status, reason, error, conflict }: InkSessionState): string {
+function suspensionText({ status, reason, error, conflict }: InkSessionState, canWriteInk: boolean): string {
   if (conflict?.reasons.some(({ code }) => code === "sync-pending")) return SYNC_PENDING;
   const text = SESSION_TEXTS[status];
   if (status !== "read-only" || !reason) return text;
-  if (reason === "writer-unavailable" && getWorkspaceScope().dataLayer?.canWriteInk === false) return INK_NEEDS_DESKTOP;
+  if (reason === "writer-unavailable" && !canWriteInk) return INK_NEEDS_DESKTOP;
   return `${text} (${REASONS[reason]}${error ? `: ${error.message}` : ""})`;
 }

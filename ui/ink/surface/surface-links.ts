@@ -2,7 +2,6 @@ import { copyTextToClipboard } from "../../kit/copy-text";
 import type { MenuEntry } from "../../kit/menu";
 import { requestHoverDismiss, requestHoverFloat } from "../../kit/note-open-button";
 import type { InkLinkTarget, InkSheet } from "../../records/ink/types";
-import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { InkEditController } from "../contracts/edit-controller";
 import type { InkLinkDecoration } from "../contracts/links";
 import type { InkSurfaceOptions } from "../contracts/surface";
@@ -69,10 +68,10 @@ export class SurfaceLinks {
 
   private async openNote(target: Extract<InkLinkTarget, { kind: "note" }>, sourceNoteId: string): Promise<void> {
     const { id: noteId, bookmarkId } = target;
-    const data = getWorkspaceScope().dataLayer;
+    const { vault } = this.ports.options;
     // The index may only be about to meet it.
-    if (data && this.isMissing({ target }) && !(await data.ensureMetaById(noteId).catch(() => null))) {
-      const title = await data.titleOfDeleted(noteId).catch(() => null);
+    if (this.isMissing({ target }) && !(await vault.ensureMetaById(noteId).catch(() => null))) {
+      const title = await vault.titleOfDeleted(noteId).catch(() => null);
       this.ports.notify(title === null ? "That note no longer exists" : `“${title}” was deleted`);
       return;
     }
@@ -83,7 +82,7 @@ export class SurfaceLinks {
   /** Null when what the link leads to no longer exists. */
   private titleOf(target: InkLinkTarget): string | null {
     if (target.kind === "url") return target.url;
-    if (target.kind === "note") return getWorkspaceScope().dataLayer?.getFile(target.id)?.title ?? null;
+    if (target.kind === "note") return this.ports.options.vault.getFile(target.id)?.title ?? null;
     const bookmarks = this.ports.getSheet()?.bookmarks;
     return bookmarks && Object.hasOwn(bookmarks, target.id) ? bookmarks[target.id]!.name : null;
   }

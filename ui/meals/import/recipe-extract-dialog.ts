@@ -1,7 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
-import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import type { RecipeSource } from "../../vault/meals/contracts/recipe-draft";
 import { segmentedButtons } from "../dialogs/meal-controls";
 import { type MealDialogHandle, mealField, openMealDialog } from "../dialogs/meal-dialog";
@@ -19,7 +18,7 @@ export interface RecipeExtractOptions {
   /** The page that the text is from. */
   readonly source?: RecipeSource;
   readonly subtitle?: string;
-  readonly data?: RecipeImportData;
+  readonly data: RecipeImportData;
 }
 
 interface Extraction extends ExtractedRecipe {
@@ -27,9 +26,9 @@ interface Extraction extends ExtractedRecipe {
 }
 
 /** Has a model read a recipe from pasted text or a photo. Gives the new recipe's id, or null when there is none. */
-export async function showRecipeExtractDialog(options: RecipeExtractOptions = {}): Promise<string | null> {
-  const data = options.data ?? requireVaultData();
-  const extraction = await new ExtractDialog(options, data).dialog.closed;
+export async function showRecipeExtractDialog(options: RecipeExtractOptions): Promise<string | null> {
+  const { data } = options;
+  const extraction = await new ExtractDialog(options).dialog.closed;
   if (!extraction) return null;
   const { draft, photo } = extraction;
   const time = new Date().toISOString().slice(0, 19).replace(/[:.]/g, "-");
@@ -53,10 +52,7 @@ class ExtractDialog {
   private photo: DownscaledImage | null = null;
   private mode: RecipeExtractMode;
 
-  constructor(
-    private readonly options: RecipeExtractOptions,
-    private readonly data: RecipeImportData,
-  ) {
+  constructor(private readonly options: RecipeExtractOptions) {
     this.mode = options.mode ?? "text";
     this.dialog = openMealDialog({
       heading: "Extract recipe with AI",
@@ -123,7 +119,7 @@ class ExtractDialog {
           image: photo,
           hint: [site, url].filter(Boolean).join(", "),
         },
-        { preview: (...args) => this.data.previewRecipeImport(...args), signal: this.request.signal },
+        { preview: (...args) => this.options.data.previewRecipeImport(...args), signal: this.request.signal },
       );
       if (!this.request.signal.aborted) this.dialog.close({ ...result, photo });
     } catch (error) {

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import type { PictureVault } from "../../note-actions/image-asset-upload";
 import type { RecipeDraft } from "../../vault/meals/contracts/recipe-draft";
 import { localizeRecipeImage } from "./recipe-images";
 
@@ -12,6 +13,7 @@ it.each([
   for (const at of [16, 20]) new DataView(bytes.buffer).setUint32(at, side);
   const draft = { title: "Soup", image: "https://a.test/soup.png" } as RecipeDraft;
   const localized = await localizeRecipeImage(draft, {
+    data: {} as PictureVault,
     canFetch: () => true,
     fetchImage: async () => ({ bytes, contentType: "image/png" }),
     downscale: async (file) => ({ file }),

@@ -1,6 +1,6 @@
 import { MAX_POINTS, picturePoints } from "../../../shared/pictures/picture-points";
 import { showToast } from "../../kit/toast";
-import { uploadImageAsset } from "../../note-actions/image-asset-upload";
+import { type PictureVault, uploadImageAsset } from "../../note-actions/image-asset-upload";
 import type { RecipeDraft } from "../../vault/meals/contracts/recipe-draft";
 import { fetchNativeImage, nativeFetchCapabilities } from "./native-fetch";
 
@@ -101,14 +101,15 @@ export function recipeImageName(title: string, id: string = crypto.randomUUID().
 }
 
 /** Stores a picture in the vault and gives the text by which properties name it. */
-export async function saveRecipeImage(image: Blob, name: string): Promise<string> {
+export async function saveRecipeImage(data: PictureVault, image: Blob, name: string): Promise<string> {
   const file = new File([image], `${name}.jpg`, { type: image.type });
-  const saved = await uploadImageAsset(file, { promptForName: false, suggestedName: name });
+  const saved = await uploadImageAsset(data, file, { promptForName: false, suggestedName: name });
   if (!saved) throw new Error("Recipe image storage is unavailable.");
   return saved.value;
 }
 
 export interface LocalizeImagePorts {
+  readonly data: PictureVault;
   readonly canFetch?: () => boolean;
   readonly fetchImage?: typeof fetchNativeImage;
   readonly downscale?: (file: Blob) => Promise<Pick<DownscaledImage, "file">>;
@@ -117,7 +118,7 @@ export interface LocalizeImagePorts {
 }
 
 /** Puts the recipe's picture into the vault. Where that fails, the recipe keeps its address on the web. */
-export async function localizeRecipeImage(draft: RecipeDraft, ports: LocalizeImagePorts = {}): Promise<RecipeDraft> {
+export async function localizeRecipeImage(draft: RecipeDraft, ports: LocalizeImagePorts): Promise<RecipeDraft> {
   const { fetchImage = fetchNativeImage, downscale = downscaleImageFile, save = saveRecipeImage } = ports;
   const { canFetch = () => nativeFetchCapabilities().fetchImages } = ports;
   const { tell = (message) => void showToast({ message }) } = ports;
@@ -127,7 +128,7 @@ export async function localizeRecipeImage(draft: RecipeDraft, ports: LocalizeIma
     const { bytes, contentType } = await fetchImage(address);
     if (picturePoints(bytes) > MAX_POINTS) throw new Error("The image is too large to be decoded.");
     const { file } = await downscale(new Blob([new Uint8Array(bytes)], { type: contentType }));
-    return { ...draft, image: await save(file, recipeImageName(draft.title)) };
+    return { ...draft, image: await save(ports.data, file, recipeImageName(draft.title)) };
   } catch (error) {
     console.warn("[recipes] the image could not be saved", error);
     tell("The photo could not be saved in your vault. It is still shown from the web.");

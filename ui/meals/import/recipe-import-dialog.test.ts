@@ -3,11 +3,12 @@ import { expect, it, vi } from "vitest";
 import { openEditorVault } from "../../editor/kit/test-editor";
 import type { RecipeDraft } from "../../vault/meals/contracts/recipe-draft";
 import { buildRecipeImportDraft } from "../../vault/meals/operations/recipe-import/structured-recipe";
-import { showRecipeImportDialog } from "./recipe-import-dialog";
+import { type RecipeImportData, showRecipeImportDialog } from "./recipe-import-dialog";
 
 it("creates no recipe when it is cancelled while the picture is being fetched", async () => {
   const draft = buildRecipeImportDraft({ name: "Soup", recipeIngredient: ["2 onions"] }, {});
-  const data = { previewRecipeImport: () => draft, importRecipe: vi.fn(async () => "soup"), update: vi.fn() };
+  const importRecipe = vi.fn(async () => "soup");
+  const data = { previewRecipeImport: () => draft, importRecipe } as unknown as RecipeImportData;
   let finish: (fetched: RecipeDraft) => void = () => {};
   const picture = new Promise<RecipeDraft>((resolve) => {
     finish = resolve;
@@ -22,15 +23,16 @@ it("creates no recipe when it is cancelled while the picture is being fetched", 
 
   expect(await result).toBeNull();
   await new Promise((resolve) => setTimeout(resolve));
-  expect(data.importRecipe).not.toHaveBeenCalled();
+  expect(importRecipe).not.toHaveBeenCalled();
 });
 
 it("stores a photo once, however often the recipe has to be saved", async () => {
   const draft = buildRecipeImportDraft({ name: "Soup", recipeIngredient: ["2 onions"] }, {});
   const saveAsset = vi.fn(async () => {});
-  openEditorVault(Object.assign({ saveAsset, resolveAssetPath: async () => null }, { listAssets: () => [] }));
+  const vault = { saveAsset, resolveAssetPath: async () => null, listAssets: async () => [] };
+  openEditorVault(vault);
   const importRecipe = vi.fn(async () => "soup").mockRejectedValueOnce(new Error("The disk is full."));
-  const data = { previewRecipeImport: () => draft, importRecipe, update: vi.fn() };
+  const data = { ...vault, previewRecipeImport: () => draft, importRecipe } as unknown as RecipeImportData;
   const photo = { blob: new Blob(["x"], { type: "image/png" }), filename: "soup.png" };
   const result = showRecipeImportDialog({ draft, data, photo, localizeImage: async (each) => each });
   const save = () =>

@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
+import type { PictureVault } from "../../note-actions/image-asset-upload";
 import type { SourceSystem } from "../../records/meals/units";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
-import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import type { RecipeDraft, RecipeSource } from "../../vault/meals/contracts/recipe-draft";
 import { recipeDraftToNote } from "../../vault/meals/operations/recipe-import/import-recipe";
 import { getSettings } from "../../vault/settings/settings";
@@ -11,7 +11,7 @@ import { buildDraftFacts, buildDraftTable, draftSummary } from "./recipe-draft-v
 import { localizeRecipeImage, saveRecipeImage } from "./recipe-images";
 import "./recipe-import.css";
 
-export type RecipeImportData = Pick<VaultDataLayer, "previewRecipeImport" | "importRecipe" | "update">;
+export type RecipeImportData = PictureVault & Pick<VaultDataLayer, "previewRecipeImport" | "importRecipe" | "update">;
 
 export interface RecipeImportDialogOptions {
   readonly draft: RecipeDraft;
@@ -20,7 +20,7 @@ export interface RecipeImportDialogOptions {
   readonly noteId?: string;
   /** The photo that the recipe was read from. */
   readonly photo?: { readonly blob: Blob; readonly filename: string };
-  readonly data?: RecipeImportData;
+  readonly data: RecipeImportData;
   readonly localizeImage?: (draft: RecipeDraft) => Promise<RecipeDraft>;
 }
 
@@ -52,8 +52,7 @@ class RecipeImportDialog {
   private storedPhoto: RecipeDraft["image"] = null;
 
   constructor(private readonly options: RecipeImportDialogOptions) {
-    const { draft, source, noteId, photo } = options;
-    const data = options.data ?? requireVaultData();
+    const { data, draft, source, noteId, photo } = options;
     const settings = getSettings().mealPlanning;
     this.data = data;
     this.draft = draft;
@@ -145,14 +144,20 @@ class RecipeImportDialog {
   }
 
   private async store(reviewed: RecipeDraft): Promise<string | null> {
-    const { source, noteId, photo, localizeImage = localizeRecipeImage } = this.options;
+    const {
+      source,
+      noteId,
+      photo,
+      localizeImage = (image) => localizeRecipeImage(image, { data: this.data }),
+    } = this.options;
     if (noteId !== undefined) {
       const { fields, body } = recipeDraftToNote(reviewed, source);
       await this.data.update(noteId, fields, body, "recipe-import-review", "web-clipper");
       return noteId;
     }
     const isKept = photo && this.keepPhoto.checked;
-    if (isKept) this.storedPhoto ??= await saveRecipeImage(photo.blob, photo.filename.replace(/\.[^.]*$/, ""));
+    if (isKept)
+      this.storedPhoto ??= await saveRecipeImage(this.data, photo.blob, photo.filename.replace(/\.[^.]*$/, ""));
     const draft = await localizeImage({ ...reviewed, image: isKept ? this.storedPhoto : reviewed.image });
     if (!isKept) this.draft = { ...this.draft, image: draft.image };
     // The picture may take its time, and who cancels meanwhile wants no recipe.

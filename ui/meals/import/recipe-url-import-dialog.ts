@@ -2,7 +2,6 @@ import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { openWhenLoaded } from "../../kit/keep-typing";
-import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { mealField, mealInput, openMealDialog } from "../dialogs/meal-dialog";
 import { type RecipeImportData, showRecipeImportDialog } from "./recipe-import-dialog";
 import { importRecipeFromUrl, RecipeUrlImportError } from "./recipe-page";
@@ -10,18 +9,14 @@ import "./recipe-import.css";
 
 export interface RecipeUrlImportOptions {
   readonly url?: string;
-  readonly data?: RecipeImportData;
+  readonly data: RecipeImportData;
 }
 
 /** What the person chose to go on with. */
 type NextStep = () => Promise<string | null>;
 
 /** Reads a recipe off a page of the web. Gives the new recipe's id, or null when there is none. */
-export async function showRecipeUrlImportDialog({
-  url = "",
-  data: given,
-}: RecipeUrlImportOptions = {}): Promise<string | null> {
-  const data = given ?? requireVaultData();
+export async function showRecipeUrlImportDialog({ data, url = "" }: RecipeUrlImportOptions): Promise<string | null> {
   const dialog = openMealDialog<NextStep>({
     heading: "Import recipe from the web",
     subtitle:

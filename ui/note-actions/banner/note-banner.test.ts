@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it } from "vitest";
+import type { PictureVault } from "../image-asset-upload";
 import { createNoteBanner, type NoteBanner } from "./note-banner";
 import { draggedPosition } from "./reposition";
 
@@ -19,6 +20,7 @@ function open(values: Record<string, unknown>) {
   const written: Record<string, unknown> = {};
   const looks: Record<string, (url: string | null) => void> = {};
   banner = createNoteBanner({
+    vault: {} as PictureVault,
     el: document.body,
     noteId: "n",
     getFrontmatter: () => values,

@@ -7,7 +7,7 @@ import { linkedFileOf } from "../../note/links/wikilinks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { BANNER_KEY } from "../../note/types/builtins";
 import { BANNER_HEIGHT_DEFAULT } from "../../vault/settings/limits";
-import { uploadImageAsset } from "../image-asset-upload";
+import { type PictureVault, uploadImageAsset } from "../image-asset-upload";
 import { type BannerPlace, clampedHeight, repositionBanner } from "./reposition";
 import "./note-banner.css";
 
@@ -17,6 +17,7 @@ const BANNER_KEYS = { image: BANNER_KEY, position: "bannerPosition", height: "ba
 type Values = Readonly<Record<string, unknown>>;
 
 export interface NoteBannerPorts {
+  readonly vault: PictureVault;
   readonly el: HTMLElement;
   readonly noteId: string;
   getFrontmatter(): Values;
@@ -117,7 +118,7 @@ class Banner implements NoteBanner {
       },
       onCancel: () => this.closePicker(),
       onUpload: async (file) => {
-        const uploaded = await uploadImageAsset(file, {
+        const uploaded = await uploadImageAsset(this.ports.vault, file, {
           noteId: this.ports.noteId,
           heading: "Save banner image",
           subtitle: "Choose a name for this image. It will be saved to your vault and used as the banner.",

@@ -64,7 +64,13 @@ export function openRowContextMenu(
   const entries: MenuEntry[] = [
     ...(isOne ? [...selectEntry(view, row), ...pluginEntries(row)] : []),
     ...(can.reveal
-      ? [{ label: "Show in file browser", icon: "folder", onSelect: () => void showFileInFilePanel(row.path) } as const]
+      ? [
+          {
+            label: "Show in file browser",
+            icon: "folder",
+            onSelect: () => void showFileInFilePanel(view.data, row.path),
+          } as const,
+        ]
       : []),
     ...(conversion ? [{ label: conversion, icon: "tasks", onSelect: () => void convert(view, row) } as const] : []),
     ...(can.move

@@ -13,7 +13,7 @@ import { attachInlineCellEditor } from "../../editor/properties/property-editor-
 import { ReferencePicker } from "../../editor/properties/reference-picker";
 import { buildElement } from "../../kit/build-element";
 import type { PropertyFieldSpec, PropertyFieldType } from "../../note/properties/field-spec";
-import { uploadImageAsset } from "../../note-actions/image-asset-upload";
+import { type PictureVault, uploadImageAsset } from "../../note-actions/image-asset-upload";
 import { placeCaretAtPoint } from "./caret-place";
 import "./cells.css";
 // The editor of text values is made of the note editor's extensions.
@@ -41,6 +41,7 @@ export interface CellEditRequest {
   /** The empty element that the editor fills. */
   readonly cell: HTMLElement;
   readonly host: PropertyEditorHost;
+  readonly vault: PictureVault;
   readonly field: PropertyFieldSpec;
   readonly value: unknown;
   readonly handlers: CellEditHandlers;
@@ -296,7 +297,7 @@ function editOption(request: CellEditRequest): CellEditor {
 }
 
 function editReference(request: CellEditRequest, kind: "reference" | "image"): CellEditor {
-  const { cell, field, value, handlers } = request;
+  const { cell, vault, field, value, handlers } = request;
   const end = pickerEditor(request);
   let isChanged = false;
   // Of several notes each is chosen by itself, and the last choice is the person's to tell.
@@ -305,7 +306,8 @@ function editReference(request: CellEditRequest, kind: "reference" | "image"): C
     if (isChanged) end.leave();
     else end.cancel();
   };
-  const onUpload = async (file: File) => (await uploadImageAsset(file, { noteId: handlers.sourceNoteId }))?.value;
+  const onUpload = async (file: File) =>
+    (await uploadImageAsset(vault, file, { noteId: handlers.sourceNoteId }))?.value;
   const picker: ReferencePicker = new ReferencePicker({
     kind,
     value: Array.isArray(value) && kind === "reference" ? value : textOf(value),

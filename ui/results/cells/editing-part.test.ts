@@ -132,6 +132,6 @@ it.each(["next week", "2026-02-30"])("leaves a due date of %j to whoever only op
   const handlers = { onCommit: vi.fn(), onDetached: () => {}, onCancel: () => {}, onTab: () => {} };
   const cell = document.createElement("div");
   const field = { key: "due", label: "Due", type: "date" } as const;
-  createCellEditor({ cell, host: {} as never, field, value, handlers }).finish();
+  createCellEditor({ cell, host: {} as never, vault: {} as never, field, value, handlers }).finish();
   expect(handlers.onCommit).toHaveBeenCalledWith(value);
 });

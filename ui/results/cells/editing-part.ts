@@ -153,6 +153,7 @@ class Editing implements EditingPart {
     edit.editor = createCellEditor({
       cell,
       host: this.host,
+      vault: view.data,
       field,
       value: start,
       ...(press && { press }),

@@ -134,13 +134,12 @@ export class FilePanel {
       pickFolder: (options) => showFolderPickerDialog({ ...options, getFolderTree }),
     });
     this.actions = actions;
-    const placementVault = () => placementsOf(this.vault);
-    const getPlacements = () => placementVault()?.getFilePlacements() ?? { collections: [] };
+    const getPlacements = () => placementsOf(this.vault)?.getFilePlacements() ?? { collections: [] };
     const placements = new PlacementActions({
       tree,
       actions,
       shell,
-      vault: placementVault,
+      vault: () => this.vault,
       hasPage,
       closeTemporary,
       closeSearch: () => this.searchBox.close(),

@@ -4,9 +4,10 @@ import type { MenuAction } from "../../kit/menu";
 import { showToast } from "../../kit/toast";
 import type { PageId } from "../../records/workspace/core-pages";
 import type { ShellActions } from "../../records/workspace/shell-actions";
-import { requireVaultData } from "../../vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 export interface NewSurfacePorts {
+  readonly data: VaultDataLayer;
   readonly shell: ShellActions;
   hasPage(pageId: PageId): boolean;
   /** Closes the panel if it only slid over the workspace. */
@@ -29,11 +30,10 @@ export function newSurfaceEntries(
       showToast({ message: `Could not create ${noun}: ${messageOf(error)}` });
     }
   };
-  const { shell, hasPage, closeTemporary } = ports;
+  const { data, shell, hasPage, closeTemporary } = ports;
   const entries: MenuAction[] = [];
   if (hasPage("canvases")) {
     const create = async (title: string) => {
-      const data = requireVaultData();
       const id = await data.create("canvas", { title }, "", folder);
       await data.putCanvas(id, { version: 1, nodes: [], edges: [] });
       closeTemporary();
@@ -44,7 +44,7 @@ export function newSurfaceEntries(
   }
   if (hasPage("drawing")) {
     const create = async (title: string) => {
-      const id = await requireVaultData().createDrawing({ title, subdir: folder });
+      const id = await data.createDrawing({ title, subdir: folder });
       closeTemporary();
       shell.navigateToDrawing?.(id);
       return id;
@@ -54,7 +54,7 @@ export function newSurfaceEntries(
   if (hasPage("ink")) {
     const create = async (title: string) => {
       const { createInkNote } = await import("../../note-actions/create-ink-note");
-      const created = await createInkNote(requireVaultData(), { title, subdir: folder });
+      const created = await createInkNote(data, { title, subdir: folder });
       if (created.status === "blocked") throw new Error(created.message);
       closeTemporary();
       shell.shellNavigate?.("ink", { inkId: created.noteId });

@@ -383,15 +383,15 @@ export class PanelActions {
 
   async delete(items: readonly FileItem[]): Promise<void> {
     const [first] = items;
-    if (!first || this.isRefused("delete", first.path)) return;
+    const vault = this.ports.vault();
+    if (!vault || !first || this.isRefused("delete", first.path)) return;
     const sure = await confirmFileDeletion(
+      vault,
       items.map((item) => ({ name: item.name, path: item.path, ...(item.kind === "note" && { id: item.meta.id }) })),
     );
     if (!sure) return;
     // The dialog closes first: to show a large vault without the files is work for a turn of its own.
     await nextTurn();
-    const vault = this.ports.vault();
-    if (!vault) return;
     const message = items.length === 1 ? "Deleting…" : `Deleting ${items.length} files…`;
     const failures: unknown[] = [];
     const rest = [...items];

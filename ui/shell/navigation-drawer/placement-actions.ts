@@ -22,12 +22,12 @@ import {
   type SavedViewItem,
   targetOf,
 } from "./placed-items";
+import { placementsOf } from "./placement-vault";
 
 export interface PlacementActionPorts {
   readonly tree: FileTree;
   readonly actions: PanelActions;
   readonly shell: ShellActions;
-  /** Null in a vault that can't file things this way. */
   vault(): VaultDataLayer | null;
   hasPage(pageId: PageId): boolean;
   closeTemporary(): void;
@@ -40,8 +40,13 @@ export interface PlacementActionPorts {
 export class PlacementActions {
   constructor(private readonly ports: PlacementActionPorts) {}
 
+  /** Null in a vault that can't file things this way. */
+  private get vault(): VaultDataLayer | null {
+    return placementsOf(this.ports.vault());
+  }
+
   get isAvailable(): boolean {
-    return this.ports.vault() !== null;
+    return this.vault !== null;
   }
 
   open(item: PlacedItem): void {
@@ -101,14 +106,16 @@ export class PlacementActions {
   /** Canvases, drawings and handwriting, made in the same way. */
   newSurfaces(place: PlacementParent, asksForName: boolean) {
     const folder = place.kind === "folder" ? place.path : "";
-    return newSurfaceEntries(this.ports, folder, asksForName, (id) => {
+    const data = this.ports.vault();
+    if (!data) return [];
+    return newSurfaceEntries({ ...this.ports, data }, folder, asksForName, (id) => {
       if (place.kind === "collection") void this.addNew(id, place);
     });
   }
 
   private async addNew(id: string, parent: PlacementParent): Promise<void> {
     try {
-      await this.ports.vault()?.addFileLinks([{ kind: "note", id }], parent);
+      await this.vault?.addFileLinks([{ kind: "note", id }], parent);
     } catch (error) {
       showToast({ message: `Note created, but it could not be added to the Collection: ${messageOf(error)}` });
     }
@@ -359,7 +366,7 @@ export class PlacementActions {
 
   /** The tree hears of what changed; only a failure has to be told. */
   async attempt(what: string, work: (vault: VaultDataLayer) => Promise<unknown>): Promise<void> {
-    const vault = this.ports.vault();
+    const vault = this.vault;
     if (!vault) return;
     try {
       await work(vault);

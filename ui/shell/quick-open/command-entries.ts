@@ -3,16 +3,17 @@ import { offersNewNotes } from "../../note-actions/may-write";
 import { corePageOf, isPluginPage, type PageId } from "../../records/workspace/core-pages";
 import type { ShellActions } from "../../records/workspace/shell-actions";
 import type { WorkspaceState } from "../../records/workspace/workspace-state";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { ActiveNoteTarget } from "../active-note-target";
 import type { CommandTable } from "../commands";
 import { newSurfaceEntries } from "../navigation-drawer/new-surfaces";
 import { availableSettingsTabs } from "../settings/settings-tabs";
 import { formatCombo, type KeyCombo } from "../shortcuts/combos";
 import type { ShortcutRegistry } from "../shortcuts/shortcut-registry";
-import { openVaultData } from "../workspace-vault";
 import type { QuickOpenEntry } from "./entries";
 
 export interface CommandEntryPorts {
+  readonly data: VaultDataLayer | null;
   readonly registry: ShortcutRegistry;
   readonly commands: CommandTable;
   readonly state: WorkspaceState;
@@ -88,11 +89,12 @@ function keysOf(combo: KeyCombo | null): string | undefined {
 }
 
 /** What the file panel's menus make new, in the vault's top folder. */
-function newSurfaceCommands({ state, actions }: CommandEntryPorts): QuickOpenEntry[] {
-  if (!offersNewNotes(openVaultData())) return [];
+function newSurfaceCommands({ data, state, actions }: CommandEntryPorts): QuickOpenEntry[] {
+  if (!data || !offersNewNotes(data)) return [];
   const hasPage = (id: PageId) => state.pages.some((page) => page.id === id);
-  return newSurfaceEntries({ shell: actions, hasPage, closeTemporary: () => {} }, "", true).map(({ label, onSelect }) =>
-    commandEntry(label.toLowerCase().replaceAll(" ", "-"), label, onSelect, { keywords: "create add" }),
+  return newSurfaceEntries({ data, shell: actions, hasPage, closeTemporary: () => {} }, "", true).map(
+    ({ label, onSelect }) =>
+      commandEntry(label.toLowerCase().replaceAll(" ", "-"), label, onSelect, { keywords: "create add" }),
   );
 }
 

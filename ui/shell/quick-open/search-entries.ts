@@ -1,12 +1,17 @@
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { getSearchDateContext } from "../../search/dates/context";
 import type { SearchResultRow } from "../../search/result";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { QuickOpenEntry } from "./entries";
 
 /** Finds notes and files by the search language, as rows. Fails for a query that can't be understood. */
-export async function searchEntries(query: string, limit: number): Promise<QuickOpenEntry[]> {
+export async function searchEntries(
+  dataLayer: VaultDataLayer | null,
+  query: string,
+  limit: number,
+): Promise<QuickOpenEntry[]> {
   const { searchVault } = await import("../../search/engine/search-vault");
-  const options = { limit, dateContext: getSearchDateContext(), includePrivate: true };
+  const options = { limit, dateContext: getSearchDateContext(), includePrivate: true, workspaceScope: { dataLayer } };
   const { results, error } = await searchVault(query, options);
   if (error) throw new Error(error.message ?? error.code);
   return results.map(entryOf);

@@ -1,13 +1,14 @@
 import { messageOf } from "../../../shared/error-message";
 import { showToast } from "../../kit/toast";
 import { showFileInFilePanel, showFolderInFilePanel } from "../../note-actions/file-reveal";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { getActiveNoteTarget } from "../active-note-target";
 import { builtAssetPageRoute } from "../asset-page-route";
 import { favouritesStore } from "../navigation-drawer/favourites/favourites-store";
 import { openNoteOfVault } from "../navigation-drawer/favourites/open-favourite";
 import { restoreSessionFavourite } from "../navigation-drawer/favourites/sessions";
 import type { RecentItems } from "../workspace-renderer/recent-items";
-import { openVaultData, whenVaultOpens } from "../workspace-vault";
+import { whenVaultOpens } from "../workspace-vault";
 import { type CommandEntryPorts, commandEntries } from "./command-entries";
 import type { QuickOpenEntry } from "./entries";
 import { initQuickOpen, type QuickOpen } from "./quick-open";
@@ -15,28 +16,30 @@ import { recentEntries } from "./recent-entries";
 import { searchEntries } from "./search-entries";
 import { VaultEntries } from "./vault-entries";
 
-export interface QuickOpenStartPorts extends Omit<CommandEntryPorts, "target" | "activeNote"> {
+export interface QuickOpenStartPorts extends Omit<CommandEntryPorts, "data" | "target" | "activeNote"> {
   readonly recentItems: Pick<RecentItems, "loadRecentItems">;
 }
 
 /** Quick Open over the vault that is open, with what this build can do. */
 export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
   const { registry, state, actions, recentItems } = ports;
+  let data: VaultDataLayer | null = null;
   let vault: VaultEntries | null = null;
   let target: EventTarget | null = null;
 
   const quickOpen = initQuickOpen({
     vaultEntries: () => vault,
-    commands: () => commandEntries({ ...ports, target: () => target, activeNote: getActiveNoteTarget }),
-    recentEntries: () => recentEntries(recentItems.loadRecentItems(), (id) => openVaultData()?.getFile(id)),
-    searchVault: searchEntries,
+    commands: () => commandEntries({ ...ports, data, target: () => target, activeNote: getActiveNoteTarget }),
+    recentEntries: () => recentEntries(recentItems.loadRecentItems(), (id) => data?.getFile(id)),
+    searchVault: (query, limit) => searchEntries(data, query, limit),
     openSearch: (query) => actions.navigateToSearch?.(query),
     canOpenSearch: () => state.pages.some(({ id }) => id === "search"),
     isToggleKey: (event) => registry.match(event) === "quick-open",
     run: runQuickOpenItem,
   });
-  whenVaultOpens((data) => {
-    const entries = new VaultEntries(data, favouritesStore, quickOpen.refresh);
+  whenVaultOpens((opened) => {
+    const entries = new VaultEntries(opened, favouritesStore, quickOpen.refresh);
+    data = opened;
     vault = entries;
     return () => entries.dispose();
   });
@@ -62,7 +65,7 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
       case "asset": {
         const route = builtAssetPageRoute(chosen.path);
         if (route) actions.shellNavigate?.(route.pageId, route.params);
-        else await showFileInFilePanel(chosen.path);
+        else if (data) await showFileInFilePanel(data, chosen.path);
         return;
       }
       case "folder":

@@ -2,7 +2,6 @@ import { countOf } from "../../../../shared/count-of";
 import { messageOf } from "../../../../shared/error-message";
 import { asPlainObject, type PlainObject } from "../../../../shared/json/values";
 import type { AssistantTool, AssistantToolContext, ToolInput } from "../../../../ui/ai/assistant/contracts";
-import { localizeRecipeImage } from "../../../../ui/meals/import/recipe-images";
 import type { RecipeDraft, RecipeSource } from "../../../../ui/vault/meals/contracts/recipe-draft";
 import { recipeDraftToNote } from "../../../../ui/vault/meals/operations/recipe-import/import-recipe";
 import { validateRecipePayload } from "../../../../ui/viewers/capture/recipe-payload";
@@ -75,7 +74,7 @@ export const importRecipe: AssistantTool = {
     assertPersonalVault(context);
     const plan = (preparation?.review as RecipeImportReview | undefined) ?? prepareRecipeImport(input, context);
     const { draft, payload, source } = plan;
-    const { importRecipe } = context.data.meals;
+    const { importRecipe, localizeRecipeImage } = context.data.meals;
     const localized = source.url ? await localizeRecipeImage(draft) : draft;
     const recipe =
       localized === draft

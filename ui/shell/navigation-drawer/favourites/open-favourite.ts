@@ -28,6 +28,7 @@ function assetPathOfFavourite({ id, kind, path }: FavouriteItem): string | null 
 }
 
 export async function openFavourite(item: FavouriteItem): Promise<void> {
+  const data = openVaultData();
   if (item.kind === "session") {
     await restoreSessionFavourite(item);
     return;
@@ -40,7 +41,7 @@ export async function openFavourite(item: FavouriteItem): Promise<void> {
   const route = builtAssetPageRoute(path);
   if (isNotePath(path)) openNoteOfVault(fileKeyOf(path));
   else if (route) shellActions.shellNavigate?.(route.pageId, route.params);
-  else await showFileInFilePanel(path);
+  else if (data) await showFileInFilePanel(data, path);
 }
 
 /** On the page that shows its type. */
