@@ -1,6 +1,7 @@
 import { diff3Merge } from "node-diff3";
 import { mergeNoteText } from "../../ui/sync/merge/note-text";
 import type { Bench } from "./bench";
+import { withServedPage } from "./pages/served-page";
 
 const LINES = 20_000;
 
@@ -31,6 +32,16 @@ export default async (bench: Bench): Promise<void> => {
     const lines = await bench.median(() => diff3Merge([...ours], [...base], [...theirs]));
     bench.row(`${name}, below 300 ms`, merged, lines);
   }
+  const workers = { "merge-worker": "ui/sync/merge/merge-worker.ts" };
+  await withServedPage(bench, "test/bench/pages/sync-merge.ts", workers, async (page) => {
+    await page.waitForFunction("globalThis.waitWhileMerging !== undefined");
+    for (const [name, ...changed] of cases) {
+      const versions = [base, ...changed].map((lines) => lines.join("\n"));
+      const wait = () => page.evaluate(`waitWhileMerging(${JSON.stringify(versions)})`) as Promise<number>;
+      const waits = [await wait(), await wait(), await wait()];
+      bench.row(`longest wait of the window: ${name}, of 50`, Math.min(...waits), 50);
+    }
+  });
 };
 
 function createRandom(seed: number): () => number {

@@ -9,6 +9,11 @@ const picture = (color: string) =>
 const list = (price: string) => `name,price\nbread,${price}\nmilk,2\n`;
 
 const note = (text: string) => `---\nid: old\ntitle: Old\n---\n${text}\n`;
+/** Long enough to be merged beside the window. */
+const diary = (first: string, last: string) => {
+  const days = Array.from({ length: 2000 }, (_, day) => `Day ${day} was fine.`);
+  return `---\nid: diary\ntitle: Diary\n---\n${[first, ...days, last].join("\n\n")}\n`;
+};
 
 /** The files that sync has put aside on a computer. One that is still being written has another name a moment later. */
 async function keptFiles({ vault }: Application): Promise<readonly string[]> {
@@ -22,7 +27,7 @@ async function keptFiles({ vault }: Application): Promise<readonly string[]> {
 
 it("shows both versions of a file that two computers changed offline, and keeps the one that is chosen", async () => {
   const pictures = { "sky.svg": picture("gray"), "sea.svg": picture("gray") };
-  const files = { ...pictures, "prices.csv": list("1"), "Old.md": note("First") };
+  const files = { ...pictures, "prices.csv": list("1"), "Old.md": note("First"), "Diary.md": diary("a", "b") };
   const { server, laptop, desk } = await startTwoComputers(files);
   const computers = [laptop, desk];
   await server.stop();
@@ -33,11 +38,17 @@ it("shows both versions of a file that two computers changed offline, and keeps 
     for (const name of Object.keys(pictures)) await writeFile(path.join(vault, name), picture(color));
     await writeFile(path.join(vault, "prices.csv"), list(price));
   }
+  await writeFile(path.join(laptop.vault, "Diary.md"), diary("Laptop", "b"));
+  await writeFile(path.join(desk.vault, "Diary.md"), diary("a", "Desk"));
+  const merging = Promise.any(
+    computers.map(({ page }) => page.waitForEvent("worker", (worker) => worker.url().includes("merge-worker"))),
+  );
   await rm(path.join(laptop.vault, "Old.md"));
   await writeFile(path.join(desk.vault, "Old.md"), note("Second"));
   await Promise.all(computers.map(({ page }) => page.getByText("The account server can’t be reached.").waitFor()));
   await server.resume();
   await Promise.all(computers.map(comeBackTo));
+  await merging;
 
   /** Each choice ends its dialog before the next one opens. */
   const choose = async ({ page }: Application, choice: string) => {
@@ -84,6 +95,7 @@ it("shows both versions of a file that two computers changed offline, and keeps 
   await choose(keeper, isGone ? "Keep incoming" : "Keep local");
 
   for (const computer of computers) {
+    await expect.poll(() => computer.read("Diary.md")).toBe(diary("Laptop", "Desk"));
     await expect.poll(() => computer.read("Old.md")).toBe(note("Second"));
     await expect.poll(() => computer.read("prices.csv")).toBe(chosen);
     await expect.poll(() => computer.read("sky.svg")).toBe(other);
@@ -92,6 +104,6 @@ it("shows both versions of a file that two computers changed offline, and keeps 
     await computer.page.getByText("Everything is in sync.").waitFor();
     await expect
       .poll(async () => (await readdir(computer.vault)).sort())
-      .toEqual([".quimbel", "Old.md", "prices.csv", ...seas, "sky.svg"]);
+      .toEqual([".quimbel", "Diary.md", "Old.md", "prices.csv", ...seas, "sky.svg"]);
   }
 });

@@ -3,7 +3,7 @@ import type { ManifestEntry } from "../../records/sync/manifest";
 import { clashesAfter } from "../apply/clashing-values";
 import { isOutdated, LocalFiles } from "../apply/local-files";
 import { hasPrivateNoteAt } from "../apply/private-note";
-import { mergeSyncedFile } from "../merge/merge-synced-file";
+import { mergeBeside } from "../merge/merge-beside";
 import { isDirty, isNewer } from "../safety/manifest-entry";
 import { acceptedContent } from "./accepted-content";
 import type { WaitingRevision } from "./incoming-queue";
@@ -75,7 +75,7 @@ export async function joinMoved(
       const there = await files.read(to, open.get(to));
       const left = changed ? null : await files.read(from, open.get(from));
       const ours = changed ?? left!.bytes;
-      const merged = mergeSyncedFile(
+      const merged = await mergeBeside(
         { path: to, base, ours, theirs: there.bytes, acceptedIncoming: true },
         handwriting,
       );

@@ -4,7 +4,7 @@ import type { RemoteChangeDecision, RemoteChangeRequest } from "../../records/sy
 import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { preserveColourKeysOnMerge } from "../../vault/settings/colour-keys";
 import { mergeConflictReports } from "./conflict-reports";
-import { mergeSyncedFile } from "./merge-synced-file";
+import { mergeBeside } from "./merge-beside";
 
 type Version = Uint8Array | null;
 
@@ -33,11 +33,11 @@ export async function classifyRemoteChange(
     return decideReport(request, ancestor ?? null) ?? conflict("unreadable conflict report");
   if (conflicted) return conflict("unresolved conflict");
 
-  const merge = (base: Version | undefined, reason?: string): RemoteChangeDecision => {
+  const merge = async (base: Version | undefined, reason?: string): Promise<RemoteChangeDecision> => {
     if (!local || !incoming) return conflict(reason ?? "edit/delete conflict");
     const isBaseUnknown = base == null;
     const versions = { path, base: base ?? NOTHING, ours: local, theirs: incoming, acceptedIncoming: true };
-    const outcome = mergeSyncedFile({ ...versions, ...(isBaseUnknown && { isBaseUnknown }) }, handwriting);
+    const outcome = await mergeBeside({ ...versions, ...(isBaseUnknown && { isBaseUnknown }) }, handwriting);
     return outcome.kind === "conflict" ? conflict(reason ?? outcome.reason) : decide(outcome, local, incoming);
   };
   if (ancestor === undefined) {
