@@ -4,7 +4,7 @@ import { insertFiles } from "../../ui/editor/kit/paste/paste-drop";
 import type { NoteEditorView } from "../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../ui/editor/note-editor/create-editor";
 import { journalHeading } from "../../ui/editor/pane/journal-extras";
-import type { EditableMarkdownSurface, Point } from "../../ui/editor/surfaces/editable/contracts";
+import type { EditableMarkdownSurface, LateActivation, Point } from "../../ui/editor/surfaces/editable/contracts";
 import { createEditableMarkdownSurface } from "../../ui/editor/surfaces/editable/editable-markdown-surface";
 import { readSourceText } from "../../ui/editor/surfaces/preview/markdown-preview-surface";
 import { buildElement } from "../../ui/kit/build-element";
@@ -96,15 +96,15 @@ export class DayView {
    * Without a point one writes on where the day ends, or where its template has the caret, unless the keys are somebody
    * else's by then.
    */
-  async activate(point?: Point, mayFocus: () => boolean = () => true, caret?: number): Promise<boolean> {
+  async activate(point?: Point, late: LateActivation = {}, caret?: number): Promise<boolean> {
     const wasEditing = this.isEditing;
-    const editor = await this.surface.activate(point, mayFocus);
+    const editor = await this.surface.activate(point, late);
     if (!editor) return false;
     if (!point) {
       const { length } = editor.getContent();
       const at = Math.min(caret ?? length, length);
       if (!wasEditing) editor.setSelectionPositions({ anchor: at, head: at });
-      if (mayFocus()) editor.focus();
+      if (late.mayFocus?.() !== false) editor.focus();
     }
     return true;
   }

@@ -264,6 +264,7 @@ export class JournalPage {
   }
 
   private async openDay(date: string, mayFocus: () => boolean): Promise<void> {
+    const before = this.activeDate;
     if (date === today()) this.goOnTo(date);
     this.navigation.setSelectedDate(date);
     let caret: number | undefined;
@@ -281,8 +282,10 @@ export class JournalPage {
     }
     const isShown = await this.reveal(date);
     if (this.isDestroyed) return;
-    if (isShown) await this.days.get(date)?.activate(undefined, mayFocus, caret);
-    else this.leadToLocked(date);
+    if (!isShown) return this.leadToLocked(date);
+    // Somebody may write in another day by then.
+    const isWanted = () => [null, before, date].includes(this.activeDate);
+    await this.days.get(date)?.activate(undefined, { mayFocus, isWanted }, caret);
   }
 
   /** The feed leaves out what is locked. Whoever asks for such a day can open its note. */

@@ -84,11 +84,21 @@ export interface EditableSurfaceOptions<Target> {
   readonly onEditorDestroyed?: (editor: SurfaceEditor, target: Target) => void;
 }
 
+/** For an editor that may come late: what somebody has gone on to meanwhile keeps its place. */
+export interface LateActivation {
+  /** Whether the editor may still take the focus. */
+  readonly mayFocus?: () => boolean;
+  /** Whether it is still to come at all. */
+  readonly isWanted?: () => boolean;
+}
+
 /** A Markdown text that is a finished page until somebody wants to write in it. */
 export interface EditableMarkdownSurface<Target> {
-  /** Null when there is nothing to edit, or writing was called off meanwhile. */
-  /** Without a point the editor takes the focus where the caret was, if it still may. */
-  activate(point?: Point, mayFocus?: () => boolean): Promise<SurfaceEditor | null>;
+  /**
+   * Without a point the editor takes the focus where the caret was. Null when there is nothing to edit, or writing was
+   * called off meanwhile.
+   */
+  activate(point?: Point, late?: LateActivation): Promise<SurfaceEditor | null>;
   deactivate(): void;
   setTarget(target: Target, options?: { readonly content?: string }): Promise<EditableSource | null>;
   setReadOnly(readOnly: boolean): void;

@@ -173,7 +173,9 @@ it("follows a link in the page instead of opening the editor", async () => {
 
 it("opens its editor without taking the keys from somebody who types elsewhere by then", async () => {
   const { surface, editors } = open(fakeSource("One"));
-  await surface.activate(undefined, () => false);
+  expect(await surface.activate(undefined, { isWanted: () => false })).toBeNull();
+  expect([surface.isEditing(), editors]).toEqual([false, []]);
+  await surface.activate(undefined, { mayFocus: () => false });
   expect(surface.isEditing()).toBe(true);
   expect(editors[0]!.focus).not.toHaveBeenCalled();
   surface.destroy();
@@ -181,7 +183,10 @@ it("opens its editor without taking the keys from somebody who types elsewhere b
 
 it("gives its one editor also to who asks again before it is there, as by a double click", async () => {
   const { surface, editors } = open(fakeSource("One"));
-  const [first, second] = await Promise.all([surface.activate(undefined, () => false), surface.activate()]);
+  const [first, second] = await Promise.all([
+    surface.activate(undefined, { mayFocus: () => false }),
+    surface.activate(),
+  ]);
   expect(first).toBe(editors[0]);
   expect(second).toBe(first);
   surface.destroy();

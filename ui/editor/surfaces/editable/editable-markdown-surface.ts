@@ -1,4 +1,5 @@
 import { buildElement } from "../../../kit/build-element";
+import { claimFocus } from "../../../kit/focus";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import type { PropertySource } from "../../kit/property-port";
 import { guarded } from "../guarded";
@@ -8,6 +9,7 @@ import type {
   EditableMarkdownSurface,
   EditableSource,
   EditableSurfaceOptions,
+  LateActivation,
   Point,
   SurfaceEditor,
 } from "./contracts";
@@ -30,7 +32,7 @@ export function createEditableMarkdownSurface<Target>(
   }
   const surface = new Surface(container, options);
   return Object.freeze<EditableMarkdownSurface<Target>>({
-    activate: (point, mayFocus) => surface.activate(point, mayFocus),
+    activate: (point, late) => surface.activate(point, late),
     deactivate: () => surface.deactivate(),
     setTarget: (target, { content = "" } = {}) => surface.setTarget(target, content),
     setReadOnly: (readOnly) => surface.setReadOnly(readOnly === true),
@@ -87,18 +89,18 @@ class Surface<Target> {
   }
 
   /** Whoever asks again while the editor is on its way gets the same one. */
-  activate(point?: Point, mayFocus: () => boolean = () => true): Promise<SurfaceEditor | null> {
+  activate(point?: Point, late: LateActivation = {}): Promise<SurfaceEditor | null> {
     if (this.destroyed) return Promise.resolve(null);
-    if (!this.isEditing) this.activation = this.openEditor(point, mayFocus);
+    if (!this.isEditing) this.activation = this.openEditor(point, late);
     return this.activation;
   }
 
-  private async openEditor(point: Point | undefined, mayFocus: () => boolean): Promise<SurfaceEditor | null> {
+  private async openEditor(point: Point | undefined, late: LateActivation): Promise<SurfaceEditor | null> {
     const { generation } = this;
     const isWanted = () => generation === this.generation && this.isEditing;
     this.isEditing = true;
     if (!this.held) await this.acquisition;
-    if (!isWanted() || !this.held) {
+    if (!isWanted() || !this.held || late.isWanted?.() === false) {
       if (isWanted()) this.stopEditing();
       return null;
     }
@@ -118,7 +120,7 @@ class Surface<Target> {
       if (point) editor.focusAtCoords(point.clientX, point.clientY);
       else {
         if (selection && !this.isContinuous) editor.setSelectionPositions(selection);
-        if (mayFocus()) editor.focus();
+        if (late.mayFocus?.() !== false) editor.focus();
       }
     });
     return editor;
@@ -311,6 +313,8 @@ class Surface<Target> {
     if (this.destroyed || this.isEditing || event.defaultPrevented) return;
     if (event.target instanceof Element && event.target.closest(PRESSABLE)) return;
     event.preventDefault();
+    // What was to get the keys before no longer does.
+    claimFocus();
     const { clientX, clientY } = event;
     if (this.options.onPreviewActivate?.(this.target, { clientX, clientY }) === true) return;
     void this.activate({ clientX, clientY });
