@@ -12,6 +12,7 @@ import { BUILTIN_TYPE_DECLARATIONS } from "../../ui/note/types/builtins";
 import { getDesktopPlatform } from "../../ui/platform/desktop/registered-platform";
 import { POSTPONE_OPTIONS, resolvePostponePreset } from "../../ui/routines/reminders/reminders";
 import { createFolderInput } from "../../ui/shell/settings/folder-input";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import {
   DEFAULT_INBOX_FOLDER,
   RECURRING_TASK_HISTORY_LIMIT_MAX,
@@ -40,13 +41,13 @@ export const generalTab: SettingsTabContent = {
     panel.replaceChildren(
       files,
       datesSection(page),
-      linksSection(),
+      linksSection(page),
       listsSection(),
       templates,
       createDeepLinksSection(),
       createTrustedFoldersSection(),
       createLockedNotesSection(),
-      createSettingsSection("Version history", ...createRetentionRows()),
+      createSettingsSection("Version history", ...createRetentionRows(page)),
       createSettingsSection("Import and export", ...createProfileRows(page)),
     );
     const [updates, access] = await Promise.all([
@@ -67,12 +68,18 @@ export const generalTab: SettingsTabContent = {
 function filesSection(page: SettingsPagePorts): HTMLElement {
   return createSettingsSection(
     "Files & Folders",
-    folder("Inbox folder", "New notes land here unless their type has a folder of its own.", "general.inboxFolder", {
-      usual: DEFAULT_INBOX_FOLDER,
-      keywords: "default location new notes capture where",
-    }),
+    folder(
+      page.data,
+      "Inbox folder",
+      "New notes land here unless their type has a folder of its own.",
+      "general.inboxFolder",
+      {
+        usual: DEFAULT_INBOX_FOLDER,
+        keywords: "default location new notes capture where",
+      },
+    ),
     page.hasPage("flashcards") &&
-      folder("Flashcard folder", "Where new flashcards are created.", "general.flashcardFolder", {
+      folder(page.data, "Flashcard folder", "Where new flashcards are created.", "general.flashcardFolder", {
         usual: BUILTIN_TYPE_DECLARATIONS["flashcard"]?.folder ?? "",
         keywords: "cards learning deck",
       }),
@@ -114,7 +121,7 @@ function datesSection(page: SettingsPagePorts): HTMLElement {
   );
 }
 
-function linksSection(): HTMLElement {
+function linksSection(page: SettingsPagePorts): HTMLElement {
   return createSettingsSection(
     "Links",
     toggle("Update links when notes are renamed or moved", "", "wikilinks.autoUpdate", {
@@ -132,7 +139,7 @@ function linksSection(): HTMLElement {
       "wikilinks.normalizeBlockIds",
       { keywords: "obsidian block reference anchor normalize" },
     ),
-    ...createBlockIdRows(),
+    ...createBlockIdRows(page),
   );
 }
 
@@ -169,12 +176,13 @@ function toggle(label: string, description: string, path: string, options: Setti
 }
 
 function folder(
+  data: VaultDataLayer | null,
   label: string,
   description: string,
   path: string,
   { usual, keywords }: { readonly usual: string; readonly keywords: string },
 ): HTMLElement {
-  const control = createFolderInput(readSetting(path), usual, (value) => {
+  const control = createFolderInput(data, readSetting(path), usual, (value) => {
     writeSetting(path, value);
     // What can't be a folder isn't taken, and the field says so by showing what holds.
     control.querySelector("input")!.value = readSetting(path);

@@ -11,7 +11,6 @@ import {
   numberWriter,
 } from "../../ui/kit/settings/controls";
 import { vaultSettings } from "../../ui/shell/vault-settings";
-import { openVaultData } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { createGeneralProfile, createStyleProfile } from "../../ui/vault/settings/profiles";
 import {
@@ -25,14 +24,13 @@ import { asOwnChange, readSetting, writeSetting } from "./values";
 // Rows that act on more than a setting. Each says in a line of its own what came of it.
 
 /** How long old versions of notes are kept. A shorter time takes effect at once. */
-export function createRetentionRows(): readonly HTMLElement[] {
+export function createRetentionRows({ data }: SettingsPagePorts): readonly HTMLElement[] {
   const status = createSettingsStatus();
   let run = 0;
   const days = () => readSetting<number>("history.retentionDays");
   const write = (value: string) => {
     // An emptied field or a zero is no wish to lose the versions of all days but the last.
     if (!(Number(value) >= VERSION_HISTORY_RETENTION_DAYS_MIN)) return;
-    const data = openVaultData();
     if (data && Number(value) < days()) void shorten(data, Number(value));
     else writeSetting("history.retentionDays", Number(value));
   };
@@ -90,7 +88,7 @@ export function createRetentionRows(): readonly HTMLElement[] {
 }
 
 /** Turns the plain anchors of blocks, as other programs write them, into the application's own. */
-export function createBlockIdRows(): readonly HTMLElement[] {
+export function createBlockIdRows({ data }: SettingsPagePorts): readonly HTMLElement[] {
   const status = createSettingsStatus();
   const button = createButton({ label: "Normalize now…", onClick: () => void normalize() });
   const row = createSettingsRow(
@@ -102,7 +100,6 @@ export function createBlockIdRows(): readonly HTMLElement[] {
   return [row, status];
 
   async function normalize(): Promise<void> {
-    const data = openVaultData();
     const isSure = await showConfirmDialog({
       heading: "Normalize Obsidian block IDs?",
       message:

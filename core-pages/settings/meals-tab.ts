@@ -49,7 +49,7 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
     description: string,
     key: "recipeFolder" | "mealFolder" | "shoppingFolder" | "ingredientFolder" | "menuFolder",
   ) => {
-    const control = createFolderInput(settings[key], MEAL_PLANNING_DEFAULTS[key], (value) => {
+    const control = createFolderInput(page.data, settings[key], MEAL_PLANNING_DEFAULTS[key], (value) => {
       write({ [key]: value });
       // What can't be a folder isn't taken, and the field says so by showing what holds.
       control.querySelector("input")!.value = getSettings().mealPlanning[key];
@@ -175,9 +175,9 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
       toggle("Timer sound", "Play a short beep when a step timer ends. The timer always flashes.", "timerSound"),
     ),
   );
-  const options = templateSelectOptions(settings.recipeTemplate, await listVaultTemplates(), "recipe");
+  const options = templateSelectOptions(settings.recipeTemplate, await listVaultTemplates(page.data), "recipe");
   const template = createSettingsSelect(options, settings.recipeTemplate ?? "", async (id) =>
-    write({ recipeTemplate: id ? await lastingKeyOf(id) : null }),
+    write({ recipeTemplate: id ? await lastingKeyOf(page.data, id) : null }),
   );
   container.append(
     createSettingsSection("Templates", createSettingsRow("Recipe template", "Applied by New → Recipe.", template)),

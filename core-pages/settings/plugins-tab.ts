@@ -6,13 +6,13 @@ import { openPlugins } from "../../ui/plugins/window-plugins";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import { newConversationId } from "../../ui/shell/page-navigation";
 import { reloadWindow } from "../../ui/shell/reload-window";
-import { openVaultData } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import type { SettingsTabContent } from "./tab";
 
 /** The plug-ins of the open vault. All of their code is loaded with this tab, not with the page. */
 export const pluginsTab: SettingsTabContent = {
   failure: { title: "Plugins unavailable", text: "Leave Settings and try again." },
-  async mount(panel, { ctx, hasPage }, params) {
+  async mount(panel, { ctx, data, hasPage }, params) {
     const [{ controller }, { PluginSettingsSection }] = await Promise.all([
       openPlugins(),
       import("../../ui/plugins/settings/plugins-tab"),
@@ -21,10 +21,11 @@ export const pluginsTab: SettingsTabContent = {
       panel,
       {
         controller,
+        data,
         showConfirmDialog,
         reloadWindow: () => void reloadWindow(),
         appBuild: getDesktopAppInfo()?.version,
-        ...(systemFileBrowserAvailable() && { openFolder }),
+        ...(data && systemFileBrowserAvailable() && { openFolder: () => openFolder(data) }),
         ...(hasPage("ai") && {
           askAssistant: (draft: string) => ctx.navigate("ai", { draft, conversationId: newConversationId() }),
         }),
@@ -50,7 +51,7 @@ function placeOf({ pluginId, pluginSectionId }: PageParams): PluginPlace | null 
 }
 
 /** File managers hide the folder, so that nobody finds it by themselves. */
-async function openFolder(): Promise<void> {
-  const folder = await openVaultData()?.preparePersonalPluginFolder();
+async function openFolder(data: VaultDataLayer): Promise<void> {
+  const folder = await data.preparePersonalPluginFolder();
   if (folder) await showFileInSystemBrowser(folder);
 }

@@ -29,7 +29,7 @@ import {
 import { keptRenames } from "../../ui/note-actions/vault-renames/unfinished-renames";
 import { quoteQueryValue } from "../../ui/search/language/write";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
-import { requireVaultData } from "../../ui/vault/data-layer/workspace-scope";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import type { VaultChange } from "../../ui/vault/index/changes";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { createManagerFilter, showManager } from "./manager-controls";
@@ -104,11 +104,14 @@ class PropertyManager implements MountedTab {
   private isStale = false;
   private reloading: ReturnType<typeof setTimeout> | undefined;
   private readonly stopFollowing: readonly (() => void)[];
+  private readonly data: VaultDataLayer;
 
   constructor(
     panel: HTMLElement,
     private readonly page: SettingsPagePorts,
   ) {
+    if (!page.data) throw new Error("No vault is open.");
+    this.data = page.data;
     showManager(
       panel,
       {
@@ -132,7 +135,7 @@ class PropertyManager implements MountedTab {
     this.status.textContent = "Loading properties…";
     this.stopFollowing = [
       getNoteTypeRegistry().subscribe(() => this.changed(), { emitCurrent: false }),
-      requireVaultData().onVaultChange((event) => {
+      page.data.onVaultChange((event) => {
         if (event.fullReset || fileChangesOf(event).some(touchesProperties)) this.changed();
       }),
     ];
@@ -161,7 +164,7 @@ class PropertyManager implements MountedTab {
 
   async reload(): Promise<void> {
     this.isStale = false;
-    const usage = await readPropertyUsage(requireVaultData());
+    const usage = await readPropertyUsage(this.data);
     if (this.isDestroyed) return;
     this.usage = usage;
     const known = new Set(usage.unregistered.map(({ key }) => key));
@@ -295,7 +298,7 @@ class PropertyManager implements MountedTab {
   }
 
   private async rename({ key, count }: UsedProperty): Promise<void> {
-    const data = requireVaultData();
+    const { data } = this;
     const store = getPropertyDefinitionStore();
     const unfinished = keptRenames(localStorage);
     const references = countReferences(key);

@@ -12,6 +12,7 @@ import { hasPage, workspaceState } from "../../ui/records/workspace/workspace-st
 import { resetFolderSuggestions } from "../../ui/shell/settings/folder-input";
 import { availableSettingsTabs, type SettingsTabEntry } from "../../ui/shell/settings/settings-tabs";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { onChange } from "../../ui/vault/settings/settings";
 import { buildSettingsSearchIndex, type SettingsSearchEntry } from "./search-index";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
@@ -35,6 +36,7 @@ const FILLED_IN = ':is(input:not([type="checkbox"], [type="radio"], [type="butto
 
 /** The frame of the settings: tabs in groups, and one search over all that they hold. */
 export class SettingsPage implements SettingsPagePorts {
+  data: VaultDataLayer | null = null;
   private isDestroyed = false;
   private tabs = new Map<string, TabRecord>();
   private active = "";
@@ -53,7 +55,17 @@ export class SettingsPage implements SettingsPagePorts {
     readonly ctx: PageContext,
     private readonly contents: Readonly<Record<string, SettingsTabContent>>,
   ) {
+    let isBuilt = false;
+    this.stopWaiting = whenVaultOpens((data) => {
+      this.data = data;
+      // Whoever opens the page before the vault is there has seen empty lists.
+      if (isBuilt) this.rebuild();
+      return () => {
+        this.data = null;
+      };
+    });
     this.build(ctx.initialParams ?? {});
+    isBuilt = true;
     this.stopFollowing = onChange(() => {
       if (isOwnChange()) return;
       for (const record of this.tabs.values()) {
@@ -62,12 +74,6 @@ export class SettingsPage implements SettingsPagePorts {
       void this.followSettings();
     });
     container.addEventListener("focusout", this.leave);
-    let isBuilt = false;
-    this.stopWaiting = whenVaultOpens(() => {
-      // Whoever opens the page before the vault is there has seen empty lists.
-      if (isBuilt) this.rebuild();
-    });
-    isBuilt = true;
   }
 
   hasPage(id: PageId): boolean {

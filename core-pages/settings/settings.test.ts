@@ -189,7 +189,7 @@ it("changes what was decided about links to other programs", () => {
 
 it("shows of the meal settings what holds, wherever it was changed", async () => {
   const panel = document.body.appendChild(buildElement("div"));
-  const page = { ctx: context, hasPage: () => true, openTab: vi.fn(), rebuild: vi.fn() };
+  const page = { ctx: context, data: null, hasPage: () => true, openTab: vi.fn(), rebuild: vi.fn() };
   const mounted = await mealsTab.mount(panel, page, {});
   const recipes = panel.querySelector<HTMLInputElement>('[data-setting-id="meals-recipeFolder"] input')!;
   for (const [typed, kept] of [
@@ -219,7 +219,7 @@ it.each([
   ["canvas-arrow-path", "Straight", "general.canvasArrowPathStyle", "straight"],
 ])("keeps what is chosen among the looks: %s", async (id, choice, path, value) => {
   const panel = document.body.appendChild(buildElement("div"));
-  const page = { ctx: context, hasPage: () => true, openTab: vi.fn(), rebuild: vi.fn() };
+  const page = { ctx: context, data: null, hasPage: () => true, openTab: vi.fn(), rebuild: vi.fn() };
   const mounted = await appearanceTab.mount(panel, page, {});
   const select = panel.querySelector<HTMLSelectElement>(`[data-setting-id="${id}"] select`)!;
   select.value = [...select.options].find(({ text }) => text === choice)!.value;
@@ -229,7 +229,7 @@ it.each([
 });
 
 it("keeps versions for as long as somebody wants", () => {
-  const input = createRetentionRows()[0]!.querySelector("input")!;
+  const input = createRetentionRows({ data: null } as never)[0]!.querySelector("input")!;
   for (const [typed, days] of [
     ["365", 365],
     ["", 365],

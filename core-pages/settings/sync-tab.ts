@@ -1,12 +1,11 @@
 import { runningPlugins } from "../../ui/plugins/window-plugins";
-import { openVaultData } from "../../ui/shell/workspace-vault";
 import { getGlobalSyncHandle } from "../../ui/sync/sync-handle";
 import type { SettingsTabContent } from "./tab";
 
 export const syncTab: SettingsTabContent = {
   failure: { title: "Sync is not available", text: "Ensure the app is loaded correctly and try again." },
-  async mount(panel) {
-    if (!openVaultData()) throw new Error("Open a vault first. Then you can sync it here.");
+  async mount(panel, { data }) {
+    if (!data) throw new Error("Open a vault first. Then you can sync it here.");
     const [{ mountSyncSection }, { openSyncSettings }] = await Promise.all([
       import("../../ui/sync-screens/sync-section"),
       import("../../ui/sync-screens/sync-entry"),

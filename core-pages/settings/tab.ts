@@ -1,10 +1,13 @@
 import type { PageId } from "../../ui/records/workspace/core-pages";
 import type { PageParams } from "../../ui/records/workspace/layout";
 import type { PageContext } from "../../ui/records/workspace/page-context";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 
 /** What the page offers to what stands in its tabs. */
 export interface SettingsPagePorts {
   readonly ctx: PageContext;
+  /** The open vault; null while there is none. */
+  readonly data: VaultDataLayer | null;
   /** Whether this build has a page, whose settings would lead nowhere otherwise. */
   hasPage(id: PageId): boolean;
   openTab(id: string): void;

@@ -23,7 +23,7 @@ import {
 import type { PageContext } from "../../ui/records/workspace/page-context";
 import { getVaultTags } from "../../ui/shell/editor-services";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
-import { openVaultData } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { createManagerFilter, createManagerSort, type ManagerSort, showManager } from "./manager-controls";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
 import { describeRest, withProgress } from "./work-progress";
@@ -60,6 +60,7 @@ class TagManager implements MountedTab {
   private readonly virtual: VirtualRows<TagRow>;
   private readonly rowOf = new WeakMap<HTMLElement, TagRow>();
   private readonly ctx: PageContext;
+  private readonly data: VaultDataLayer | null;
   private rows = lastRows;
   private isDestroyed = false;
   private refreshing: Promise<void> | null = null;
@@ -69,6 +70,7 @@ class TagManager implements MountedTab {
 
   constructor(panel: HTMLElement, page: SettingsPagePorts) {
     this.ctx = page.ctx;
+    this.data = page.data;
     const rebuild = createButton({
       label: "Count again",
       small: true,
@@ -102,7 +104,7 @@ class TagManager implements MountedTab {
     document.addEventListener("quimbel:tagUsageChanged", this.usageChanged);
     document.addEventListener("quimbel:tagRegistryChanged", this.coloursChanged);
     // A vault that was just opened finds its notes only now.
-    this.stopFollowing = openVaultData()?.onVaultChange(({ fullReset }) => fullReset && this.usageChanged());
+    this.stopFollowing = page.data?.onVaultChange(({ fullReset }) => fullReset && this.usageChanged());
     void this.start();
   }
 
@@ -136,7 +138,7 @@ class TagManager implements MountedTab {
 
   /** The tags in properties are known at once. Those in texts may have to wait until the notes have been read. */
   private async start(): Promise<void> {
-    const data = openVaultData();
+    const { data } = this;
     if (this.rows.length === 0 && data) {
       const registry = getVaultTags()?.getCachedTagRegistry() ?? {};
       const counts = new Map(Object.keys(registry).map((tag) => [tag, 0]));
@@ -275,7 +277,7 @@ class TagManager implements MountedTab {
   }
 
   private async rename({ tag, noteIds, inlineCount }: TagRow): Promise<void> {
-    const data = openVaultData();
+    const { data } = this;
     if (!data || !noteIds) return;
     const count = noteIds.length;
     const inViews = (views: number) =>

@@ -1,11 +1,10 @@
 import type { TemplateItem } from "../../ui/editor/kit/contracts/slash-services";
 import type { SettingsOption } from "../../ui/kit/settings/controls";
 import { createTemplates } from "../../ui/note-actions/templates";
-import { openVaultData } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 
-/** The templates of the open vault; none when they can't be read. */
-export async function listVaultTemplates(): Promise<readonly TemplateItem[]> {
-  const data = openVaultData();
+/** The templates of a vault; none when they can't be read. */
+export async function listVaultTemplates(data: VaultDataLayer | null): Promise<readonly TemplateItem[]> {
   if (!data) return [];
   return createTemplates(data)
     .listTemplates()

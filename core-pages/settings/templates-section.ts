@@ -3,21 +3,20 @@ import { openPopover, type PopoverHandle } from "../../ui/kit/popover";
 import { createSettingsRow, createSettingsSection, createSettingsSelect } from "../../ui/kit/settings/controls";
 import { shellCommands } from "../../ui/shell/commands";
 import { lastingKeyOf } from "../../ui/shell/workspace-vault";
-import { getWorkspaceScope } from "../../ui/vault/data-layer/workspace-scope";
 import type { SettingsPagePorts } from "./tab";
 import { listVaultTemplates, templateSelectOptions } from "./template-options";
 import { readSetting, writeSetting } from "./values";
 
 /** How templates work, and which ones the quick ways to write use. */
 export async function fillTemplatesSection(panel: HTMLElement, page: SettingsPagePorts): Promise<void> {
-  const templates = await listVaultTemplates();
-  const isPersonal = getWorkspaceScope().context.kind === "personal";
+  const templates = await listVaultTemplates(page.data);
+  const isPersonal = page.data?.workspacePolicy.kind === "personal";
   const choice = (key: string, targetType: string) => {
     const path = `templates.${key}`;
     const current = readSetting<string | null>(path);
     const options = templateSelectOptions(current, templates, targetType);
     return createSettingsSelect(options, current ?? "", async (id) => {
-      writeSetting(path, id ? await lastingKeyOf(id) : null);
+      writeSetting(path, id ? await lastingKeyOf(page.data, id) : null);
     });
   };
   const rows: HTMLElement[] = [];

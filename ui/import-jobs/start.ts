@@ -4,7 +4,7 @@ import { getDeviceIdentity } from "../platform/device-identity";
 import { DeviceStateStore } from "../platform/state-store";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { SyncReadinessSource } from "../sync/sync-readiness";
-import { getWorkspaceContext, getWorkspaceScope, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
+import { getWorkspaceScope, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
 import { type ImportJobsPorts, ImportRoutineJobsController } from "./jobs-controller";
 import { runImportRoutineJob } from "./run-routine";
 
@@ -23,8 +23,8 @@ export async function startImportJobs(): Promise<ImportRoutineJobsController> {
     },
   });
   const follow = () => {
-    const isPersonal = getWorkspaceContext().kind === "personal";
-    void controller.transitionWorkspace(isPersonal ? getWorkspaceScope().dataLayer : null);
+    const { context, dataLayer } = getWorkspaceScope();
+    void controller.transitionWorkspace(context.kind === "personal" ? dataLayer : null);
     void readiness.folderOpened();
   };
   subscribeWorkspaceContext(follow);

@@ -96,7 +96,7 @@ describe("saving", () => {
     world.failing = true;
     lease.replaceBody("typed");
     await lease.release();
-    expect(world.unsaved).toMatchObject([{ noteId: "n", error: { message: "The disk is full" } }]);
+    expect(world.unsaved).toMatchObject([{ identity: { noteId: "n" }, error: { message: "The disk is full" } }]);
     expect(world.unsaved[0]!.getText()).toBe("typed");
 
     const again = await world.open();

@@ -76,7 +76,7 @@ export interface FileBackedNote {
 }
 
 export interface UnsavedNote {
-  readonly noteId: string;
+  readonly identity: NoteSessionIdentity;
   readonly error: Error;
   getText(): string;
   retry(): void;

@@ -167,7 +167,7 @@ export function createNoteSessionRegistry(
       void close(entry);
     };
     const endReport = ports.reportUnsavedNote({
-      noteId: entry.identity.noteId,
+      identity: entry.identity,
       error,
       getText: () => entry.opened?.body.text ?? "",
       retry,

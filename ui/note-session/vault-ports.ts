@@ -10,7 +10,6 @@ import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
 import { UNSAVED_BASE_SOURCE } from "../records/history/version-name";
 import type { NoteRecord, UpdateOptions } from "../vault/data-layer/operations/notes";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
-import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 import { DiskRetry } from "../vault/data-layer/writing/disk-retry";
 import { isFromHere } from "../vault/index/changed-by";
 import { fileChangesOf } from "../vault/index/file-changes";
@@ -47,8 +46,12 @@ export function createVaultPorts(
   /** What was handed over last: to seal it takes a moment. */
   const latestWords = new WeakMap<NoteSessionIdentity, LastWords | null>();
   const historyIds = new WeakMap<NoteSessionIdentity, string>();
-  const unsaved = new JoinedToast(describeUnsaved);
-  const kept = new JoinedToast(describeKept);
+  /** Also of a note that is gone. */
+  const metaOf = (identity: NoteSessionIdentity) =>
+    ownDataLayerOf(identity).getFile(identity.noteId) ?? lastSeen.get(identity)?.meta;
+  const named = <Note extends FailedNote>(note: Note) => ({ ...note, title: metaOf(note.identity)?.title });
+  const unsaved = new JoinedToast((notes: readonly UnsavedNote[]) => describeUnsaved(notes.map(named)));
+  const kept = new JoinedToast((notes: readonly FailedNote[]) => describeKept(notes.map(named)));
 
   /** History keeps one version for each of these: a note that is written in all day has more than one. */
   function historySession(identity: NoteSessionIdentity): string {
@@ -159,7 +162,7 @@ export function createVaultPorts(
     },
 
     getOpenTitle(identity) {
-      const meta = getWorkspaceScope().dataLayer?.getFile(identity.noteId) ?? lastSeen.get(identity)?.meta;
+      const meta = metaOf(identity);
       return meta && !meta.locked ? meta.title : null;
     },
     getFileBackedCapability: () => CAPABILITIES,
@@ -236,10 +239,9 @@ export function createVaultPorts(
         // The save that follows tells of its own failures.
       }
     },
-    reportUnsavedNote: (note) => unsaved.add(note.noteId, note),
+    reportUnsavedNote: (note) => unsaved.add(note.identity.noteId, note),
     reportKeptInHistory(identity, error) {
-      const { noteId } = identity;
-      kept.add(noteId, { noteId, error, title: lastSeen.get(identity)?.meta.title });
+      kept.add(identity.noteId, { identity, error });
     },
 
     createRetry: (retry) => new DiskRetry(retry),
@@ -280,12 +282,13 @@ function propertyValuesOf(record: NoteRecord): NoteFrontmatter {
   return recordFrom(values);
 }
 
-interface FailedNote extends Pick<UnsavedNote, "noteId" | "error"> {
-  /** Of a note that may be gone. */
-  readonly title?: string | undefined;
+type FailedNote = Pick<UnsavedNote, "identity" | "error">;
+
+interface Named {
+  readonly title: string | undefined;
 }
 
-function describeUnsaved(notes: readonly UnsavedNote[]): ToastOptions {
+function describeUnsaved(notes: readonly (UnsavedNote & Named)[]): ToastOptions {
   const [only] = notes;
   const isOne = notes.length === 1;
   const text = () =>
@@ -305,7 +308,7 @@ function describeUnsaved(notes: readonly UnsavedNote[]): ToastOptions {
   };
 }
 
-function describeKept(notes: readonly FailedNote[]): ToastOptions {
+function describeKept(notes: readonly (FailedNote & Named)[]): ToastOptions {
   // The History of a note that is gone can't be opened.
   if (notes.every(({ error }) => classifyAcquisitionError(error) === "missing-note")) {
     const message =
@@ -322,13 +325,12 @@ function describeKept(notes: readonly FailedNote[]): ToastOptions {
   return { message, detail: reasonsOf(notes) };
 }
 
-function reasonsOf(notes: readonly FailedNote[]): { readonly label: string; readonly text: string } {
+function reasonsOf(notes: readonly (FailedNote & Named)[]): { readonly label: string; readonly text: string } {
   if (notes.length === 1) return { label: "Why?", text: messageOf(notes[0]!.error) };
   const lines = notes.map((note) => `${nameOf(note)}: ${messageOf(note.error)}`);
   return { label: "Which?", text: lines.join("\n") };
 }
 
-function nameOf({ noteId, title }: Pick<FailedNote, "noteId" | "title">): string {
-  const name = getWorkspaceScope().dataLayer?.getFile(noteId)?.title ?? title;
-  return name ? `“${name}”` : "A note";
+function nameOf({ title }: Named): string {
+  return title ? `“${title}”` : "A note";
 }

@@ -20,7 +20,7 @@ import type { PluginShell, ShownPlugins } from "../shell/plugins-port";
 import { resolveOpenTarget } from "../shell/workspace-renderer/open-targets";
 import { workspaceVault } from "../shell/workspace-vault";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
-import { getWorkspaceScope, requireVaultData, subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
+import { subscribeWorkspaceContext } from "../vault/data-layer/workspace-scope";
 import { chooseSecretStore } from "../vault/fs/device-secrets";
 import { providePluginFileViewers } from "../viewers/plugin-file-viewers";
 import { PluginHostError, type ReportPluginError } from "./contracts/errors";
@@ -56,6 +56,7 @@ import { confirmManualJob } from "./services/jobs/confirm-manual";
 import { chooseTransport } from "./services/network/choose-transport";
 import { NoteActionRegistry } from "./services/note-actions";
 import { PluginServices } from "./services/plugin-services";
+import { ScopedVault } from "./services/scoped-vault";
 import { PluginStorage } from "./services/storage";
 import { PluginManagementController } from "./settings/controller";
 
@@ -200,9 +201,11 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
               new LivePluginLoader({
                 onFailure: failWhileRunning,
                 onStarted: (pluginId, revision) => {
-                  const data = getWorkspaceScope().dataLayer;
+                  const remembered = ScopedVault.current()?.run((data) =>
+                    data.rememberWorkingLivePlugin(pluginId, revision),
+                  );
                   // The plug-in runs all the same.
-                  data?.rememberWorkingLivePlugin(pluginId, revision).catch((error: unknown) => {
+                  remembered?.catch((error: unknown) => {
                     console.warn(`[plugins] nobody will know which version of ${pluginId} ran last:`, error);
                   });
                 },
@@ -282,11 +285,13 @@ export async function startPlugins(shell: PluginShell): Promise<Plugins> {
 
 /** Deletes a plug-in from the vault: the folder of a package, or a script with its earlier revisions. */
 async function removePlugin({ id = "", runtime }: PluginCandidate): Promise<void> {
-  const data = requireVaultData();
-  if (runtime !== "live-sandboxed") return data.removePersonalPluginPackage(id);
-  // Nobody can run one that was damaged by hand, but everybody can remove it. One that can be read stays then.
-  const current = await data.readLivePlugin(id).catch(() => null);
-  const removed = await data.deleteLivePlugin({ pluginId: id, expectedRevision: current?.revision ?? null });
+  const vault = ScopedVault.require();
+  if (runtime !== "live-sandboxed") return vault.run((data) => data.removePersonalPluginPackage(id));
+  const removed = await vault.run(async (data) => {
+    // Nobody can run one that was damaged by hand, but everybody can remove it. One that can be read stays then.
+    const current = await data.readLivePlugin(id).catch(() => null);
+    return data.deleteLivePlugin({ pluginId: id, expectedRevision: current?.revision ?? null });
+  });
   if (removed.status !== "stale") return;
   throw new PluginHostError("live.delete-stale", "The plugin changed while it was being removed. Try again.");
 }

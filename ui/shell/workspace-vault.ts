@@ -65,10 +65,6 @@ export const workspaceVault: WorkspaceVault = {
 };
 
 /** The key by which a setting keeps a note. A file of another program gets its id for that, if its disk takes one. */
-export async function lastingKeyOf(key: FileKey): Promise<FileKey> {
-  return (
-    (await openVaultData()
-      ?.openFile(key)
-      .catch(() => key)) ?? key
-  );
+export async function lastingKeyOf(data: VaultDataLayer | null, key: FileKey): Promise<FileKey> {
+  return (await data?.openFile(key).catch(() => key)) ?? key;
 }

@@ -1,7 +1,7 @@
 import type { LivePluginHost } from "../../../ui/ai/assistant/plugin-development";
 import { openPlugins } from "../../../ui/plugins/window-plugins";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
-import { getWorkspaceScope } from "../../../ui/vault/data-layer/workspace-scope";
+import { assertWorkspaceScopeCurrent } from "../../../ui/vault/data-layer/workspace-scope";
 import { LiveCustomizationError } from "./input";
 import { LiveCustomizationService } from "./service";
 
@@ -19,8 +19,12 @@ export function createPluginDevelopment(vault: VaultDataLayer): LiveCustomizatio
   return new LiveCustomizationService({
     ...{ store: vault, host },
     assertActive() {
-      const { context, dataLayer } = getWorkspaceScope();
-      if (context.kind === "personal" && dataLayer === vault) return;
+      try {
+        assertWorkspaceScopeCurrent({ dataLayer: vault });
+        if (vault.workspacePolicy.kind === "personal") return;
+      } catch {
+        // Another vault is open.
+      }
       const message = "Live customization tools are available only in the captured personal vault.";
       throw new LiveCustomizationError("workspace.plugins-unavailable", message);
     },

@@ -44,7 +44,7 @@ export function createCreationStep(state: DesignerState): HTMLElement {
 
 function createFolder(state: DesignerState): HTMLElement {
   const { create, scope } = state.draft;
-  const folder = createFolderInput(create.folder, "Sales/Prospects", (path) => {
+  const folder = createFolderInput(state.data, create.folder, "Sales/Prospects", (path) => {
     create.folder = path;
     state.clearError("createFolder");
     warn();

@@ -102,7 +102,7 @@ function createScope(state: DesignerState): HTMLElement {
         value: "folder",
         label: "Notes in a folder",
         content: () =>
-          createFolderInput(scope.folder, "Sales/Prospects", (folder) => {
+          createFolderInput(state.data, scope.folder, "Sales/Prospects", (folder) => {
             scope.folder = folder;
             changed();
           }),

@@ -17,15 +17,17 @@ import { parseIconReference } from "../../../ui/note/types/icon-reference";
 import { renderIconRef } from "../../../ui/note/types/icons";
 import type { NoteTypeRegistrySnapshot, ResolvedNoteType } from "../../../ui/note/types/note-type";
 import { resolveNoteType } from "../../../ui/note/types/resolve";
-import { createTemplates } from "../../../ui/note-actions/templates";
 import { createFolderInput } from "../../../ui/shell/settings/folder-input";
-import { lastingKeyOf, openVaultData } from "../../../ui/shell/workspace-vault";
+import { lastingKeyOf } from "../../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
+import { listVaultTemplates } from "../template-options";
 import { describeInbox, describeTypeFolder } from "./catalogue";
 import { definitionFromDraft, isOwnDescendant, type NoteTypeDraft, rebaseDraft, typeNameOf } from "./draft";
 import { createPropertiesSection } from "./type-properties";
 import "./types.css";
 
 export interface TypeEditorPorts {
+  readonly data: VaultDataLayer | null;
   snapshot(): NoteTypeRegistrySnapshot;
   /** Opens another type in place of this one. */
   openType(name: string): void;
@@ -314,7 +316,9 @@ export class TypeEditor {
     mode.dataset.typeField = "folderMode";
     const rows = [createSettingsRow("Folder", "Where new notes of this type go.", mode)];
     if (draft.folderMode === "choose") {
-      const path = createFolderInput(draft.folderValue, "Vault root", (folderValue) => this.set({ folderValue }));
+      const path = createFolderInput(this.ports.data, draft.folderValue, "Vault root", (folderValue) =>
+        this.set({ folderValue }),
+      );
       rows.push(createSettingsRow("Folder path", "Such as “Reading/Books”.", path));
     }
     return rows;
@@ -349,7 +353,7 @@ export class TypeEditor {
 
   private async chooseTemplate(templateValue: string): Promise<void> {
     this.set({ templateValue });
-    const id = await lastingKeyOf(templateValue);
+    const id = await lastingKeyOf(this.ports.data, templateValue);
     if (this.draft.templateValue === templateValue) this.set({ templateValue: id });
   }
 
@@ -362,12 +366,7 @@ export class TypeEditor {
     const savedId = this.draft.templateValue;
     select.replaceChildren(buildElement("option", { text: "Loading templates…" }));
     select.disabled = true;
-    const data = openVaultData();
-    const all = data
-      ? await createTemplates(data)
-          .listTemplates()
-          .catch(() => [])
-      : [];
+    const all = await listVaultTemplates(this.ports.data);
     if (load !== this.loads || !select.isConnected) return;
     const eligible = all.filter(({ targetType }) => !targetType || chain.includes(targetType));
     const saved = all.find(({ id }) => id === savedId);

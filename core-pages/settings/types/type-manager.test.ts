@@ -5,7 +5,6 @@ import { createNoteTypeRegistry } from "../../../ui/note/types/registry";
 import { installNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
 import type { PageContext } from "../../../ui/records/workspace/page-context";
 import { openTestVault } from "../../../ui/vault/data-layer/test-vault";
-import { installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
 import { typesTab } from "./type-manager";
 
 /** The settings of a vault with one type. `store` changes the types as another device does. */
@@ -13,7 +12,6 @@ async function openTypes() {
   const { data } = await openTestVault();
   const book = { label: "Book", properties: [] };
   await data.putNoteTypeDefs({ baseRevision: null, next: { book } });
-  installActiveDataLayer(data);
   onTestFinished(() => document.body.replaceChildren());
   const registry = createNoteTypeRegistry({
     data,
@@ -23,7 +21,7 @@ async function openTypes() {
   installNoteTypeRegistry(registry);
   const panel = document.body.appendChild(document.createElement("div"));
   const ctx = { navigate: vi.fn(), initialParams: {} } as unknown as PageContext;
-  const page = { ctx, hasPage: () => true, openTab: vi.fn(), rebuild: vi.fn() };
+  const page = { ctx, data, hasPage: () => true, openTab: vi.fn(), rebuild: vi.fn() };
   await typesTab.mount(panel, page, {});
   const press = (text: string) =>
     vi.waitFor(() => {

@@ -11,7 +11,6 @@ import { ownValue } from "../../../ui/note/properties/plain-data";
 import { renderIconRef } from "../../../ui/note/types/icons";
 import type { NoteTypeRegistrySnapshot, NoteTypeSaveRequest } from "../../../ui/note/types/note-type";
 import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
-import { openVaultData } from "../../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/vault-data-layer";
 import { createManagerFilter, createManagerSort, type ManagerSort, showManager } from "../manager-controls";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "../tab";
@@ -208,6 +207,7 @@ class TypeManager implements MountedTab {
     const draft = makeNoteTypeDraft(name, definition, name !== "" && !definition, snapshot.builtinOverrides);
     this.seen = this.storedText(name);
     const editor = new TypeEditor(draft, {
+      data: this.page.data,
       snapshot: () => this.snapshot ?? snapshot,
       openType: (other) => this.openEditor(other),
       save: (edited) => this.saveDraft(edited),
@@ -321,7 +321,7 @@ class TypeManager implements MountedTab {
     words: { readonly verb: string; readonly done: string; readonly failed: string; readonly isDeletion?: boolean },
   ): Promise<boolean> {
     const { state, sourceRevision, diagnostics } = this.snapshot!;
-    const data = vault();
+    const data = this.vault();
     const request = { baseRevision: sourceRevision, ...change };
     if (state === "malformed") {
       const isSure = await showConfirmDialog({
@@ -372,12 +372,18 @@ class TypeManager implements MountedTab {
 
   private backfill(name: string): void {
     void runTypeBackfill(name, {
-      data: vault(),
+      data: this.vault(),
       labelOf: (type) => this.snapshot?.definitions[type]?.label || type,
       say: (text, options) => this.say(text, { ...options, isLasting: true }),
       isDestroyed: () => this.isDestroyed,
       onCommitted: () => this.reloadCatalogue(),
     });
+  }
+
+  private vault(): VaultDataLayer {
+    const { data } = this.page;
+    if (!data) throw new Error("This folder has no types of its own.");
+    return data;
   }
 
   private say(
@@ -388,12 +394,6 @@ class TypeManager implements MountedTab {
     this.status.dataset.lasting = options.isLasting ? "true" : "";
     this.status.replaceChildren(...(text ? [text] : []), ...(options.action ? [options.action] : []));
   }
-}
-
-function vault(): VaultDataLayer {
-  const data = openVaultData();
-  if (!data) throw new Error("This folder has no types of its own.");
-  return data;
 }
 
 function listOf(items: readonly (string | HTMLElement)[]): HTMLElement {

@@ -6,7 +6,6 @@ import type { ViewRow } from "../../results/contract/columns";
 import type { LayoutEntry, ResultLayout } from "../../results/contract/layouts";
 import type { SearchView } from "../../results/contract/view";
 import { setPluginLayouts } from "../../results/layouts";
-import { openVaultData } from "../../shell/workspace-vault";
 import type { ReportPluginError } from "../contracts/errors";
 import type { ContributionLookup, SearchPresentationRecord } from "../contracts/registry";
 import { PLUGIN_ROOT_ATTRIBUTE } from "./plugin-styles";
@@ -79,10 +78,9 @@ function presentationLayout(
 }
 
 function presentationSnapshot(view: SearchView): SearchPresentationSnapshot {
-  const { active, options, result, parts } = view;
-  const data = openVaultData();
+  const { active, data, options, result, parts } = view;
   // Notes that plug-ins can't see aren't found for them either.
-  const isSeen = (row: ViewRow) => row._asset === true || data?.readablePluginNoteMeta(row.id) != null;
+  const isSeen = (row: ViewRow) => row._asset === true || data.readablePluginNoteMeta(row.id) !== null;
   const visible = view.rows.filter(isSeen);
   const copies = new Map(
     visible.map((row) => {

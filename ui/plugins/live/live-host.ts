@@ -8,9 +8,9 @@ import { checkPluginPlatformCompatibility } from "../../records/plugin-api/compa
 import type { LivePluginBundle } from "../../records/plugin-api/live-bundle";
 import type { LivePluginContent } from "../../records/plugin-api/live-content";
 import type { KeptLiveRevision } from "../../records/plugin-api/live-records";
-import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { PluginHostError } from "../contracts/errors";
 import type { OpenServices } from "../contracts/sessions";
+import { ScopedVault } from "../services/scoped-vault";
 import type { PluginManagementController } from "../settings/controller";
 import type { LiveRevisions } from "../settings/revisions";
 import { checkLiveContent } from "./check-content";
@@ -81,11 +81,11 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
   }
 
   async list(pluginId: string): Promise<readonly KeptLiveRevision[]> {
-    return requireVaultData().listLivePluginRevisions(pluginId);
+    return ScopedVault.require().run((data) => data.listLivePluginRevisions(pluginId));
   }
 
   async read(pluginId: string, revision: string): Promise<LivePluginContent | null> {
-    return requireVaultData().readLivePluginRevision(pluginId, revision);
+    return ScopedVault.require().run((data) => data.readLivePluginRevision(pluginId, revision));
   }
 
   tryOut(content: LivePluginContent): Promise<DisposablePreview> {
@@ -93,9 +93,10 @@ export class LiveHost implements LivePluginHost, LiveRevisions {
   }
 
   async takeBack(pluginId: string, expectedRevision: string, revision: string): Promise<void> {
+    const vault = ScopedVault.require();
     const earlier = await this.read(pluginId, revision);
     if (earlier) await this.requireThatItStarts(earlier);
-    const restored = await requireVaultData().restoreLivePlugin({ pluginId, expectedRevision, revision });
+    const restored = await vault.run((data) => data.restoreLivePlugin({ pluginId, expectedRevision, revision }));
     if (!("bundle" in restored))
       throw new PluginHostError("live.stale", "The plugin has changed meanwhile. Try again.");
     await this.goOn(restored.bundle);

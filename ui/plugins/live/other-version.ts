@@ -1,8 +1,8 @@
 import { LIVE_BUNDLE_FILE, PLUGIN_FOLDER } from "../../records/plugin-api/constants";
 import { decodeLivePluginBundle, type LivePluginBundle } from "../../records/plugin-api/live-bundle";
 import type { WindowSync } from "../../sync/sync-handle";
-import { requireVaultData } from "../../vault/data-layer/workspace-scope";
 import { PluginHostError } from "../contracts/errors";
+import { ScopedVault } from "../services/scoped-vault";
 
 const pathOf = (pluginId: string) => `${PLUGIN_FOLDER}/${pluginId}/${LIVE_BUNDLE_FILE}`;
 
@@ -42,9 +42,10 @@ export class OtherLiveVersions {
 
   /** Ends the choice. The version that isn't chosen stays among those that can be taken back. */
   async choose(pluginId: string, conflictId: string, chosen: "here" | "other"): Promise<void> {
-    const data = requireVaultData();
-    const left = chosen === "here" ? await this.read(pluginId) : await data.readLivePlugin(pluginId);
-    if (left) await data.keepLivePluginRevision(left);
+    const vault = ScopedVault.require();
+    const left =
+      chosen === "here" ? await this.read(pluginId) : await vault.run((data) => data.readLivePlugin(pluginId));
+    if (left) await vault.run((data) => data.keepLivePluginRevision(left));
     const review = (await this.sync.ensureController()).review();
     const resolution = chosen === "here" ? "keep-local" : "keep-incoming";
     const result = await review?.resolveConflict({ path: pathOf(pluginId), conflictId, resolution });

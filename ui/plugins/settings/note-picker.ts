@@ -1,5 +1,6 @@
 import { createPicker, type PickerOptions } from "../../kit/settings/controls";
-import { lastingKeyOf, openVaultData } from "../../shell/workspace-vault";
+import { lastingKeyOf } from "../../shell/workspace-vault";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 
 export interface PickedNote {
   readonly id: string;
@@ -8,6 +9,7 @@ export interface PickedNote {
 }
 
 export interface NotePickerOptions extends Omit<PickerOptions, "describe" | "pick"> {
+  readonly data: VaultDataLayer | null;
   readonly pickNote: PickerOptions["pick"];
 }
 
@@ -18,11 +20,11 @@ export function describePickedNote(noteId: string | null, notes: readonly Picked
   return note ? note.title || note.filename || "Untitled" : "Missing note — was it deleted?";
 }
 
-export function createNotePicker({ pickNote, ...options }: NotePickerOptions): HTMLElement {
-  const describe = (noteId: string | null) => describePickedNote(noteId, openVaultData()?.listFiles() ?? []);
+export function createNotePicker({ data, pickNote, ...options }: NotePickerOptions): HTMLElement {
+  const describe = (noteId: string | null) => describePickedNote(noteId, data?.listFiles() ?? []);
   const pick = async (request: Parameters<typeof pickNote>[0]) => {
     const noteId = await pickNote(request);
-    return noteId && lastingKeyOf(noteId);
+    return noteId && lastingKeyOf(data, noteId);
   };
   return createPicker({ ...options, describe, pick });
 }

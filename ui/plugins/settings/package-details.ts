@@ -113,7 +113,15 @@ function createSettings(
   const openValues = () => ports.controller.openSettings(pluginId);
   const confirm = (options: ConfirmDialogOptions) => ports.showConfirmDialog(options);
   const { secrets } = ports.controller.services;
-  const { element, ready } = createSettingsForm({ pluginId, declaration, openValues, secrets, confirm, signal });
+  const { element, ready } = createSettingsForm({
+    data: ports.data,
+    pluginId,
+    declaration,
+    openValues,
+    secrets,
+    confirm,
+    signal,
+  });
   // Whoever comes because of an update or a failure looks at what is said of it above.
   if (settingsAt || (settingsAt === "" && status === "admitted")) {
     void ready.then(() => {

@@ -15,7 +15,6 @@ import type {
 } from "../../records/plugin-api/settings";
 import type { JsonValue } from "../../records/plugin-api/shapes";
 import { createFolderInput } from "../../shell/settings/folder-input";
-import { openVaultData } from "../../shell/workspace-vault";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { listFileChoices, listNoteChoices, type VaultChoice } from "../services/vault-choices";
 import { createNotePicker } from "./note-picker";
@@ -26,7 +25,12 @@ export type ValueSetting = Exclude<SettingField, SecretSetting>;
 export type SaveSetting = (value: JsonValue | null) => void;
 
 /** What somebody changes a setting with, showing its value. */
-export function createSettingControl(field: ValueSetting, value: JsonValue | null, save: SaveSetting): HTMLElement {
+export function createSettingControl(
+  data: VaultDataLayer | null,
+  field: ValueSetting,
+  value: JsonValue | null,
+  save: SaveSetting,
+): HTMLElement {
   const text = typeof value === "string" ? value : "";
   // Whoever empties a field that came with a text means no text, not that one again.
   const saveText = (next: string) => save(next === "" && !field.default ? null : next);
@@ -40,11 +44,11 @@ export function createSettingControl(field: ValueSetting, value: JsonValue | nul
     case "textarea":
       return createTextArea(field.placeholder, text, saveText);
     case "folder":
-      return createFolderInput(text, field.placeholder, saveText);
+      return createFolderInput(data, text, field.placeholder, saveText);
     case "note":
-      return createNoteControl(field, text, save);
+      return createNoteControl(data, field, text, save);
     case "asset":
-      return createFileControl(field, text, save);
+      return createFileControl(data, field, text, save);
     default: {
       const input = createSettingsTextInput(text, field.placeholder, (next) => saveText(next.trim()));
       if (field.type === "url") input.type = "url";
@@ -85,30 +89,40 @@ function createTextArea(placeholder: string | undefined, text: string, save: (te
   return area;
 }
 
-function createNoteControl({ title, placeholder }: ReferenceSetting, value: string, save: SaveSetting) {
+function createNoteControl(
+  data: VaultDataLayer | null,
+  { title, placeholder }: ReferenceSetting,
+  value: string,
+  save: SaveSetting,
+) {
   return createNotePicker({
+    data,
     value: value || null,
     title,
     placeholder,
-    pickNote: chooseFrom(listNoteChoices),
+    pickNote: chooseFrom(data, listNoteChoices),
     onChange: save,
   });
 }
 
-function createFileControl({ title, placeholder }: ReferenceSetting, value: string, save: SaveSetting) {
+function createFileControl(
+  data: VaultDataLayer | null,
+  { title, placeholder }: ReferenceSetting,
+  value: string,
+  save: SaveSetting,
+) {
   const describe = (path: string | null) => path ?? "";
   return createPicker({
     ...{ value: value || null, title, placeholder, describe },
-    pick: chooseFrom(listFileChoices),
+    pick: chooseFrom(data, listFileChoices),
     onChange: save,
   });
 }
 
 type ListChoices = (data: VaultDataLayer) => Promise<readonly VaultChoice[]>;
 
-function chooseFrom(list: ListChoices): PickerOptions["pick"] {
+function chooseFrom(data: VaultDataLayer | null, list: ListChoices): PickerOptions["pick"] {
   return async ({ title, value: current }) => {
-    const data = openVaultData();
     const choices = data ? await list(data) : [];
     const { showTemplatePickerDialog } = await import("../../note-actions/dialogs/template-picker");
     // What is chosen already is marked, as the first of the list is.

@@ -31,7 +31,7 @@ function open(field: Partial<TextSetting> | SecretSetting = {}) {
   const confirm = vi.fn(async () => true);
   const end = new AbortController();
   const { element, ready } = createSettingsForm({
-    ...{ pluginId: "shelf", declaration, openValues: () => values, confirm, signal: end.signal },
+    ...{ data: null, pluginId: "shelf", declaration, openValues: () => values, confirm, signal: end.signal },
     secrets: {
       inspect,
       getStorageState: () => ({ ...UNAVAILABLE, mode: "device-local" }),

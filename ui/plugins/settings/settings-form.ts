@@ -5,6 +5,7 @@ import { whenReleased } from "../../kit/pressed";
 import { createSettingsRow, createSettingsSection, createSettingsStatus } from "../../kit/settings/controls";
 import type { SettingsDeclaration } from "../../records/plugin-api/settings";
 import type { JsonValue } from "../../records/plugin-api/shapes";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { StorageSession } from "../contracts/sessions";
 import { SecretRow, type SecretRowPorts } from "./secret-row";
 import { createSettingControl, type ValueSetting } from "./setting-control";
@@ -12,6 +13,7 @@ import { createSettingControl, type ValueSetting } from "./setting-control";
 type SettingValues = StorageSession["settings"];
 
 export interface SettingsFormOptions extends Omit<SecretRowPorts, "signal"> {
+  readonly data: VaultDataLayer | null;
   readonly declaration: SettingsDeclaration;
   openValues(): SettingValues;
   /** Ends the form. What is typed by then is stored. */
@@ -19,7 +21,7 @@ export interface SettingsFormOptions extends Omit<SecretRowPorts, "signal"> {
 }
 
 /** The settings that a plug-in declares, which follow their values. */
-export function createSettingsForm({ declaration, openValues, signal, ...secretPorts }: SettingsFormOptions): {
+export function createSettingsForm({ data, declaration, openValues, signal, ...secretPorts }: SettingsFormOptions): {
   readonly element: HTMLElement;
   /** Settles when every setting shows its value. */
   readonly ready: Promise<unknown>;
@@ -33,7 +35,7 @@ export function createSettingsForm({ declaration, openValues, signal, ...secretP
         const row =
           field.type === "secret"
             ? new SecretRow(field, { ...secretPorts, signal })
-            : new SettingRow(field, values, signal);
+            : new SettingRow(data, field, values, signal);
         rows.push(row);
         return row.elements;
       });
@@ -67,6 +69,7 @@ class SettingRow {
   private saves = 0;
 
   constructor(
+    private readonly data: VaultDataLayer | null,
     private readonly field: ValueSetting,
     private readonly values: SettingValues,
     private readonly signal: AbortSignal,
@@ -103,8 +106,8 @@ class SettingRow {
   }
 
   private createRow(value: JsonValue | null): HTMLElement {
-    const { field } = this;
-    const control = createSettingControl(field, value, (next) => void this.save(next));
+    const { data, field } = this;
+    const control = createSettingControl(data, field, value, (next) => void this.save(next));
     const row = createSettingsRow(field.title, field.description ?? "", control);
     row.addEventListener("input", () => {
       this.isTyping = TYPED.includes(field.type);

@@ -1,8 +1,10 @@
 import type { ConfirmDialogOptions } from "../../kit/dialogs";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import type { PluginCandidate, PluginInventory } from "../contracts/inventory";
 import type { DataOwners, PluginManagementController } from "./controller";
 
 export interface PluginsTabPorts {
+  readonly data: VaultDataLayer | null;
   readonly controller: PluginManagementController;
   showConfirmDialog<T = never>(options: ConfirmDialogOptions<T>): Promise<boolean | T>;
   /** Opens the folder of packages in the system's file manager; absent where there is none. */

@@ -2,23 +2,23 @@ import { buildElement } from "../../kit/build-element";
 import { createIcon } from "../../kit/icons";
 import type { Writer } from "../../kit/settings/controls";
 import { folderPathsOf } from "../../note-actions/places/destinations";
-import { openVaultData } from "../workspace-vault";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import "../../kit/settings/settings.css";
 
-let suggestions: readonly string[] | null = null;
+let suggestions = new WeakMap<VaultDataLayer, readonly string[]>();
 
 /** Folders that came or went since the last look are found again. */
 export function resetFolderSuggestions(): void {
-  suggestions = null;
+  suggestions = new WeakMap();
 }
 
 /** Every folder of the vault, in the order of its tree. A failure is tried again next time. */
-async function loadFolderSuggestions(): Promise<readonly string[]> {
+async function loadFolderSuggestions(data: VaultDataLayer | null): Promise<readonly string[]> {
+  if (!data) return [];
   try {
-    const tree = await openVaultData()?.listFolderTree();
-    if (!tree) return [];
-    suggestions ??= folderPathsOf(tree).filter((path) => path !== "");
-    return suggestions;
+    const known = suggestions.get(data) ?? folderPathsOf(await data.listFolderTree()).filter((path) => path !== "");
+    suggestions.set(data, known);
+    return known;
   } catch {
     return [];
   }
@@ -26,6 +26,7 @@ async function loadFolderSuggestions(): Promise<readonly string[]> {
 
 /** A folder of the vault, typed or taken from a list of those that exist. */
 export function createFolderInput(
+  data: VaultDataLayer | null,
   value: string | null | undefined,
   placeholder: string | null | undefined,
   write: Writer,
@@ -56,7 +57,7 @@ export function createFolderInput(
   return buildElement("div", { class: "settings-folder-wrapper" }, input, dropdown);
 
   async function open(): Promise<void> {
-    const all = await loadFolderSuggestions();
+    const all = await loadFolderSuggestions(data);
     if (document.activeElement !== input) return;
     const filter = input.value.trim().toLowerCase();
     // The folder that is set already would hide all others.
