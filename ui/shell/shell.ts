@@ -469,6 +469,7 @@ function fillShellActions(): void {
         return command ? (event) => command.run(event) : sideLists?.handlers.get(id);
       },
       closeOnEscape: () => workspace?.closeTopPreview() ?? false,
+      isOwnWindow: isDesktop(),
     }),
   } satisfies typeof shellActions);
 }

@@ -102,7 +102,7 @@ describe("the registry", () => {
 describe("the window's keys", () => {
   const setUp = (handlers: Record<string, () => unknown>, closeOnEscape = () => false) => {
     const registry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
-    return createGlobalKeydown({ registry, handlerOf: (id) => handlers[id], closeOnEscape });
+    return createGlobalKeydown({ registry, handlerOf: (id) => handlers[id], closeOnEscape, isOwnWindow: true });
   };
 
   it("keeps a combination from the focused field, unless its action lets it through", () => {
@@ -113,6 +113,15 @@ describe("the window's keys", () => {
       return event.defaultPrevented;
     });
     expect(taken).toEqual([true, true, false, false]);
+  });
+
+  it("begins a note with the usual keys too, and opens nothing of the browser's own", () => {
+    const begin = vi.fn();
+    const dispatch = setUp({ "new-note": begin });
+    const pressed = [press("KeyN", "c"), press("KeyO", "c"), press("KeyR", "c")];
+    for (const event of pressed) dispatch(event);
+    expect(begin).toHaveBeenCalledTimes(1);
+    expect(pressed.map(({ defaultPrevented }) => defaultPrevented)).toEqual([true, true, false]);
   });
 
   it("takes the key of an action that fails, and runs an action once for a key held down", () => {
