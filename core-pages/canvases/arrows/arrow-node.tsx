@@ -7,6 +7,7 @@ import { useCanvasEditor } from "../board/editor-context";
 import { useBoardNodes, useBoardView } from "../board/use-board";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";
+import { selectedNodes } from "../editor/node-index";
 import { keepInView } from "../palettes/hover-palette";
 import { CanvasPalette } from "../palettes/palette";
 import { ArrowEndpointHandle } from "./arrow-endpoint-handle";
@@ -84,7 +85,7 @@ function ArrowMenuOfOne(props: ArrowMenuProps) {
 }
 
 function hasOneSelected(nodes: CanvasNodeList): boolean {
-  return nodes.filter(({ selected }) => selected).length === 1;
+  return selectedNodes(nodes).length === 1;
 }
 
 /** The palette of a selected arrow, as large at every zoom. */

@@ -1,6 +1,7 @@
 import { useMemo, useRef } from "react";
 import type { CanvasRect, CanvasViewport } from "../../../ui/records/canvas/types";
 import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
+import type { CanvasBoardNode } from "../contracts/node-data";
 import { flowNodeToCanvasNode, overlaps } from "../editor/node-forms";
 import type { ElementSize } from "./element-size";
 import { useBoardNodes, useBoardView } from "./use-board";
@@ -17,10 +18,21 @@ export function useNodesInView(editor: CanvasEditorInternals, size: ElementSize)
     if (!region.current || !suits(region.current, view)) region.current = around(view);
     return region.current;
   });
-  return useMemo(() => {
-    if (nodes.length <= FEW_NODES) return nodes;
-    return nodes.filter((node) => node.selected || node.dragging || overlaps(flowNodeToCanvasNode(node), wanted));
-  }, [nodes, wanted]);
+  const choose = useMemo(() => nodeChooser(wanted), [wanted]);
+  return useMemo(() => (nodes.length <= FEW_NODES ? nodes : choose(nodes)), [nodes, choose]);
+}
+
+/** Gives the nodes of a region. A step of a drag changes few of thousands, and only those are looked at. */
+function nodeChooser(wanted: CanvasRect): (nodes: CanvasNodeList) => CanvasNodeList {
+  const isChosen = (node: CanvasBoardNode) =>
+    Boolean(node.selected || node.dragging) || overlaps(flowNodeToCanvasNode(node), wanted);
+  let last: CanvasNodeList = [];
+  let answers: readonly boolean[] = [];
+  return (nodes) => {
+    answers = nodes.map((node, place) => (node === last[place] ? answers[place]! : isChosen(node)));
+    last = nodes;
+    return nodes.filter((_, place) => answers[place]);
+  };
 }
 
 function visibleRect({ x, y, zoom }: CanvasViewport, { width, height }: ElementSize): CanvasRect {

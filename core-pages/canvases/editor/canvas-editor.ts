@@ -37,12 +37,14 @@ import type { CanvasBoardNode, CanvasNodeCallbacks } from "../contracts/node-dat
 import type { CanvasPatch } from "../contracts/patch";
 import { settleKeyMoves } from "../gestures/key-moves";
 import { PendingSteps, savedSteps } from "../history/pending-steps";
+import { applyNodeChanges } from "./apply-changes";
 import { BoardFile } from "./board-file";
 import { createBoardView } from "./board-view";
 import { editorOperations } from "./families";
 import { findFreePlace, findLargePlace } from "./free-place";
 import { nodeCallbacks } from "./node-callbacks";
 import { flowNodesBounds, flowNodeToCanvasNode, measuredSize } from "./node-forms";
+import { nodeIndex, selectedNodes } from "./node-index";
 import { addNodesWithFrameMembership, applyNodePatch, mapChanged } from "./node-operations";
 import { NodeOrder } from "./node-order";
 import { canvasReferenceOwner } from "./reference-owner";
@@ -278,7 +280,7 @@ export class CanvasEditor implements CanvasEditorCore {
   nodes = (): CanvasNodeList => this.list;
 
   node(id: string): CanvasBoardNode | undefined {
-    return this.list.find((node) => node.id === id);
+    return this.list[nodeIndex(this.list).places.get(id) ?? -1];
   }
 
   canvasNodes(): readonly CanvasNode[] {
@@ -360,7 +362,7 @@ export class CanvasEditor implements CanvasEditorCore {
   }
 
   selectedIds(): readonly string[] {
-    return this.list.filter((node) => node.selected).map((node) => node.id);
+    return selectedNodes(this.list).map((node) => node.id);
   }
 
   select(ids: readonly string[]): void {
@@ -379,7 +381,7 @@ export class CanvasEditor implements CanvasEditorCore {
     const isLocked = this.isReadOnly();
     if (isLocked) for (const change of moved) changes.removeForNode(change.id);
     if (changes.isEmpty()) return;
-    const changed = changes.applyTo(this.list as CanvasBoardNode[]);
+    const changed = applyNodeChanges(this.list, changes);
     const isByKeys = moved.length > 0 && sized.length === 0 && this.view.get().draggedId === null;
     const next = isByKeys ? settleKeyMoves(this.list, changed, new Set(moved.map(({ id }) => id))) : changed;
     const hasNewPlaces = moved.length > 0 || sized.some((change) => change.setAttributes);

@@ -2,24 +2,23 @@ import { asPlainObject } from "../../../shared/json/values";
 import { ARROW_NODE, FRAME_NODE, PILE_NODE } from "../../../ui/records/canvas/constants";
 import { CARD_LAYER } from "../../../ui/records/canvas/flow";
 import { isCanvasNodeLocked } from "../../../ui/records/canvas/normalize";
-import type { CanvasNode } from "../../../ui/records/canvas/types";
+import type { CanvasNode, CanvasProps } from "../../../ui/records/canvas/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
 import { type ArrowTargetMap, arrowLayer, arrowTargetMap, rebindArrowNode } from "./arrow-nodes";
 import { flowNodeToCanvasNode, sameRect } from "./node-forms";
-import { type NodeIndex, nodeIndex } from "./node-index";
+import { inheritIndex, type NodeIndex, nodeIndex } from "./node-index";
 
 const SELECTED_CARD_LAYER = CARD_LAYER + 5;
 const PILE_LAYER = CARD_LAYER - 1;
 
 /**
  * Keeps a list of nodes in order after each change: arrows hold on to their nodes, selected ones lie above the cards,
- * locked nodes can't be dragged, and what lies in a collapsed pile is hidden. Only what changed since the last list is looked at, since a drag asks for
- * this at every step.
+ * locked nodes can't be dragged, and what lies in a collapsed pile is hidden. Only what changed since the last list is
+ * looked at, since a drag asks for this at every step.
  */
 export class NodeOrder {
   private last: CanvasNodeList = [];
-  private places: ReadonlyMap<string, number> = new Map();
 
   /** With `smartBindings`, arrows whose nodes moved leave them on the sides that face each other. */
   apply(nodes: CanvasNodeList, smartBindings: boolean): CanvasNodeList {
@@ -36,15 +35,12 @@ export class NodeOrder {
     for (let place = 0; place < nodes.length; place += 1) {
       const [node, before] = [nodes[place]!, last[place]];
       if (node === before) continue;
-      if (node.id !== before?.id || node.type === PILE_NODE) return this.remember(nodes);
+      if (node.id !== before?.id || node.type === PILE_NODE) return null;
       changed.push(place);
     }
-    return nodes.length === last.length ? changed : this.remember(nodes);
-  }
-
-  private remember(nodes: CanvasNodeList): null {
-    this.places = new Map(nodes.map((node, place) => [node.id, place]));
-    return null;
+    if (nodes.length !== last.length) return null;
+    inheritIndex(last, nodes, changed);
+    return changed;
   }
 
   private applyToAll(nodes: CanvasNodeList, smartBindings: boolean): CanvasNodeList {
@@ -56,24 +52,25 @@ export class NodeOrder {
   private applyTo(nodes: CanvasNodeList, changed: readonly number[], smartBindings: boolean): CanvasNodeList {
     if (changed.length === 0) return nodes;
     const index = nodeIndex(nodes);
-    const { arrows, pileOf } = index;
     const ids = new Set(changed.map((place) => nodes[place]!.id));
     const isAffected = (arrow: CanvasBoardNode) => ids.has(arrow.id) || endIds(arrow).some((id) => ids.has(id));
-    const bound = arrows.filter(isAffected);
+    const bound = index.arrows.filter((place) => isAffected(nodes[place]!));
     // Hidden cards lend their arrows the place of their pile.
-    const targets = pileOf.size > 0 && bound.length > 0 ? arrowTargetMap(nodes) : this.targetsOf(nodes, bound);
-    const places = new Set([...changed, ...bound.map((arrow) => this.places.get(arrow.id)!)]);
-    return mapSome(nodes, places, (node) => bindArrow(inLayer(node, index), targets, smartBindings));
+    const targets = index.pileOf.size > 0 && bound.length > 0 ? arrowTargetMap(nodes) : targetsOf(nodes, bound, index);
+    const places = [...new Set([...changed, ...bound])];
+    const next = mapSome(nodes, places, (node) => bindArrow(inLayer(node, index), targets, smartBindings));
+    if (next !== nodes) inheritIndex(nodes, next, places);
+    return next;
   }
+}
 
-  private targetsOf(nodes: CanvasNodeList, arrows: CanvasNodeList): ArrowTargetMap {
-    const targets = new Map<string, CanvasNode>();
-    for (const id of arrows.flatMap(endIds)) {
-      const node = nodes[this.places.get(id) ?? -1];
-      if (node && node.type !== ARROW_NODE) targets.set(id, flowNodeToCanvasNode(node));
-    }
-    return targets;
+function targetsOf(nodes: CanvasNodeList, arrows: readonly number[], { places }: NodeIndex): ArrowTargetMap {
+  const targets = new Map<string, CanvasNode>();
+  for (const id of arrows.flatMap((place) => endIds(nodes[place]!))) {
+    const node = nodes[places.get(id) ?? -1];
+    if (node && node.type !== ARROW_NODE) targets.set(id, flowNodeToCanvasNode(node));
   }
+  return targets;
 }
 
 interface Ends {
@@ -141,9 +138,15 @@ function mapSome(
   return next ?? nodes;
 }
 
-function endIds(arrow: CanvasBoardNode): string[] {
-  const { start, end } = asPlainObject(arrow.data.props["bindings"]);
-  return [nodeIdOf(start), nodeIdOf(end)].filter((id) => id !== "");
+const knownEnds = new WeakMap<CanvasProps, readonly string[]>();
+
+function endIds({ data }: CanvasBoardNode): readonly string[] {
+  const known = knownEnds.get(data.props);
+  if (known) return known;
+  const { start, end } = asPlainObject(data.props["bindings"]);
+  const ids = [nodeIdOf(start), nodeIdOf(end)].filter((id) => id !== "");
+  knownEnds.set(data.props, ids);
+  return ids;
 }
 
 function nodeIdOf(anchor: unknown): string {

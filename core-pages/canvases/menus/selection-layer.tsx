@@ -6,6 +6,7 @@ import { arrangeCanvasSelection } from "../arrange/arrange-selection";
 import { useBoardNodes, useBoardView } from "../board/use-board";
 import type { CanvasEditorInternals, CanvasLayerProps, CanvasNodeList } from "../contracts/editor";
 import { flowNodesBounds } from "../editor/node-forms";
+import { selectedNodes } from "../editor/node-index";
 import { pileBlockedReason } from "../piles/pile-actions";
 import { CanvasSelectionPalette } from "./selection-palette";
 
@@ -67,7 +68,7 @@ function withinBoard(editor: CanvasEditorInternals, { x, y }: CanvasPoint): Canv
 function selectionReader(): (nodes: CanvasNodeList) => CanvasNodeList {
   let last: CanvasNodeList = [];
   return (nodes) => {
-    const selected = nodes.filter((node) => node.selected);
+    const selected = selectedNodes(nodes);
     if (selected.length !== last.length || selected.some((node, index) => node !== last[index])) last = selected;
     return last;
   };
