@@ -11,7 +11,6 @@ import { openImportJobs } from "../../ui/shell/import-jobs";
 import { offerVault } from "../../ui/shell/vault-page";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
-import { getWorkspaceContext } from "../../ui/vault/data-layer/workspace-scope";
 import { RoutineDesigner } from "./designer/designer";
 import { normalizeSearchViewSeed, type SearchViewSeed } from "./draft/suggestions";
 import { LastRuns } from "./last-runs";
@@ -81,7 +80,7 @@ export class RoutinesPage {
     this.leaveView();
     const { data, generation } = this;
     if (!data) return;
-    if (getWorkspaceContext().kind !== "personal") {
+    if (data.workspacePolicy.kind !== "personal") {
       const text = "They belong to your own vault. Open it to use them.";
       this.element.replaceChildren(createEmptyState({ icon: "info", title: "No import routines here", text }));
       return;

@@ -10,7 +10,8 @@ import { queryForFolder } from "../../ui/search/language/folder-query";
 import { shellCommands } from "../../ui/shell/commands";
 import { pageViewOptions } from "../../ui/shell/page-host";
 import { activeVaultKey } from "../../ui/shell/window-vault";
-import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
+import { whenVaultOpens } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { getSettings, onChange as onSettingsChange } from "../../ui/vault/settings/settings";
 import { InboxPresentation } from "./presentation";
 import "./inbox.css";
@@ -25,10 +26,11 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   return { focus: () => page.focus(), destroy: () => page.destroy() };
 }
 
-type FolderListing = Pick<NonNullable<ReturnType<typeof openVaultData>>, "listFolderChildren">;
+type FolderListing = Pick<VaultDataLayer, "listFolderChildren">;
 
 class InboxPage {
   private readonly root = buildElement("div", { class: "inbox-page" });
+  private data: VaultDataLayer | null = null;
   private view: SearchViewHandle | null = null;
   /** What is shown of which vault, so that other settings leave the page alone. */
   private shown: { readonly data: unknown; readonly what: string } | null = null;
@@ -40,7 +42,12 @@ class InboxPage {
   ) {
     container.append(this.root);
     this.show();
-    this.endings = [whenVaultOpens(() => void this.show()), onSettingsChange(() => this.show())];
+    const open = (data: VaultDataLayer) => {
+      this.data = data;
+      this.show();
+      return undefined;
+    };
+    this.endings = [whenVaultOpens(open), onSettingsChange(() => this.show())];
   }
 
   focus(): void {
@@ -55,7 +62,7 @@ class InboxPage {
   }
 
   private show(): void {
-    const data = openVaultData();
+    const { data } = this;
     const folder = usableFolder(getSettings().general.inboxFolder);
     const kind = data?.workspacePolicy.kind ?? "none";
     const what = JSON.stringify([kind, folder]);

@@ -16,10 +16,11 @@ import { otherEntries } from "../../ui/note-actions/journal/other-entries";
 import type { NoteSessionLease } from "../../ui/note-session/lease";
 import { acquireNoteSession } from "../../ui/note-session/note-sessions";
 import type { PageContext } from "../../ui/records/workspace/page-context";
-import { openVaultData } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { dayLabel } from "./days";
 
 export interface DayViewPorts {
+  readonly data: VaultDataLayer;
   readonly ctx: PageContext;
   readonly isToday: boolean;
   readonly onSelect: (date: string) => void;
@@ -128,7 +129,7 @@ export class DayView {
   }
 
   private createSurface(body: HTMLElement, content: string): EditableMarkdownSurface<string> {
-    const { ctx, onActivated } = this.ports;
+    const { ctx, data, onActivated } = this.ports;
     const { id, date } = this.entry;
     const frontmatter = { title: `Journal — ${date}`, type: "journal", date };
     const onHoverWikilink = createHoverWikilinkCallback(ctx.openHoverFloat, ctx.scheduleTopHoverDismiss);
@@ -138,7 +139,7 @@ export class DayView {
       acquire: (noteId, { signal }) => acquireNoteSession(noteId, { signal }),
       createPreviewElement: () => buildElement("div", { class: "entry-display" }),
       onPreviewContent: (element, text) => element.classList.toggle("entry-display--empty", text.trim() === ""),
-      data: openVaultData(),
+      data,
       previewOptions: { sourceNoteId: id, onHoverWikilink },
       createColumnsController: ({ source, propertyPort }) =>
         createSessionColumnsController({

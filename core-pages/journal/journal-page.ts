@@ -332,6 +332,7 @@ export class JournalPage {
     const known = this.days.get(entry.date);
     if (known) return known.element;
     const day = new DayView(entry, content, {
+      data: this.data,
       ctx: this.ctx,
       isToday: entry.date === today(),
       onSelect: (date) => this.navigation.setSelectedDate(date),

@@ -9,7 +9,7 @@ import { shellActions } from "../../ui/records/workspace/shell-actions";
 import { getLockerBiometricUnlock } from "../../ui/shell/locked-notes/biometric-unlock";
 import { mountLockedNoteView } from "../../ui/shell/locked-notes/locked-note-view";
 import { offerVault } from "../../ui/shell/vault-page";
-import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
+import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
 import { newKeysOf } from "../../ui/vault/index/file-changes";
 import { type OpenNote, openNote } from "./open-note";
@@ -22,13 +22,13 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
 }
 
 class NotesPage {
+  private data: VaultDataLayer | null = null;
   private noteId: string | null;
   /** What is asked of a note that isn't there yet. */
   private waiting: PageParams | undefined;
   private note: OpenNote | null = null;
   private gate: ReturnType<typeof mountLockedNoteView> | null = null;
   private readonly endings: (() => void)[] = [];
-  private stopWatching = () => {};
 
   constructor(
     private readonly container: HTMLElement,
@@ -53,7 +53,7 @@ class NotesPage {
     this.endings.push(
       () => leaving.abort(),
       ctx.onNavigate((params) => this.receive(params)),
-      whenVaultOpens(() => void this.openVault()),
+      whenVaultOpens((data) => this.openVault(data)),
       subscribeNoteLockNotices(({ noteId, phase }) => {
         if (noteId !== this.noteId) return;
         if (phase === "changed") this.show();
@@ -70,21 +70,20 @@ class NotesPage {
 
   destroy(): void {
     for (const end of this.endings) end();
-    this.stopWatching();
     this.closeNote();
   }
 
-  private openVault(): void {
+  /** Follows a vault. The answer ends that. */
+  private openVault(data: VaultDataLayer): () => void {
+    this.data = data;
     this.show(this.waiting);
-    this.stopWatching();
     // A link may lead to a note that the index is only about to meet, and another device may remove a note's lock.
-    const data = openVaultData();
     const hideLocked = () => {
-      const isLocked = this.note && data?.getFile(this.note.noteId)?.locked;
+      const isLocked = this.note && data.getFile(this.note.noteId)?.locked;
       if (isLocked && !data.getLockerStatus().isOpen) this.show();
     };
     const stops = [
-      data?.onVaultChange((event) => {
+      data.onVaultChange((event) => {
         // Another device may just have locked it.
         hideLocked();
         const awaited = this.noteId && !this.note ? data.getFile(this.noteId) : null;
@@ -92,10 +91,10 @@ class NotesPage {
         this.noteId = newKeysOf(event).get(this.noteId ?? "") ?? this.noteId;
         this.followKey();
       }),
-      data?.onLockerChange(hideLocked),
+      data.onLockerChange(hideLocked),
     ];
-    this.stopWatching = () => {
-      for (const stop of stops) stop?.();
+    return () => {
+      for (const stop of stops) stop();
     };
   }
 
@@ -111,7 +110,7 @@ class NotesPage {
     const noteId = noteIdOf(params);
     const isShown = this.note !== null && (noteId === this.note.noteId || noteId === this.noteId);
     // The file goes by another key now. That leads nobody away from where they are writing.
-    if (noteId && !isShown && this.note && openVaultData()?.getFile(this.note.noteId)?.id === noteId) {
+    if (noteId && !isShown && this.note && this.data?.getFile(this.note.noteId)?.id === noteId) {
       this.noteId = noteId;
     } else if (noteId && !isShown) {
       this.noteId = noteId;
@@ -128,8 +127,7 @@ class NotesPage {
 
   /** Shows the page's note, or what to do while there is none. */
   private show(params?: PageParams): void {
-    const { ctx, noteId } = this;
-    const data = openVaultData();
+    const { ctx, data, noteId } = this;
     this.closeNote();
     this.waiting = params;
     if (!data) return;
@@ -172,7 +170,7 @@ class NotesPage {
 
   private renew(data: VaultDataLayer): void {
     // Another vault brings notes of its own.
-    if (this.note && openVaultData() === data) this.showAnew(this.note);
+    if (this.note && this.data === data) this.showAnew(this.note);
   }
 
   /** Where it was. Whoever types elsewhere isn't taken from there. */
@@ -235,7 +233,7 @@ class NotesPage {
   }
 
   private createEmptyState(): HTMLElement {
-    const { ctx } = this;
+    const { ctx, data } = this;
     const create = createButton({ label: "+ New Note", kind: "primary", onClick: () => this.newNote() });
     create.classList.add("empty-new-btn");
     const speak = createButton({ label: "Voice note", onClick: () => ctx.startVoiceCapture?.() });
@@ -247,7 +245,6 @@ class NotesPage {
       },
       () => {},
     );
-    const data = openVaultData();
     const mayMake = !data || offersNewNotes(data);
     return createEmptyState({
       icon: "note",

@@ -1,7 +1,7 @@
 import type { JournalFooterSource } from "../../ui/editor/pane/today-journal-footer";
 import { createTemplates } from "../../ui/note-actions/templates";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/vault-data-layer";
-import { getWorkspaceContext, subscribeWorkspaceContext } from "../../ui/vault/data-layer/workspace-scope";
+import { subscribeWorkspaceContext } from "../../ui/vault/data-layer/workspace-scope";
 import { fileChangesOf } from "../../ui/vault/index/file-changes";
 import { getSettings, onChange } from "../../ui/vault/settings/settings";
 
@@ -15,7 +15,7 @@ export function createJournalFooterSource(data: VaultDataLayer): JournalFooterSo
       return note && { ...note, date: note.frontmatter["date"] };
     },
     applyTemplate: async (templateId, about) => (await templates.applyTemplate(templateId, about))?.body ?? null,
-    isWorkspaceReadOnly: () => getWorkspaceContext().kind !== "personal",
+    isWorkspaceReadOnly: () => data.workspacePolicy.kind !== "personal",
     onSettingsChange: onChange,
     onWorkspaceChange: subscribeWorkspaceContext,
     onVaultChange: (listener) => data.onVaultChange((event) => listener(fileChangesOf(event))),

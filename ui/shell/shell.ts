@@ -59,7 +59,7 @@ import {
 } from "./last-note/show-ahead";
 import { provideLockedNoteCommands, startLockedNotesSession } from "./locked-notes/locked-notes-app";
 import { showMissingVaultNotice } from "./missing-vault-notice";
-import { itemFavourites } from "./navigation-drawer/favourites/item-favourites";
+import { createItemFavourites } from "./navigation-drawer/favourites/item-favourites";
 import { openNoteOfVault } from "./navigation-drawer/favourites/open-favourite";
 import { FilePanel } from "./navigation-drawer/file-panel";
 import { IconSidebar } from "./navigation-drawer/icon-sidebar";
@@ -113,6 +113,7 @@ let sidebar: IconSidebar | null = null;
 let filePanel: FilePanel | null = null;
 let sideLists: ReturnType<typeof createSideLists> | null = null;
 const shortcutRegistry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
+const itemFavourites = createItemFavourites(openVaultData);
 const recentItems = new RecentItems({ store: localStorage, vaultKey: activeVaultKey });
 const lastNoteMayDiffer = rememberLastNote({
   store: localStorage,
@@ -171,7 +172,7 @@ async function openShell(): Promise<Workspace> {
   provideNoteCommands(
     shellCommands,
     () => workspace?.getActiveParams() ?? {},
-    openNoteOfVault,
+    openNote,
     (target) => filePanel?.moveFocused(target) ?? false,
   );
   provideLockedNoteCommands(shellCommands);
@@ -319,6 +320,7 @@ async function openDrawer(): Promise<void> {
   const icons = document.getElementById("icon-sidebar")!;
   const panel = new FilePanel({
     shell: shellActions,
+    favourites: itemFavourites,
     hasPage,
     activeParams: () => workspace?.getActiveParams() ?? {},
     vaults: getRecentVaults,
@@ -332,6 +334,7 @@ async function openDrawer(): Promise<void> {
     registry: shortcutRegistry,
     commands: shellCommands,
     recentItems,
+    itemFavourites,
     activeParams: () => workspace?.getActiveParams() ?? {},
     onToggled: () => sidebar?.update(),
   });
@@ -404,6 +407,11 @@ function showWelcome(): void {
   workspace?.restoreWorkspace({ root: newTabGroup([page]), activeLeafId: page.id, floats: [] });
 }
 
+/** On the page that shows its type. */
+function openNote(noteId: string): void {
+  openNoteOfVault(openVaultData(), noteId);
+}
+
 function fillShellActions(): void {
   const findItem = (id: string) => openVaultData()?.getFile(id);
   const navigation = createPageNavigation({
@@ -422,7 +430,7 @@ function fillShellActions(): void {
     recentItems,
   });
   const newNote: NonNullable<typeof shellActions.newNoteFromShell> = (options) =>
-    void createNoteFromShell(options, openNoteOfVault);
+    void createNoteFromShell(options, openNote);
   Object.assign(shellActions, navigation, voiceCapture, {
     initVaultData,
     openQuickOpen: quickOpen.open,
@@ -502,7 +510,7 @@ function listenToTheWindow(): void {
     writeLeftWords(data).catch(tellOfWords);
     const refused = new RefusedNotes(() => localStorage);
     const offerWords = (notes: readonly string[]) =>
-      offerRefusedWords(notes, data, openNoteOfVault, (noteId) => refused.add(noteId));
+      offerRefusedWords(notes, data, openNote, (noteId) => refused.add(noteId));
     offerWords(refused.take()).catch(tellOfWords);
     refused.takeMoved(data).then(offerWords).catch(tellOfWords);
     finishLeftRenames(data).catch((error: unknown) => console.warn("[shell] Renamed options:", error));

@@ -3,6 +3,7 @@ import { expect, it, vi } from "vitest";
 import { openTestVault } from "../vault/data-layer/test-vault";
 import { CommandTable } from "./commands";
 import { favouritesStore } from "./navigation-drawer/favourites/favourites-store";
+import { createItemFavourites } from "./navigation-drawer/favourites/item-favourites";
 import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
 import { createSideLists } from "./side-lists";
 import { RecentItems } from "./workspace-renderer/recent-items";
@@ -15,6 +16,7 @@ it("says that a favourite is removed only when it is", async () => {
   createSideLists({
     registry: new ShortcutRegistry(),
     commands,
+    itemFavourites: createItemFavourites(() => data),
     recentItems: new RecentItems({ store: localStorage, vaultKey: () => "" }),
     activeParams: () => ({ noteId: "a" }),
     onToggled() {},

@@ -1,12 +1,13 @@
 import { showToast } from "../kit/toast";
 import type { PageParams } from "../records/workspace/layout";
+import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { FAVOURITES_PATH } from "../vault/data-layer/vault-files";
 import type { FavouriteItem } from "../vault/favourites/favourites";
 import type { CommandTable } from "./commands";
 import { meantNote } from "./meant-note";
 import { FavouritesPanel } from "./navigation-drawer/favourites/favourites-panel";
 import { favouritesStore } from "./navigation-drawer/favourites/favourites-store";
-import { itemFavourites, nameOfItem } from "./navigation-drawer/favourites/item-favourites";
+import type { ItemFavourites } from "./navigation-drawer/favourites/item-favourites";
 import { nameOfFavourite, openFavourite } from "./navigation-drawer/favourites/open-favourite";
 import { saveSessionAndTell } from "./navigation-drawer/favourites/sessions";
 import { RecentPanel } from "./navigation-drawer/recent-panel";
@@ -16,12 +17,13 @@ import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
 import type { ShortcutRegistry } from "./shortcuts/shortcut-registry";
 import { tellOfUnusableFile } from "./unusable-file-notice";
 import type { RecentItems } from "./workspace-renderer/recent-items";
-import { openVaultData, whenVaultOpens } from "./workspace-vault";
+import { whenVaultOpens } from "./workspace-vault";
 
 export interface SideListPorts {
   readonly registry: ShortcutRegistry;
   readonly commands: CommandTable;
   readonly recentItems: RecentItems;
+  readonly itemFavourites: ItemFavourites;
   activeParams(): PageParams;
   /** Tells that a list was opened or closed. */
   onToggled(): void;
@@ -29,8 +31,10 @@ export interface SideListPorts {
 
 /** The lists of favourites and of what was opened lately, with their keys. */
 export function createSideLists(ports: SideListPorts) {
-  const { registry, commands, recentItems } = ports;
+  const { registry, commands, recentItems, itemFavourites } = ports;
+  let vault: VaultDataLayer | null = null;
   whenVaultOpens((data) => {
+    vault = data;
     favouritesStore.startFavourites(data).catch((error) =>
       tellOfUnusableFile({
         path: FAVOURITES_PATH,
@@ -44,15 +48,15 @@ export function createSideLists(ports: SideListPorts) {
   const shortcuts = FavouriteShortcuts<FavouriteItem>({
     registry,
     favourites: favouritesStore,
-    resolveName: (favourite) => nameOfFavourite(favourite).name,
-    activate: (favourite) => void openFavourite(favourite),
+    resolveName: (favourite) => nameOfFavourite(vault, favourite).name,
+    activate: (favourite) => void openFavourite(vault, favourite),
     showDialog: showShortcutDialog,
     showToast,
   });
   shortcuts.start();
   const favourites: SidePanel = new FavouritesPanel(() => toggled(() => favourites)).panel;
-  const recent: SidePanel = new RecentPanel(recentItems, () => toggled(() => recent)).panel;
-  const isAvailable = () => openVaultData() !== null;
+  const recent: SidePanel = new RecentPanel(recentItems, itemFavourites, () => toggled(() => recent)).panel;
+  const isAvailable = () => vault !== null;
 
   commands.provide("toggle-favourites-panel", { run: () => favourites.toggle(), isAvailable });
   commands.provide("save-session", { run: () => void saveSessionAndTell(), isAvailable });
@@ -65,7 +69,7 @@ export function createSideLists(ports: SideListPorts) {
         await itemFavourites.remove(item);
         // A refusal has been told.
         if (!itemFavourites.isFavourite(item)) showToast({ message: "Removed from Favourites." });
-      } else await itemFavourites.addFavouriteWithDialog(item, nameOfItem(item));
+      } else await itemFavourites.addFavouriteWithDialog(item, itemFavourites.nameOf(item));
     },
   });
 

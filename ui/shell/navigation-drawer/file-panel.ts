@@ -14,6 +14,7 @@ import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/sta
 import { createConnectView } from "../connect-view";
 import { itemIdOf } from "../page-navigation";
 import type { RecentVaults } from "../vault-folder";
+import type { Favourites } from "../workspace-renderer/ports";
 import { FileTree } from "./file-tree";
 import { listenForHovers } from "./hover-previews";
 import { listenForMenuRequests } from "./menu-requests";
@@ -47,6 +48,7 @@ const KEEPS_OPEN =
 
 export interface FilePanelPorts {
   readonly shell: ShellActions;
+  readonly favourites: Favourites;
   hasPage(pageId: PageId): boolean;
   /** What the workspace's active pane shows. */
   activeParams(): PageParams;
@@ -146,7 +148,7 @@ export class FilePanel {
       pickPlacement: (options) => showFilePlacementPickerDialog({ ...options, getFolderTree, getPlacements }),
     });
     this.placements = placements;
-    const menus = new PanelMenus({ tree, actions, placements, hasPage });
+    const menus = new PanelMenus({ favourites: ports.favourites, tree, actions, placements, hasPage });
     this.menus = menus;
     this.notesList = new PanelNavigator({
       tree,

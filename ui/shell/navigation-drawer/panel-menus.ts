@@ -10,7 +10,7 @@ import { isMergeableNote } from "../../note-actions/mergeable-notes";
 import type { PlacementParent } from "../../records/navigation/placements";
 import type { PageId } from "../../records/workspace/core-pages";
 import { isEmailFile } from "../../viewers/email/message";
-import { itemFavourites } from "./favourites/item-favourites";
+import type { Favourites } from "../workspace-renderer/ports";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
 import { type FileItem, type FolderItem, hasOtherFileName, type PanelItem } from "./panel-items";
@@ -19,6 +19,7 @@ import type { PlacementActions } from "./placement-actions";
 import type { ContainerItem } from "./search-scope";
 
 export interface PanelMenuPorts {
+  readonly favourites: Favourites;
   readonly tree: FileTree;
   readonly actions: PanelActions;
   readonly placements: PlacementActions;
@@ -154,7 +155,7 @@ export class PanelMenus {
             },
           ]
         : [],
-      [itemFavourites.isOffered && favouriteEntry(file)],
+      [this.ports.favourites.isOffered && favouriteEntry(this.ports.favourites, file)],
       [
         isNote &&
           mayMake && { label: "New linked note…", icon: "new-file", onSelect: () => actions.newLinkedNote(file) },
@@ -285,15 +286,15 @@ export class PanelMenus {
   }
 }
 
-function favouriteEntry(file: FileItem): MenuEntry {
+function favouriteEntry(favourites: Favourites, file: FileItem): MenuEntry {
   const isNote = file.kind === "note";
   const id = isNote ? file.meta.id : file.path;
   const name = (isNote && file.meta.title) || file.name;
-  return itemFavourites.isFavourite(id)
-    ? { label: "Remove from Favourites", icon: "favourite", onSelect: () => void itemFavourites.remove(id) }
+  return favourites.isFavourite(id)
+    ? { label: "Remove from Favourites", icon: "favourite", onSelect: () => void favourites.remove(id) }
     : {
         label: "Add to Favourites",
         icon: "favourite",
-        onSelect: () => void itemFavourites.addFavouriteWithDialog(id, name),
+        onSelect: () => void favourites.addFavouriteWithDialog(id, name),
       };
 }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished, vi } from "vitest";
 import { workspaceState } from "../../records/workspace/workspace-state";
+import type { Favourites } from "../workspace-renderer/ports";
 import type { RecentItems } from "../workspace-renderer/recent-items";
 import { RecentPanel, recentDayHeading, relativeOpenTime } from "./recent-panel";
 
@@ -37,7 +38,7 @@ it("tells the next morning that what was opened last was opened yesterday", asyn
   const item = { key: "a", pageId: "pdf", params: { path: "A.pdf" }, subdir: "", filename: "A.pdf" };
   const recent = { subscribeRecentItems() {}, loadRecentItems: () => [{ ...item, openedAt }] };
   const openedAt = Date.now();
-  const { panel } = new RecentPanel(recent as unknown as RecentItems, () => {});
+  const { panel } = new RecentPanel(recent as unknown as RecentItems, {} as Favourites, () => {});
   panel.toggle();
   await Promise.resolve();
   const heading = () => panel.list.querySelector("h3")?.textContent;

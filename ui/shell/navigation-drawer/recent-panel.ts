@@ -10,9 +10,10 @@ import { corePageOf } from "../../records/workspace/core-pages";
 import type { RecentItem } from "../../records/workspace/recent-items";
 import { shellActions } from "../../records/workspace/shell-actions";
 import { hasPage, workspaceState } from "../../records/workspace/workspace-state";
+import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
+import type { Favourites } from "../workspace-renderer/ports";
 import type { RecentItems } from "../workspace-renderer/recent-items";
-import { openVaultData, whenVaultOpens } from "../workspace-vault";
-import { itemFavourites } from "./favourites/item-favourites";
+import { whenVaultOpens } from "../workspace-vault";
 import { SidePanel } from "./side-panel";
 import "./recent-panel.css";
 
@@ -21,9 +22,11 @@ const MINUTE_MS = 60_000;
 /** What was opened lately, newest first. */
 export class RecentPanel {
   readonly panel: SidePanel;
+  private data: VaultDataLayer | null = null;
 
   constructor(
     private readonly recent: RecentItems,
+    private readonly favourites: Favourites,
     onToggled: () => void,
   ) {
     this.panel = new SidePanel({
@@ -39,7 +42,11 @@ export class RecentPanel {
       if (this.panel.isOpen) this.render();
     };
     recent.subscribeRecentItems(renderIfOpen);
-    whenVaultOpens(() => void renderIfOpen());
+    whenVaultOpens((data) => {
+      this.data = data;
+      renderIfOpen();
+      return undefined;
+    });
     whenDayChanges(renderIfOpen);
     onNoteTypesChange(renderIfOpen);
   }
@@ -73,7 +80,7 @@ export class RecentPanel {
     const isFile = corePageOf(pageId)?.item?.kind === "path";
     const id = Object.values(params)[0];
     // The list remembers what an item was called then.
-    const meta = isFile ? undefined : openVaultData()?.getFile(String(id));
+    const meta = isFile ? undefined : this.data?.getFile(String(id));
     if (!isFile && !meta) return null;
     const path = joinPath(meta?.subdir ?? item.subdir, meta?.filename ?? item.filename);
     const title = meta?.title || item.title || path || "Untitled";
@@ -130,8 +137,8 @@ export class RecentPanel {
       "separator",
       { label: "Open in new tab", icon: "new-tab", onSelect: () => shellActions.openInNewTab?.(pageId, params) },
     ];
-    if (typeof noteId === "string" && itemFavourites.isOffered && !itemFavourites.isFavourite(noteId)) {
-      const add = () => void itemFavourites.addFavouriteWithDialog(noteId, title);
+    if (typeof noteId === "string" && this.favourites.isOffered && !this.favourites.isFavourite(noteId)) {
+      const add = () => void this.favourites.addFavouriteWithDialog(noteId, title);
       entries.push({ label: "Add to favourites", icon: "favourite", onSelect: add });
     }
     const remove = () => this.recent.removeRecentItem(key);

@@ -78,10 +78,10 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
         await restoreSessionFavourite({ id: chosen.favouriteId });
         return;
       case "favourite":
-        openNoteOfVault(chosen.favouriteId);
+        openNoteOfVault(data, chosen.favouriteId);
         return;
       case "note":
-        openNoteOfVault(chosen.noteId);
+        openNoteOfVault(data, chosen.noteId);
     }
   }
 

@@ -11,9 +11,10 @@ import { showToast } from "../../../kit/toast";
 import { itemTypePresentation } from "../../../note/types/presentation";
 import { onNoteTypesChange } from "../../../note/types/shared-registry";
 import { shellActions } from "../../../records/workspace/shell-actions";
+import type { VaultDataLayer } from "../../../vault/data-layer/vault-data-layer";
 import type { FavouriteGroup, FavouriteItem } from "../../../vault/favourites/favourites";
 import { DEFAULT_GROUP } from "../../../vault/favourites/favourites";
-import { openVaultData, whenVaultOpens } from "../../workspace-vault";
+import { whenVaultOpens } from "../../workspace-vault";
 import { createPanelSplitHandle } from "../panel-split";
 import { SidePanel } from "../side-panel";
 import { favouritesStore } from "./favourites-store";
@@ -30,6 +31,7 @@ const REDRAW_MS = 200;
 /** Notes, files and saved sessions that the person keeps at hand, in groups. */
 export class FavouritesPanel {
   readonly panel: SidePanel;
+  private data: VaultDataLayer | null = null;
   /** How the file panel was when this one came over it: a session saved from here means that. */
   private fileBrowser: unknown;
   private dragged: { readonly kind: "item" | "group"; readonly id: string } | null = null;
@@ -60,11 +62,12 @@ export class FavouritesPanel {
     this.panel.element.append(this.createFooter(), createPanelSplitHandle());
     favouritesStore.onFavouritesChange(() => this.renderIfOpen());
     onNoteTypesChange(() => this.renderIfOpen());
-    whenVaultOpens((data) =>
-      data.onVaultChange(() => {
+    whenVaultOpens((data) => {
+      this.data = data;
+      return data.onVaultChange(() => {
         this.redrawing ??= setTimeout(() => this.renderIfOpen(), REDRAW_MS);
-      }),
-    );
+      });
+    });
   }
 
   private renderIfOpen(): void {
@@ -134,10 +137,10 @@ export class FavouritesPanel {
   }
 
   private createRow(item: FavouriteItem): HTMLElement {
-    const { name, path, isMissing } = nameOfFavourite(item);
+    const { name, path, isMissing } = nameOfFavourite(this.data, item);
     const icon = buildElement("span", { class: "fav-icon", "aria-hidden": "true" });
     if (item.kind === "session") icon.append(createIcon(PanelsTopLeft));
-    else icon.innerHTML = itemTypePresentation(iconSubjectOf(item), 16).icon;
+    else icon.innerHTML = itemTypePresentation(iconSubjectOf(this.data, item), 16).icon;
     const more = createIconButton({
       label: `More actions for ${name}`,
       icon: "more",
@@ -174,11 +177,11 @@ export class FavouritesPanel {
 
   private open(item: FavouriteItem): void {
     this.panel.closeTemporary();
-    void openFavourite(item);
+    void openFavourite(this.data, item);
   }
 
   private openItemMenu(item: FavouriteItem, anchor: PopoverAnchor): void {
-    const { name, isMissing } = nameOfFavourite(item);
+    const { name, isMissing } = nameOfFavourite(this.data, item);
     const isSession = item.kind === "session";
     const { groups } = favouritesStore.getFavourites();
     const otherGroups = groups.filter(({ id }) => id !== item.groupId);
@@ -276,7 +279,7 @@ export class FavouritesPanel {
     const name = await showPromptDialog({
       heading: "Display name",
       defaultValue: item.displayName ?? "",
-      placeholder: nameOfFavourite({ ...item, displayName: null }).name,
+      placeholder: nameOfFavourite(this.data, { ...item, displayName: null }).name,
       confirmText: "Save",
     });
     if (name !== null) await tellIfRefused(favouritesStore.updateFavourite(item.id, { displayName: name.trim() }));
@@ -378,9 +381,9 @@ export class FavouritesPanel {
   }
 }
 
-function iconSubjectOf(item: FavouriteItem): Parameters<typeof itemTypePresentation>[0] {
+function iconSubjectOf(data: VaultDataLayer | null, item: FavouriteItem): Parameters<typeof itemTypePresentation>[0] {
   if (item.kind === "asset") return { type: "file", filename: fileNameOf(item.path ?? item.id) };
-  return openVaultData()?.getFile(item.id) ?? { type: "note" };
+  return data?.getFile(item.id) ?? { type: "note" };
 }
 
 function askForGroupName(heading: string, confirmText: string, group?: FavouriteGroup): Promise<string | null> {
