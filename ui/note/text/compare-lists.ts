@@ -80,8 +80,11 @@ function partsOf(lists: readonly List[]): readonly Part[] {
   const isSingle = (item: string) => counts.every((count) => count.get(item) === 1);
   const singles = first.filter(isSingle);
   const inOrder = others.map((other) => {
+    const there = other.filter(isSingle);
+    // Mostly nothing was moved.
+    if (isSame(singles, there)) return new Set(singles);
     const found = new Set<string>();
-    for (let match = LCS(singles, other.filter(isSingle)); match.chain; match = match.chain) {
+    for (let match = LCS(singles, there); match.chain; match = match.chain) {
       found.add(singles[match.buffer1index]!);
     }
     return found;

@@ -10,6 +10,7 @@ type Bodies = readonly [base: string | null, ours: string, theirs: string];
  */
 export function withoutTablePadding(bodies: Bodies): Bodies {
   const [base, ours, theirs] = bodies;
+  if (!bodies.some((body) => body?.includes("|"))) return bodies;
   const written = new Map<string, string>();
   mapTableRows(base ?? "", (plain, row) => {
     written.set(plain, written.get(plain) ?? row);
