@@ -59,7 +59,7 @@ function linesOf(text: string): string[] {
 }
 
 /** What two versions have in common, in their order: all that can be said of a base that nobody has. */
-function commonOf(ours: string[], theirs: string[]): string[] {
+function commonOf(ours: readonly string[], theirs: readonly string[]): string[] {
   const [one, other] = compareText(ours.join(""), theirs.join("")) <= 0 ? [ours, theirs] : [theirs, ours];
   let at = 0;
   const common = diffLists(one, other).flatMap(({ before: [from, count] }) => {
@@ -102,19 +102,81 @@ function linesAround(lines: string, text: string): { readonly above: string; rea
   return at < 0 ? null : { above: text.slice(0, at), below: text.slice(at + lines.length) };
 }
 
-/** Both added lines in the same place: all of them stay. One side may have taken in the other's before. */
+/** Both added lines in the same place: all of them stay. */
 function joinAdditions(ours: string, theirs: string): string {
-  if (hasLinesOf(ours, theirs)) return ours;
-  if (hasLinesOf(theirs, ours)) return theirs;
-  return compareText(ours, theirs) <= 0 ? ours + theirs : theirs + ours;
+  const [one, other] = compareText(ours, theirs) <= 0 ? [ours, theirs] : [theirs, ours];
+  return joinAdded(linesOf(one), linesOf(other)).join("");
 }
+
+function joinAdded(one: readonly string[], other: readonly string[]): readonly string[] {
+  // One side may have taken in the other's before.
+  if (hasAllOf(one, other)) return one;
+  if (hasAllOf(other, one)) return other;
+  const [first, begin] = [one, other].map((lines) => lines.findIndex((line) => line.trim() !== "")) as [number, number];
+  const ends = one[first] === other[begin] && sectionEnds([one, first], [other, begin]);
+  // Both began the same day, or the same list.
+  if (ends) {
+    const under = joinAdded(one.slice(first + 1, ends[0]), other.slice(begin + 1, ends[1]));
+    return [...one.slice(0, first + 1), ...under, ...joinAdded(one.slice(ends[0]), other.slice(ends[1]))];
+  }
+  const common = commonOf(one, other);
+  if (isOneText(common, one, other)) {
+    return mergeLists(one, common, other).flatMap(({ ok, conflict }) => ok ?? [...conflict.a, ...conflict.b]);
+  }
+  // A blank line before both lists stands before the one that they become.
+  const kinds = new Set([one[first], one.at(-1), other[begin]].map((line) => kindOf(line ?? "")));
+  const isOneList = first === begin && kinds.size === 1 && ITEM.test(one[first] ?? "");
+  return [...one, ...other.slice(isOneList ? begin : 0)];
+}
+
+const ITEM = /^[ \t]*(?:[-*+]|\d+[.)])[ \t]/;
+
+/** Whatever ends with a line of its own, and tables. */
+const BEGINS_BLOCK = /^[\s>*+-]*(?:```|~~~|\$\$|<|\|)/;
+
+/** Where each text ends what stands under one of its lines. Null if nothing does, or if it is hard to tell. */
+function sectionEnds(
+  ...places: readonly (readonly [lines: readonly string[], at: number])[]
+): readonly [number, number] | null {
+  const ends = places.map(([lines, at]) => {
+    if (at < 0 || lines.some((line) => BEGINS_BLOCK.test(line))) return null;
+    const [level, indent] = [levelOf(lines[at]!), indentOf(lines[at]!)];
+    const isBeyond = (line: string) =>
+      level > 0 ? levelOf(line) > 0 && levelOf(line) <= level : line.trim() !== "" && indentOf(line) <= indent;
+    const next = lines.findIndex((line, index) => index > at && isBeyond(line));
+    let end = next < 0 ? lines.length : next;
+    while (end > at + 1 && lines[end - 1]!.trim() === "") end -= 1;
+    return level > 0 || end > at + 1 ? end : null;
+  });
+  return ends.includes(null) ? null : (ends as [number, number]);
+}
+
+/** Of a heading, otherwise 0. */
+const levelOf = (line: string) => /^#{1,6}(?=[ \t]+\S)/.exec(line)?.[0].length ?? 0;
+const indentOf = (line: string) => /^[ \t]*/.exec(line)![0].length;
+
+/**
+ * Whether two additions with common lines are one list or passage, in which each of these stands once. Of plain lines, the
+ * first may say what the others are about: two days with the same tasks stay apart.
+ */
+function isOneText(common: readonly string[], one: readonly string[], other: readonly string[]): boolean {
+  const kinds = new Set([...one, ...other].map((line) => (line.trim() === "" ? "blank" : kindOf(line))));
+  const isList = ITEM.test(one[0] ?? "") || common[0] === one[0] || common[0] === other[0];
+  return kinds.size === 1 && isList && common.some((line) => /[\p{L}\p{N}]/u.test(line));
+}
+
+/** Its indentation and the marker with which it begins. */
+const kindOf = (line: string) => /^[ \t]*(?:[-*+>|]|#+|\d+(?=[.)])|```|~~~|\$\$|<)?/.exec(line)![0].replace(/\d+/, "1");
 
 /** Whether a text has all lines of another one, in their order. */
 export function hasLinesOf(text: string, other: string): boolean {
-  const lines = linesOf(other);
+  return hasAllOf(linesOf(text), linesOf(other));
+}
+
+function hasAllOf(lines: readonly string[], others: readonly string[]): boolean {
   let found = 0;
-  for (const line of linesOf(text)) if (line === lines[found]) found += 1;
-  return found === lines.length;
+  for (const line of lines) if (line === others[found]) found += 1;
+  return found === others.length;
 }
 
 /**
