@@ -2,7 +2,7 @@ import { expect, it, vi } from "vitest";
 import { mergeBeside } from "./merge-beside";
 
 it("merges a long note in the window when no worker can be had", async () => {
-  const start = vi.fn(() => {
+  const start = vi.fn(function start() {
     throw new Error("There is no memory for another thread.");
   });
   vi.stubGlobal("Worker", start);

@@ -111,6 +111,20 @@ it.each<[string, string | null, string, string, unknown]>([
     "<!-- quimbel:column id=a width=0.6 -->\nt u\n",
   ],
   ["such a file whose last line has no end", "a\r\n\r\nb\r\n", "A\r\n\r\nb", "a\r\n\r\nB\r\n", "A\r\n\r\nB"],
+  [
+    "a task that was ticked here, and moved there with another one that was reworded here",
+    "- [ ] a\n- [ ] b\n- [ ] call Anna\n- [ ] d\n",
+    "- [ ] a\n- [ ] b\n- [ ] call Anna today\n- [x] d\n",
+    "- [ ] d\n- [ ] call Anna\n- [ ] a\n- [ ] b\n",
+    "- [x] d\n- [ ] call Anna today\n- [ ] a\n- [ ] b\n",
+  ],
+  [
+    "a paragraph that was moved here and went on there",
+    "One two.\n\nThree.\n\nFour.\n",
+    "Three.\n\nFour.\n\nOne two.\n",
+    "One two, too.\n\nThree.\n\nFour.\n",
+    "Three.\n\nFour.\n\nOne two, too.\n",
+  ],
   ["a byte-order mark", "\ufeffa\nb\nc\n", "\ufeffA\nb\nc\n", "\ufeffa\nb\nC\n", "\ufeffA\nb\nC\n"],
   [
     "a foreign file that both opened",
