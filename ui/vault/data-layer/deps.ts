@@ -34,6 +34,8 @@ export interface DataLayerDeps {
   acquireDiscoveryLease?(): Promise<() => void>;
   /** The folder of a new note of this type; its answer stands before every setting. */
   getSubdirForType?(type: string): string;
+  /** Settles once the window shows the vault. What nobody waits for begins then. */
+  whenShown?(): Promise<void>;
   onInitializationProgress?(progress: InitializationProgress): void;
   /** Hears when the vault is being compared with what is known of it, and whether that came to an end. */
   onMaintenanceStatus?(status: MaintenanceStatus): void;

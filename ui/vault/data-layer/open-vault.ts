@@ -33,7 +33,7 @@ export type DataLayerExtras = Pick<
 export interface VaultDataPorts
   extends Omit<StorageKindPorts, "reportStage">,
     Omit<VaultStoragePorts<VaultDataLayer>, "createDataLayer" | "reportStage"> {
-  readonly startup: Pick<StartupTracker, "stage" | "work" | "vaultState">;
+  readonly startup: Pick<StartupTracker, "stage" | "work" | "vaultState" | "subscribe">;
   /** A vault's files can be read; its data layer, and with it the index, is yet to come. */
   onFilesReady?(fs: VaultStorageConfig["fs"]): void;
   /** Settles once it is known whose vault it is. Before that, nobody gets at its data. */
@@ -128,6 +128,7 @@ async function openDataLayer(
     inkStorageIdentity: personalVaultIdentity || vaultRoot || config.storageAdapter,
     trustPersistedReferenceFreshness: config.trustPersistedReferenceFreshness ?? false,
     deferSourceReconciliation: true,
+    whenShown: () => whenStarted(ports.startup),
     acquireDiscoveryLease: services.acquireDiscoveryLease,
     onInitializationProgress: (progress) => reportProgress(ports.startup, progress),
     onMaintenanceStatus: (detail) => ports.window.dispatchEvent(new CustomEvent(MAINTENANCE_STATUS, { detail })),
@@ -135,6 +136,16 @@ async function openDataLayer(
   const { rebuilt } = await data.init();
   if (rebuilt && index.listIndexedPaths().length === 0) ports.onNothingFound?.();
   return data;
+}
+
+/** A window whose first page never comes is as good as shown after this long. */
+const LONGEST_START_MS = 2_000;
+
+function whenStarted(startup: VaultDataPorts["startup"]): Promise<void> {
+  return new Promise((resolve) => {
+    startup.subscribe(({ status }) => status !== "loading" && resolve());
+    setTimeout(resolve, LONGEST_START_MS);
+  });
 }
 
 function reportProgress(startup: VaultDataPorts["startup"], { stage, completed, total }: InitializationProgress): void {

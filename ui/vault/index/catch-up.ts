@@ -1,7 +1,7 @@
 import { isInFolder, splitPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
-import { Slices } from "../../../shared/slices";
+import { inSlices, Slices } from "../../../shared/slices";
 import { metrics } from "../fs/metrics";
 import { addFoldersOf, dropFolders, dropPath } from "./apply-source";
 import { buildAssetMeta } from "./build-records";
@@ -81,7 +81,7 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
     } else if (isIndexed(path) && !isIgnored(path) && admits(path)) {
       seen.add(path);
       // Some programs change a file and give it its old time back.
-      const { size = entry.size } = store.getSourceFingerprint(path) ?? {};
+      const size = isNotePath(path) ? store.getSourceFingerprint(path)?.size : entry.size;
       const isKnown = store.indexedModifiedAt(path) === entry.modifiedAt && size === entry.size;
       if (!isKnown) changed.set(path, { path, stat: entry });
     } else if (!isIgnored(path) && admits(path) && store.boards.see(path, entry.modifiedAt)) {
@@ -91,6 +91,7 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
   checkActive?.();
   // The host lists the folders meanwhile.
   const linksRead = index.readLinks();
+  await inSlices(store.fingerprints.readStored());
   for (const root of roots) {
     for await (const walked of walkVaultTree(fs, root, isIgnored)) {
       checkActive?.();

@@ -151,3 +151,31 @@ it("saves once for a burst of changes, again for what changes meanwhile, and onc
   await index.saveVaultIndex();
   expect(fs.texts()[INDEX]).toContain('"kept"');
 });
+
+it("reads what the files were only when the vault is shown, but tells of each file that somebody asks about before", async () => {
+  const names = ['A "1".md', "B.md", "C.md", "D.md"];
+  const before = await openTestIndex(Object.fromEntries(names.map((name, at) => [name, noteText(`${at}`, name)])));
+  await before.index.saveVaultIndex(before.fs, { throwOnError: true });
+  const known = names.map((name) => before.index.getSourceFingerprint(name));
+  const start = async () => {
+    const watched = watchTestIndex(before.fs.restart());
+    await watched.index.loadVaultIndex(watched.fs);
+    return watched;
+  };
+  const { index, fs } = await start();
+  index.setSourceFingerprint("B.md", { size: 7, modifiedAt: 7 });
+  index.removeNoteMeta("2");
+  const expected = [known[0], { size: 7, modifiedAt: 7 }, null, known[3]];
+  expect(names.map((name) => index.getSourceFingerprint(name))).toEqual(expected);
+  await index.saveVaultIndex(fs, { throwOnError: true });
+  expect(names.map((name) => index.getSourceFingerprint(name))).toEqual(expected);
+
+  // What is damaged there is read again, and so is a file that another program has given its old time back.
+  const text = before.fs.texts()[INDEX]!;
+  await before.write(INDEX, text.replace('"D.md":{"size"', '"D.md":{size'));
+  const again = await start();
+  again.reads();
+  await again.index.catchUpVault(again.fs);
+  expect(again.reads()).toContain("D.md");
+  expect(again.index.getSourceFingerprint("D.md")).toEqual(known[3]);
+});

@@ -5,7 +5,6 @@ import { inSlices } from "../../../shared/slices";
 import { buildAssetMeta } from "./build-records";
 import type { IndexInternals } from "./internals";
 import { canonicalPath, INDEX_FILE, isAssetPath, notePath } from "./path-rules";
-import type { SourceFingerprintRecord } from "./records";
 import { entriesOf, entryTextsOf, readInParts, writeSliced } from "./sliced-json";
 import type { FileTimes, IndexStore } from "./store";
 import { readStoredBareFile, readStoredNote } from "./stored-records";
@@ -15,7 +14,11 @@ export const INDEX_VERSION = 11;
 const MAX_REVISION_LENGTH = 128;
 
 /** The index as its file keeps it. Records never change in place, so the text may be written part by part. */
-export function serializeVaultIndex({ store, links }: IndexInternals, now: number): Promise<Uint8Array<ArrayBuffer>> {
+export async function serializeVaultIndex(
+  { store, links }: IndexInternals,
+  now: number,
+): Promise<Uint8Array<ArrayBuffer>> {
+  await inSlices(store.fingerprints.readStored());
   return writeSliced([
     { name: "version", value: INDEX_VERSION },
     { name: "notes", entries: keyed(store.listNoteMeta(), ({ id }) => id) },
@@ -23,7 +26,7 @@ export function serializeVaultIndex({ store, links }: IndexInternals, now: numbe
     { name: "assets", entries: keyed(store.listAssetMeta(), ({ path }) => path) },
     { name: "assetIndexVersion", value: store.assets.complete ? 1 : 0 },
     { name: "searchRevisions", entries: entriesNow(store.searchRevisions) },
-    { name: "sourceFingerprints", entries: entriesNow(store.fingerprints) },
+    { name: "sourceFingerprints", entries: entriesNow(store.fingerprints.read()) },
     { name: "folders", items: store.listFolders().sort() },
     { name: "links", entries: links.compactLinks() },
     { name: "fileReferenceSpecifications", entries: links.compactFileReferenceSpecs() },
@@ -115,10 +118,7 @@ function* enterRecords(
     yield;
   }
   store.assets.complete = stored["assetIndexVersion"] === 1;
-  for (const [path, value] of entriesOf(stored["sourceFingerprints"]) ?? []) {
-    if (isFingerprint(value)) store.fingerprints.set(path, value);
-    yield;
-  }
+  store.fingerprints.keepStored(stored["sourceFingerprints"]);
   for (const [id, revision] of entriesOf(stored["searchRevisions"]) ?? []) {
     if (store.getNoteMeta(id) && typeof revision === "string" && revision.length <= MAX_REVISION_LENGTH) {
       store.searchRevisions.set(id, revision);
@@ -168,15 +168,4 @@ async function readIndexFile(fs: IVaultFs, reading: Promise<Uint8Array>): Promis
     if (error instanceof SyntaxError) return null;
     throw error;
   }
-}
-
-function isFingerprint(value: unknown): value is SourceFingerprintRecord {
-  if (!isPlainObject(value)) return false;
-  const { size, modifiedAt, hash } = value;
-  return (
-    Number.isSafeInteger(size) &&
-    (size as number) >= 0 &&
-    Number.isFinite(modifiedAt) &&
-    (hash === undefined || (typeof hash === "string" && /^[0-9a-f]{64}$/.test(hash)))
-  );
 }

@@ -157,6 +157,12 @@ export function entryTextsOf(member: unknown): Iterable<readonly [key: string, v
   return member instanceof MapParts ? member.texts() : entriesOf(member);
 }
 
+/** One value of a map that `readInParts` gave. It looks through the whole text, so it is for whoever wants few. */
+export function entryOf(member: unknown, key: string): unknown {
+  if (member instanceof MapParts) return member.find(key);
+  return isPlainObject(member) && Object.hasOwn(member, key) ? member[key] : undefined;
+}
+
 /** Not the `m` flag, for which a line may also end within a text. */
 const ENTRY_KEY = /(?<=^|\n)("(?:[^"\\]|\\.)*"):/g;
 
@@ -180,12 +186,32 @@ class MapParts {
   *texts(): Generator<[string, string], void, void> {
     for (const lines of this.parts) {
       for (const line of lines.split("\n")) {
-        const [start = "", key = ""] = /^("(?:[^"\\]|\\.)*"):/.exec(line) ?? [];
-        if (start !== "")
-          yield [JSON.parse(key) as string, line.slice(start.length, line.endsWith(",") ? -1 : undefined)];
+        const key = keyOf(line);
+        if (key === null) continue;
+        const value = line.slice(key.length + 1, line.endsWith(",") ? -1 : undefined);
+        yield [key.includes("\\") ? (JSON.parse(key) as string) : key.slice(1, -1), value];
       }
     }
   }
+
+  find(key: string): unknown {
+    const start = `${JSON.stringify(key)}:`;
+    for (const lines of this.parts) {
+      const at = lines.startsWith(start) ? 0 : lines.indexOf(`\n${start}`) + 1;
+      if (at === 0 && !lines.startsWith(start)) continue;
+      const end = lines.indexOf("\n", at);
+      return JSON.parse(withoutSeparator(lines.slice(at + start.length, end < 0 ? undefined : end)));
+    }
+  }
+}
+
+/** The key with which the line of an entry begins, in its quotes. */
+function keyOf(line: string): string | null {
+  if (!line.startsWith('"')) return null;
+  const end = line.indexOf('"', 1);
+  // Nearly all keys are ids and paths, in which nothing is written another way.
+  if (line[end + 1] === ":" && line[end - 1] !== "\\") return line.slice(0, end + 1);
+  return /^("(?:[^"\\]|\\.)*"):/.exec(line)?.[1] ?? null;
 }
 
 async function readLines(bytes: Uint8Array): Promise<Record<string, unknown>> {

@@ -18,6 +18,7 @@ import type {
   SourceFingerprintRecord,
 } from "./records";
 import { RelatedFiles } from "./related-files";
+import { SourceFingerprints } from "./source-fingerprints";
 import { UnreadableEntries, type UnreadableEntry } from "./unreadable-entries";
 
 type StoreOperations = Omit<IndexLookups, "getFirstBodyImage"> &
@@ -37,7 +38,7 @@ export class IndexStore implements StoreOperations {
   readonly boards = new BoardFiles();
   readonly unreadable = new UnreadableEntries();
   readonly duplicates = new DuplicateIds();
-  readonly fingerprints = new Map<string, SourceFingerprintRecord>();
+  readonly fingerprints = new SourceFingerprints();
   readonly searchRevisions = new Map<string, string>();
   private readonly formerNoteIds = new Map<string, string>();
   private readonly notes = new Map<string, NoteMeta>();
@@ -130,7 +131,7 @@ export class IndexStore implements StoreOperations {
     const after = { ...before, ...changes, id: noteId, ...splitPath(canonicalPath(joinPath(subdir, filename))) };
     for (const [key, value] of Object.entries(after)) if (value === undefined) delete after[key as keyof NoteMeta];
     const [from, to] = [notePath(before), notePath(after)];
-    const fingerprint = from === to ? undefined : this.fingerprints.get(from);
+    const fingerprint = from === to ? null : this.fingerprints.get(from);
     this.replaceNote(noteId, after);
     if (fingerprint) this.fingerprints.set(to, fingerprint);
   }
@@ -407,7 +408,7 @@ export class IndexStore implements StoreOperations {
   }
 
   getSourceFingerprint(path: string): SourceFingerprintRecord | null {
-    return this.fingerprints.get(canonicalPath(path)) ?? null;
+    return this.fingerprints.get(canonicalPath(path));
   }
 
   setSourceFingerprint(path: string, fingerprint: SourceFingerprintRecord | null): void {

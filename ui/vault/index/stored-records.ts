@@ -24,7 +24,11 @@ export function readStoredNote(id: string, stored: unknown): StoredRecord<NoteMe
   const place = placeOf(stored);
   if (!place || !Number.isFinite(stored["lastModified"])) return null;
   const meta = stored as unknown as NoteMeta;
-  const amended = [amend(meta, place), amend(meta, { id }), !isPlain(stored) && amend(meta, repairedFields(stored))];
+  const amended = [
+    place !== stored && amend(meta, place),
+    stored["id"] !== id && amend(meta, { id }),
+    !isPlain(stored) && amend(meta, repairedFields(stored)),
+  ];
   return { meta, repaired: amend(meta, migrateHabitFields(meta)) || amended.includes(true) };
 }
 
@@ -34,7 +38,7 @@ export function readStoredBareFile(path: string, stored: unknown): StoredRecord<
   if (!place || !Number.isFinite(stored["lastModified"]) || canonicalPath(path) !== notePath(place)) return null;
   const meta = { ...stored } as unknown as NoteMeta;
   const amended = [
-    amend(meta, place),
+    place !== stored && amend(meta, place),
     amend(meta, { id: fileKeyOf(path) }),
     !isPlain(stored) && amend(meta, repairedFields(stored)),
   ];
@@ -55,10 +59,16 @@ function amend(given: object, fields: object): boolean {
   return differs;
 }
 
-function placeOf({ subdir, filename }: Record<string, unknown>): { subdir: string; filename: string } | null {
+/** The record itself when it names its place as it should. */
+function placeOf(stored: Record<string, unknown>): { readonly subdir: string; readonly filename: string } | null {
+  const { subdir, filename } = stored;
   if (typeof subdir !== "string" || typeof filename !== "string") return null;
-  const path = canonicalPath(notePath({ subdir, filename }));
-  return isNotePath(path) ? splitPath(path) : null;
+  const written = notePath({ subdir, filename });
+  const path = canonicalPath(written);
+  if (!isNotePath(path)) return null;
+  return path === written && !filename.includes("/")
+    ? (stored as { subdir: string; filename: string })
+    : splitPath(path);
 }
 
 /** Most notes hold nothing for which the rules could have changed. */

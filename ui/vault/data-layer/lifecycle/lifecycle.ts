@@ -10,8 +10,9 @@ import { abortError } from "../workspace/workspace-state";
 const DEFERRED_SCAN_DELAY_MS = 100;
 /** A storage that failed gets some time. */
 const RETRY_DELAY_MS = 30_000;
-/** Progress is reported after so many files. */
-const REPORT_EVERY = 250;
+/** Progress is looked at after so many files, and shown this often: drawing it takes the time of reading some notes. */
+const REPORT_EVERY = 50;
+const REPORT_MS = 100;
 
 type LifecycleFamily = Pick<
   LifecycleOperations,
@@ -97,8 +98,11 @@ class Lifecycle {
     // open may ask for that at once.
     this.owesScan = true;
     await data.phases.tell("active");
-    if (data.deps.deferSourceReconciliation) this.scheduleScan();
-    else {
+    if (data.deps.deferSourceReconciliation) {
+      // Whoever needs it before has it begin at once.
+      if (data.deps.whenShown) void data.deps.whenShown().then(() => this.state === "active" && this.scheduleScan());
+      else this.scheduleScan();
+    } else {
       data._reportInitializationProgress("source-reconciliation");
       await this.runOwedScan();
     }
@@ -277,9 +281,15 @@ async function loadIndex(data: DataLayerInternals): Promise<boolean> {
 }
 
 async function buildIndex(data: DataLayerInternals): Promise<void> {
+  let reportedAt = Number.NEGATIVE_INFINITY;
   await data.index.scanVault(data.backgroundFs, {
     yieldEvery: REPORT_EVERY,
-    onProgress: ({ scanned, indexed }) => data._reportInitializationProgress("metadata-index", indexed, scanned),
+    onProgress({ scanned, indexed }) {
+      const now = performance.now();
+      if (now - reportedAt < REPORT_MS) return;
+      reportedAt = now;
+      data._reportInitializationProgress("metadata-index", indexed, scanned);
+    },
   });
   const batch = createIndexChangeBatch();
   batch.fullReset = true;
