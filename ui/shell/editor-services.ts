@@ -61,7 +61,7 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
       slashActions: {
         "lock-note": async (view) => {
           const noteId = view.state.facet(editorSourceNoteId);
-          if (noteId) await withLockedNotes(({ lockNoteWithDialogs }) => lockNoteWithDialogs(noteId));
+          if (noteId) await withLockedNotes(({ lockNoteWithDialogs }) => lockNoteWithDialogs(noteId, { data: vault }));
         },
       },
       languageTools: async () => (await import("../ai/translation/language-tools")).languageTools,
@@ -81,7 +81,8 @@ export function installVaultEditorServices(vault: VaultDataLayer): () => void {
         getLockerStatus: () => vault.getLockerStatus(),
         onLockerChange: (listener) => vault.onLockerChange(listener),
         readLockedNoteContent: (noteId) => vault.readLockedNote(noteId),
-        ensureLockerUnlocked: () => withLockedNotes(({ ensureLockerUnlocked }) => ensureLockerUnlocked()),
+        ensureLockerUnlocked: () =>
+          withLockedNotes(({ ensureLockerUnlocked }) => ensureLockerUnlocked({ data: vault })),
       }),
       markdownBlockHost: () => windowPlugins().pluginBlockHost,
       loadSearchView: () => import("../results/mount"),

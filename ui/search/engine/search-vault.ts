@@ -48,7 +48,7 @@ async function search(query: string, options: SearchOptions, isRetry = false): P
 }
 
 /** The state of the vault that a search would see now. Null while no vault is open. */
-export function getSearchSourceGeneration({ dataLayer }: HeldVault = getWorkspaceScope()): number | null {
+export function getSearchSourceGeneration({ dataLayer }: HeldVault): number | null {
   return dataLayer?.getSourceGeneration() ?? null;
 }
 

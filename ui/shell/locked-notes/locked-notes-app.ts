@@ -18,7 +18,7 @@ type Locker = Pick<VaultDataLayer, "getLockerStatus" | "lockAllNotes" | "lockedW
  * Closes all locked notes once what was typed in them is saved. False when none was open. Rejects when some text can't be
  * saved: closed, it would be lost.
  */
-export async function lockAllNotesNow(data: Locker | null = openVaultData()): Promise<boolean> {
+export async function lockAllNotesNow(data: Locker | null): Promise<boolean> {
   if (!data) return false;
   if (data.getLockerStatus().isOpen) {
     commitTypedValues();
@@ -86,7 +86,7 @@ export function provideLockedNoteCommands(table: CommandTable): void {
     isAvailable,
     async run() {
       try {
-        const wasOpen = await lockAllNotesNow();
+        const wasOpen = await lockAllNotesNow(openVaultData());
         showToast({ message: wasOpen ? "Locked notes are locked." : "No locked notes are unlocked." });
       } catch (error) {
         showToast({ message: (error as Error).message });
