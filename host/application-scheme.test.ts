@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { readAccountServer } from "./account-server";
 import { type ReachableServers, registerAppProtocol } from "./application-scheme";
 import type { SchemeHandler } from "./platform/ports";
@@ -44,6 +44,21 @@ it("describes a file in the same way for HEAD as for GET, and lets no page run f
   expect(get!.headers.get("Content-Type")).toBe("text/javascript; charset=utf-8");
   const policy = (await handler({ method: "GET", url: "app://quimbel/" })).headers.get("Content-Security-Policy");
   expect(policy).toMatch(/script-src 'self' 'wasm-unsafe-eval';/);
+});
+
+it("tells the start page which vault is open, at each load", async () => {
+  const bundle = await mkdtemp(path.join(os.tmpdir(), "quimbel-scheme-"));
+  onTestFinished(() => rm(bundle, { recursive: true }));
+  await writeFile(path.join(bundle, "index.html"), '<!doctype html><html lang="en">');
+  const handle = vi.fn();
+  const vault = vi.fn().mockReturnValueOnce(null).mockReturnValue("desktop:1");
+  registerAppProtocol({ handle }, bundle, null, { vault });
+  const load = async (): Promise<string> => {
+    const response: Response = await handle.mock.lastCall?.[0]({ method: "GET", url: "app://quimbel/" });
+    return response.text();
+  };
+  expect(await load()).toBe('<!doctype html><html lang="en">');
+  expect(await load()).toBe('<!doctype html><html data-vault="desktop:1" lang="en">');
 });
 
 it("lets the interface reach servers on this computer only when there are any", async () => {

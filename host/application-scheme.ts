@@ -31,6 +31,8 @@ export interface ReachableServers {
 export interface AppProtocolOptions extends ReachableServers {
   /** Addresses below its path are another's to answer. */
   readonly served?: ServedPath;
+  /** The open vault's identity, which the start page knows from its first moment on. */
+  readonly vault?: () => string | null;
 }
 
 /** Serves the interface's files from the bundle folder under the application's own addresses. */
@@ -38,35 +40,42 @@ export function registerAppProtocol(
   scheme: PrivateScheme,
   bundleFolder: string,
   logger: FileLogger | null,
-  { served, ...servers }: AppProtocolOptions = {},
+  { served, vault = () => null, ...servers }: AppProtocolOptions = {},
 ): void {
   scheme.handle(async (request) => {
     const address = request.url.slice(APP_URL.length - 1);
     const isServed = served !== undefined && request.url.startsWith(APP_URL) && address.startsWith(served.path);
-    return isServed ? served.answer(address) : answer(request, bundleFolder, logger, servers);
+    return isServed ? served.answer(address) : answer(request, { bundleFolder, vault, logger, servers });
   });
 }
 
-async function answer(
-  request: SchemeRequest,
-  bundleFolder: string,
-  logger: FileLogger | null,
-  servers: ReachableServers,
-): Promise<Response> {
+interface Bundle {
+  readonly bundleFolder: string;
+  readonly vault: () => string | null;
+  readonly logger: FileLogger | null;
+  readonly servers: ReachableServers;
+}
+
+async function answer(request: SchemeRequest, { bundleFolder, vault, logger, servers }: Bundle): Promise<Response> {
   if (request.method !== "GET" && request.method !== "HEAD") return plainResponse(405, "Method not allowed");
   const wanted = resolveBundlePath(bundleFolder, request.url);
   if (!wanted) return plainResponse(400, "Invalid application path");
   // An address that is no file is a place inside the application, which the start page knows how to show.
-  const file = (await isFile(wanted)) ? wanted : path.join(bundleFolder, "index.html");
+  const startPage = path.join(bundleFolder, "index.html");
+  const file = (await isFile(wanted)) ? wanted : startPage;
   if (!(await isFile(file))) return plainResponse(404, "Application bundle not found");
   try {
-    const content = await readFile(file);
+    const content = file === startPage ? withVault(await readFile(file, "utf8"), vault()) : await readFile(file);
     const headers = { ...responseHeadersForPath(file, servers), "Content-Length": String(content.byteLength) };
     return new Response(request.method === "HEAD" ? null : content, { headers });
   } catch {
     logger?.error("protocol_response_failed");
     return plainResponse(500, "Application resource unavailable");
   }
+}
+
+function withVault(page: string, vault: string | null): Uint8Array<ArrayBuffer> {
+  return new TextEncoder().encode(vault === null ? page : page.replace("<html ", `<html data-vault="${vault}" `));
 }
 
 /** The file that an address names, or `null` when it isn't ours or leads out of the bundle folder. */

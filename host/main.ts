@@ -142,6 +142,7 @@ async function startApplication(): Promise<void> {
   registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger, {
     standIn,
     accountServer,
+    vault: () => vaultHost.status()?.identity ?? null,
     served: { path: PLUGIN_RESOURCES_PATH, answer: (address) => pluginResources.answer(address) },
   });
   registerPluginResourcesIpc({

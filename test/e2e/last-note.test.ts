@@ -114,6 +114,47 @@ it("finds what was typed before a power cut, and takes it into the note only onc
   await expect.poll(kept).toBeNull();
 });
 
+it("has the words in its first frame, where they stay, unless they are for their owner alone", async () => {
+  const files = { "Plan.md": `${header}# Start\n\nSome **bold** words\n\n- [ ] Milk\n` };
+  const application = await Application.start({ files });
+  const { page } = application;
+  await pickVault(page);
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("textbox", { name: "Note text" }).waitFor();
+  await expect.poll(() => page.evaluate(`Object.keys(localStorage).join()`)).toContain("quimbel:last-note:");
+  await page.addInitScript(() => {
+    const first: [string, number, number][] = [];
+    Object.assign(globalThis, { first });
+    requestAnimationFrame(() => {
+      for (const { textContent, offsetLeft, offsetTop, offsetParent } of document.querySelectorAll<HTMLElement>(
+        "#first-words > span",
+      )) {
+        const { left, top } = offsetParent!.getBoundingClientRect();
+        if (textContent) first.push([textContent, left + offsetLeft, top + offsetTop]);
+      }
+    });
+  });
+  const wordsOfStart = async () => {
+    await page.reload();
+    await page.getByRole("textbox", { name: "Note text" }).getByText("Milk").waitFor();
+    await page.locator("#startup-progress").waitFor({ state: "hidden" });
+    expect(await page.locator("#first-words").count()).toBe(0);
+    expect(await page.evaluate("localStorage.getItem('quimbel:first-words')")).toBeNull();
+    return page.evaluate(() => (globalThis as unknown as { first: [string, number, number][] }).first);
+  };
+
+  const words = await wordsOfStart();
+  expect(words.map(([text]) => text.trim())).toEqual(["Plan", "Start", "Some", "bold", "words", "Milk"]);
+  const bold = await page.locator("#workspace .cm-line").getByText("bold").boundingBox();
+  expect(Math.abs(words[3]![1] - bold!.x)).toBeLessThanOrEqual(1);
+  expect(Math.abs(words[3]![2] - bold!.y)).toBeLessThanOrEqual(1);
+
+  const secret = files["Plan.md"].replace("id:", "private: true\nid:").replace("bold", "secret");
+  await writeFile(path.join(application.vault, "Plan.md"), secret);
+  await page.locator("#workspace .cm-line").getByText("secret").waitFor();
+  expect(await wordsOfStart()).toEqual([]);
+});
+
 it("tells of words whose note is gone when the vault opens", async () => {
   const application = await startWithSlowIndex("A line\n");
   await ahead(application).getByText("A line").click();

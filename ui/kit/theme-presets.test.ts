@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { readFileSync } from "node:fs";
 import { beforeEach, expect, it } from "vitest";
+import { removeFirstWords } from "./startup/first-words";
 import { applyTheme, readStoredTheme, switchTheme, THEME_PRESETS } from "./theme-presets";
 
 const boot = readFileSync(`${import.meta.dirname}/../public/boot.js`, "utf8");
@@ -47,6 +48,31 @@ it("shows the same colours in the first frame as later", () => {
     new Function(boot)();
     expect([stored, ...look()]).toEqual([stored, ...later]);
   }
+});
+
+it("shows the first words of the vault that is about to open, and of no other", () => {
+  const words = {
+    theme: null,
+    room: [innerWidth, innerHeight],
+    page: [9, 9, 90, 90],
+    paper: "white",
+    styles: ["color:red;"],
+  };
+  const start = (kept: unknown, vault?: string) => {
+    localStorage.setItem("quimbel:first-words", JSON.stringify(kept));
+    root.toggleAttribute("data-vault", false);
+    if (vault !== undefined) root.setAttribute("data-vault", vault);
+    new Function(boot)();
+    const text = document.getElementById("first-words")?.textContent;
+    removeFirstWords();
+    return text;
+  };
+  const kept = { ...words, vault: "mine", parts: [[0, [1, 1, 50, 20], "<b>Hello</b>"]] };
+  expect(start(kept, "mine")).toBe("<b>Hello</b>");
+  expect(start(kept, "another")).toBeUndefined();
+  expect(start(kept)).toBeUndefined();
+  expect(start({ ...kept, theme: "dark" }, "mine")).toBeUndefined();
+  expect(start(null)).toBeUndefined();
 });
 
 it("remembers a switched theme", () => {

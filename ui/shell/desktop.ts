@@ -18,7 +18,7 @@ import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
 import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
 import { registerExternalFileOpenAdapter } from "../viewers/external-file-open";
-import { typedAheadIsHandedOver } from "./last-note/show-ahead";
+import { leaveFirstWords, typedAheadIsHandedOver } from "./last-note/show-ahead";
 import { newNoteAheadIsWritten } from "./new-note-ahead/new-note-ahead";
 import { createUnreachableFilesNotice } from "./unreachable-files-notice";
 import { vaultSettings } from "./vault-settings";
@@ -86,5 +86,6 @@ function quitParticipants(): QuitParticipants {
     isBusy: () => hasWrittenDialog() || isRenamingOptions(),
     sync: getGlobalSyncHandle(),
     dataLayer: openVaultData(),
+    prepareNextStart: leaveFirstWords,
   };
 }

@@ -1,3 +1,4 @@
+import { removeFirstWords } from "./first-words";
 import { SHOW_HINT_FROM_MS, STARTUP_STAGE_LABELS, type StartupSnapshot, type StartupTracker } from "./startup-tracker";
 import "./startup-progress.css";
 
@@ -27,7 +28,9 @@ export function StartupProgressView(tracker: StartupTracker, page: Document): ()
     const work = loading ? snapshot.work : undefined;
     showLine("startup-work", work && `${work.completed} of ${work.total} change records checked`);
     showBar(work);
-    page.getElementById("startup-hint")?.toggleAttribute("hidden", !loading || snapshot.totalMs < SHOW_HINT_FROM_MS);
+    const isLong = snapshot.totalMs >= SHOW_HINT_FROM_MS;
+    if (!loading || isLong) removeFirstWords();
+    page.getElementById("startup-hint")?.toggleAttribute("hidden", !loading || !isLong);
     setText("startup-diagnostics", JSON.stringify(snapshot, null, 2));
     if (!loading) clearInterval(refresh);
   }

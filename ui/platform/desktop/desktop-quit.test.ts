@@ -17,6 +17,7 @@ function participants(failing?: string) {
       stop: step("stop sync"),
     },
     dataLayer: { suspendForAppBackground: step("suspend data"), resumeFromAppBackground: step("resume data") },
+    prepareNextStart: step("prepare next start"),
   };
   return { all, done };
 }
@@ -24,10 +25,17 @@ function participants(failing?: string) {
 it("stores everything in order, and needs neither sync nor a vault for that", async () => {
   const { all, done } = participants();
   await prepareDesktopQuit(async () => all, Infinity);
-  expect(done).toEqual(["suspend sync", "flush notes", "flush live notes", "suspend data", "stop sync"]);
+  expect(done).toEqual([
+    "suspend sync",
+    "flush notes",
+    "flush live notes",
+    "suspend data",
+    "stop sync",
+    "prepare next start",
+  ]);
   done.length = 0;
   await prepareDesktopQuit(async () => ({ ...all, sync: null, dataLayer: null }), Infinity);
-  expect(done).toEqual(["flush notes"]);
+  expect(done).toEqual(["flush notes", "prepare next start"]);
 });
 
 it.each([

@@ -18,6 +18,8 @@ export interface QuitParticipants {
   } | null;
   /** `null` while no vault is open. */
   readonly dataLayer: { suspendForAppBackground(): Promise<void>; resumeFromAppBackground(): Promise<void> } | null;
+  /** Gets the next start ready. Nothing changes any more by then, and nothing waits for it for long. */
+  prepareNextStart(): Promise<void>;
 }
 
 /**
@@ -28,7 +30,7 @@ export async function prepareDesktopQuit(load: () => Promise<QuitParticipants>, 
   const assertInTime = () => {
     if (Date.now() > deadline) throw new Error("The host no longer waits for this window.");
   };
-  const { pauseNoteSessionInput, isBusy, sync, dataLayer } = await load();
+  const { pauseNoteSessionInput, isBusy, sync, dataLayer, prepareNextStart } = await load();
   assertInTime();
   const notes = pauseNoteSessionInput();
   try {
@@ -45,4 +47,5 @@ export async function prepareDesktopQuit(load: () => Promise<QuitParticipants>, 
     await Promise.allSettled([dataLayer?.resumeFromAppBackground(), sync?.resumeFromAppBackground()]);
     throw error;
   }
+  await prepareNextStart();
 }

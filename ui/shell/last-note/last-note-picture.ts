@@ -1,21 +1,17 @@
 import { EditorView } from "@codemirror/view";
-import { createEditor } from "../../editor/note-editor/create-editor";
-import { applyNoteFont } from "../../editor/pane/note-font";
 import { PANE_NOTE_ATTRIBUTE } from "../../editor/pane/pane-frame";
 import { commitTypedValues } from "../../editor/properties/focused-control";
 import { buildElement } from "../../kit/build-element";
 import { takeFirstKeys } from "../../kit/startup/first-keys";
+import { removeFirstWords } from "../../kit/startup/first-words";
 import { SHOW_HINT_FROM_MS, STARTUP_STAGE_LABELS, type StartupTracker } from "../../kit/startup/startup-tracker";
 import { showToast } from "../../kit/toast";
 import { parseColumnsDocument } from "../../note/structure/columns-document";
-import { noteFontPropertyKey } from "../../note/types/builtins";
-import { getReadingMode } from "../../note-actions/reading-mode";
 import { type NoteSource, noteSourceOf, recordOfSource } from "../../vault/index/note-source";
 import { type KeptWords, type TypedAhead, withKeptWords } from "./kept-words";
 import type { LastNote } from "./last-note";
+import { buildNotePage } from "./note-page";
 import { focusCell, focusedCell, followComposition, handOver } from "./typed-ahead";
-import "../../editor/pane/editor-pane.css";
-import "./last-note-picture.css";
 
 /** The note's own editor is there soon after its page, or something else is shown. */
 const PATIENCE_MS = 2000;
@@ -59,36 +55,16 @@ export class LastNotePicture {
 
   constructor(
     private readonly note: LastNote,
-    { body, frontmatter }: NoteSource,
+    source: NoteSource,
     private readonly ports: PicturePorts,
     /** What an earlier start has taken for this note, and didn't live to write. */
     left: TypedAhead | null = null,
   ) {
-    const heading = buildElement("textarea", { class: "inline-filename-header-input", rows: 1, readonly: true });
-    heading.value = note.heading;
-    heading.tabIndex = -1;
-    heading.style.top = `${note.headingTop}px`;
-    const text = buildElement("div", { class: "editor-pane-text" });
-    text.style.paddingTop = `${note.textTop}px`;
-    const column = buildElement("div", { class: "editor-pane-column" }, heading, text);
-    column.style.maxWidth = note.measure;
-    this.main = buildElement("div", { class: "editor-pane-main" }, column);
-    this.main.style.paddingInline = note.sides;
-    this.root = buildElement(
-      "div",
-      { class: "editor-pane last-note" },
-      buildElement("div", { class: "editor-pane-body" }, this.main),
-      this.status,
-    );
-    this.root.style.inset = note.insets.map((length) => `${length}px`).join(" ");
-    applyNoteFont(this.root, frontmatter?.[noteFontPropertyKey]);
-    this.editor = createEditor({
-      el: text,
-      content: body,
-      autoHeight: true,
-      initialReadOnly: getReadingMode(note.noteId),
-      onChange: () => this.changed(),
-    });
+    const { root, main, editor } = buildNotePage(note, source, () => this.changed());
+    root.append(this.status);
+    this.root = root;
+    this.main = main;
+    this.editor = editor;
     // Nobody should take it for the note's own text, which may already be there behind it.
     this.editor.getView().contentDOM.setAttribute("aria-label", `Text of ${note.heading}`);
     this.before = this.editor.getContent();
@@ -102,6 +78,7 @@ export class LastNotePicture {
     this.isComposing = followComposition(this.root);
     for (const type of ["paste", "drop"] as const) this.root.addEventListener(type, refuseFiles, { capture: true });
     document.body.append(this.root);
+    removeFirstWords();
     if (takeFirstKeys(!this.editor.getView().state.readOnly)) this.editor.focus();
     // The sign of a start that hangs tells what one can do. It lies behind this text.
     this.hanging = setTimeout(() => !this.hasWords() && this.end(null), SHOW_HINT_FROM_MS);

@@ -1,17 +1,29 @@
 import type { IVaultFs } from "../../../shared/fs/types";
+import { removeFirstWords } from "../../kit/startup/first-words";
 import { startupProgress } from "../../kit/startup/startup-progress";
 import type { VaultDataLayer } from "../../vault/data-layer/vault-data-layer";
 import { TYPED_AHEAD_FOLDER } from "../../vault/data-layer/vault-files";
 import { listStateRecords } from "../../vault/data-layer/writing/state-records";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../../vault/startup/device-keys";
 import { loadWorkspaceLayout } from "../workspace-renderer/layout-store";
+import { openVaultData } from "../workspace-vault";
 import { KeptWords, keptWordsPath, readKeptWords, writeKeptWords } from "./kept-words";
-import { leafOfLastNote, readLastNote } from "./last-note";
+import { type LastNote, leafOfLastNote, readLastNote } from "./last-note";
 import type { LastNotePicture } from "./last-note-picture";
 import { takeLeftWords, whenPageLeavesWords } from "./page-end";
 
 /** A longer text would hold up the start that it is to shorten. */
 const MAX_BYTES = 200_000;
+/** Nobody waits longer for a window to close because the next one would be faster. */
+const LEAVE_WITHIN_MS = 300;
+
+interface NoteToShow {
+  readonly note: LastNote;
+  readonly leafId: string;
+}
+
+const ports = { store: localStorage, vaultKey: () => readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "" };
+const isStarting = () => startupProgress.snapshot().status === "loading";
 
 let picture: LastNotePicture | null = null;
 /** The files with words that an earlier start has kept, and didn't live to write. */
@@ -36,34 +48,59 @@ export async function lastNoteIsReplaceable(): Promise<void> {
 export async function showLastNoteAhead(fs: IVaultFs): Promise<void> {
   vaultFs = fs;
   leftWords = findLeftWords(fs);
-  const isStarting = () => startupProgress.snapshot().status === "loading";
-  const ports = { store: localStorage, vaultKey: () => readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "" };
-  const note = readLastNote(ports);
-  if (!note || !isStarting()) return;
-  const leafId = leafOfLastNote(note, loadWorkspaceLayout(ports));
-  if (leafId === null) return;
   try {
-    const keptAt = keptWordsPath(note.noteId);
-    const [{ readableSource, LastNotePicture }, bytes, left] = await Promise.all([
-      import("./last-note-picture"),
-      fs.readBounded(note.path, MAX_BYTES),
-      leftWords,
-    ]);
-    const source = readableSource(note, bytes);
-    const words = left.has(keptAt) ? await readKeptWords(fs, keptAt) : null;
-    if (source === null || !isStarting()) return;
-    left.delete(keptAt);
-    const findPage = () =>
-      document.querySelector<HTMLElement>(`.ws-leaf[data-leaf-id="${CSS.escape(leafId)}"]:not([hidden])`);
-    picture = new LastNotePicture(
-      note,
-      source,
-      { startup: startupProgress, findPage, kept: new KeptWords(fs, note) },
-      words,
-    );
+    const shown = findNoteToShow();
+    if (shown && isStarting()) await showNote(fs, shown);
   } catch (error) {
     console.warn("[shell] The last note could not be shown ahead:", error);
+  } finally {
+    // Perhaps those of a note that is gone, or locked by now.
+    removeFirstWords();
   }
+}
+
+/**
+ * For the end of the window: leaves the words that the next start shows in its first frame. Without them that takes a
+ * moment longer.
+ */
+export async function leaveFirstWords(): Promise<void> {
+  const [shown, fs, data] = [findNoteToShow(), vaultFs, openVaultData()];
+  if (!shown || !fs || !data) return;
+  const late = new Promise<null>((resolve) => setTimeout(() => resolve(null), LEAVE_WITHIN_MS));
+  try {
+    const loaded = Promise.all([import("./keep-first-words"), fs.readBounded(shown.note.path, MAX_BYTES)]);
+    const [keep, bytes] = (await Promise.race([loaded, late])) ?? [];
+    if (keep && bytes) keep.keepFirstWords(shown.note, bytes, data, ports);
+  } catch (error) {
+    console.warn("[shell] The next start begins without words:", error);
+  }
+}
+/** The note with which the next workspace begins, and its tab. */
+function findNoteToShow(): NoteToShow | null {
+  const note = readLastNote(ports);
+  const leafId = note && leafOfLastNote(note, loadWorkspaceLayout(ports));
+  return note && leafId !== null ? { note, leafId } : null;
+}
+
+async function showNote(fs: IVaultFs, { note, leafId }: NoteToShow): Promise<void> {
+  const keptAt = keptWordsPath(note.noteId);
+  const [{ readableSource, LastNotePicture }, bytes, left] = await Promise.all([
+    import("./last-note-picture"),
+    fs.readBounded(note.path, MAX_BYTES),
+    leftWords,
+  ]);
+  const source = readableSource(note, bytes);
+  const words = left.has(keptAt) ? await readKeptWords(fs, keptAt) : null;
+  if (source === null || !isStarting()) return;
+  left.delete(keptAt);
+  const findPage = () =>
+    document.querySelector<HTMLElement>(`.ws-leaf[data-leaf-id="${CSS.escape(leafId)}"]:not([hidden])`);
+  picture = new LastNotePicture(
+    note,
+    source,
+    { startup: startupProgress, findPage, kept: new KeptWords(fs, note) },
+    words,
+  );
 }
 
 /** Keeps a new note on the disk until it can be written, as soon as the vault's folder can be reached. */
