@@ -119,6 +119,20 @@ it.each<[string, string | null, string, string, unknown]>([
     "- [x] d\n- [ ] call Anna today\n- [ ] a\n- [ ] b\n",
   ],
   [
+    "a new item of a task that was moved there",
+    "- [ ] a\n  - [ ] x\n- [ ] b\n- [ ] c\n- [ ] d\n",
+    "- [ ] a\n  - [ ] x\n  - [ ] y\n- [ ] b\n- [ ] c\n- [ ] d\n",
+    "- [ ] b\n- [ ] c\n- [ ] d\n- [ ] a\n  - [ ] x\n",
+    "- [ ] b\n- [ ] c\n- [ ] d\n- [ ] a\n  - [ ] x\n  - [ ] y\n",
+  ],
+  [
+    "an item that both moved, to different places",
+    "- a\n- b\n- c\n- d\n- e\n",
+    "- b\n- c\n- a\n- d\n- e\n",
+    "- b\n- c\n- d\n- e\n- a\n",
+    "- b\n- c\n- a\n- d\n- e\n",
+  ],
+  [
     "a paragraph that was moved here and went on there",
     "One two.\n\nThree.\n\nFour.\n",
     "Three.\n\nFour.\n\nOne two.\n",

@@ -1,37 +1,69 @@
 import { commonPrefix, commonSuffix } from "../../../shared/common-parts";
+import { compareText } from "../../../shared/json/values";
 import { diffLists } from "../../note/text/compare-lists";
 
 type Texts = readonly [base: string | null, ours: string, theirs: string];
 type Lines = readonly string[];
+/** What takes the place of a line. */
+type Edits = ReadonlyMap<string, Lines>;
 
 /**
- * The texts as if what one side has changed in a line had reached the other before it moved that line. Otherwise a task
- * that is ticked here and dragged elsewhere there would be a deletion against an edit.
+ * The texts as if what one side has done to a line had reached the other before it moved that line. Otherwise a task that
+ * is ticked here and dragged elsewhere there would be a deletion against an edit, and a new item would lose its task.
  */
-export function withEditsOfMovedLines(texts: Texts): Texts {
+export function withMovesFollowed(texts: Texts): Texts {
   const [base, ours, theirs] = texts;
   if (base === null) return texts;
   const before = base.split("\n");
-  const [left, right] = [new Version(before, ours.split("\n")), new Version(before, theirs.split("\n"))];
+  const places = new Map<string, number>();
+  for (const [index, line] of before.entries()) places.set(line, places.has(line) ? SEVERAL : index);
+  const sides = [ours.split("\n"), theirs.split("\n")];
+  if (sides.every((lines) => isInOrder(places, lines))) return texts;
+  const [left, right] = sides.map((lines) => new Version(before, lines)) as [Version, Version];
   const [mine, other] = [left.editsOf(right), right.editsOf(left)];
-  if (mine.size + other.size === 0) return texts;
-  const textWith = (lines: Lines, edits: ReadonlyMap<string, string>) =>
-    lines.map((line) => edits.get(line) ?? line).join("\n");
-  return [textWith(before, new Map([...mine, ...other])), textWith(left.lines, other), textWith(right.lines, mine)];
+  // What both have moved stands where one of them has it.
+  const apart = left.movedApart(right).filter((line) => !mine.has(line) && !other.has(line));
+  const twice: Edits = new Map(apart.map((line) => [line, []]));
+  if (mine.size + other.size + twice.size === 0) return texts;
+  const isFirst = compareText(ours, theirs) <= 0;
+  const textWith = (lines: Lines, ...edits: readonly Edits[]) =>
+    lines.flatMap((line) => edits.find((each) => each.has(line))?.get(line) ?? line).join("\n");
+  return [
+    textWith(before, mine, other, twice),
+    textWith(left.lines, other, ...(isFirst ? [] : [twice])),
+    textWith(right.lines, mine, ...(isFirst ? [twice] : [])),
+  ];
 }
 
+/** The place of a line that stands several times. */
+const SEVERAL = -1;
+
+/** Whether nothing can have been moved, which is soon seen. */
+function isInOrder(places: ReadonlyMap<string, number>, lines: Lines): boolean {
+  let last = -1;
+  return lines.every((line) => {
+    const place = places.get(line) ?? SEVERAL;
+    const isNext = place === SEVERAL || place >= last;
+    if (place !== SEVERAL) last = place;
+    return isNext;
+  });
+}
+
+const isHeading = (line: string) => /^#{1,6}[ \t]/.test(line);
+
 class Version {
-  private readonly changes: readonly { readonly removed: Lines; readonly added: Lines }[];
+  private readonly changes: readonly { readonly removed: Lines; readonly at: number; readonly added: Lines }[];
   /** Lines that stand at another place now. */
-  readonly moved: ReadonlySet<string>;
+  private readonly moved: ReadonlySet<string>;
 
   constructor(
     private readonly before: Lines,
     readonly lines: Lines,
   ) {
-    this.changes = diffLists(before, lines).map(({ before: [from, removed], after: [to, added] }) => ({
+    this.changes = diffLists(before, lines).map(({ before: [from, removed], after: [at, added] }) => ({
       removed: before.slice(from, from + removed),
-      added: lines.slice(to, to + added),
+      at,
+      added: lines.slice(at, at + added),
     }));
     const gone = new Set(this.changes.flatMap(({ removed }) => removed));
     const moved = new Set(this.changes.flatMap(({ added }) => added.filter((line) => gone.has(line))));
@@ -46,22 +78,51 @@ class Version {
     this.moved = moved;
   }
 
-  /** What became here of the lines that another version has moved. */
-  editsOf({ moved, lines }: Version): ReadonlyMap<string, string> {
-    const edits = new Map<string, string>();
+  /** Lines that another version has moved, too, but to another place. */
+  movedApart(other: Version): string[] {
+    const above = (version: Version, line: string) =>
+      version.lines[version.lineAbove(version.lines.indexOf(line), (one) => one.trim() !== "")];
+    return [...this.moved].filter((line) => other.moved.has(line) && above(this, line) !== above(other, line));
+  }
+
+  /** What became here of the lines that another version has moved, with what was written under them. */
+  editsOf({ moved, lines }: Version): Edits {
+    const edits = new Map<string, string[]>();
     if (moved.size === 0) return edits;
     const [here, known] = [new Set(this.lines), new Set([...this.before, ...lines])];
-    for (const { removed, added } of this.changes) {
-      const edited = removed.filter((line) => moved.has(line) && !here.has(line));
-      const candidates = new Set(edited.length > 0 ? added.filter((line) => !known.has(line)) : []);
-      for (const line of edited) {
-        const next = [...candidates].find((candidate) => areSimilar(line, candidate));
-        if (next === undefined) continue;
-        edits.set(line, next);
-        candidates.delete(next);
+    for (const { removed, at, added } of this.changes) {
+      const edited = new Set(removed.filter((line) => moved.has(line) && !here.has(line)));
+      // Whatever took the place of a line that stayed belongs there.
+      const isNew = removed.every((line) => line.trim() === "" || moved.has(line));
+      const start = this.lineAbove(at, (line) => line.trim() !== "");
+      let above = this.lines[start];
+      let blanks = this.lines.slice(start + 1, at);
+      const isUnder = (line: string) =>
+        /^\s/.test(line) || (!isHeading(line) && moved.has(this.lines[this.lineAbove(at, isHeading)] ?? ""));
+      for (const line of added) {
+        if (line.trim() === "") {
+          blanks.push(line);
+          continue;
+        }
+        const before = known.has(line) ? undefined : [...edited].find((one) => areSimilar(one, line));
+        if (before !== undefined) {
+          edits.set(before, [line]);
+          edited.delete(before);
+          above = before;
+        } else if (above !== undefined && moved.has(above) && isNew && !known.has(line) && isUnder(line)) {
+          edits.set(above, [...(edits.get(above) ?? [above]), ...blanks, line]);
+        } else above = undefined;
+        blanks = [];
       }
     }
     return edits;
+  }
+
+  /** The place of the next line above another one that is of a kind, or -1. */
+  private lineAbove(at: number, isMeant: (line: string) => boolean): number {
+    let place = at - 1;
+    while (place >= 0 && !isMeant(this.lines[place]!)) place -= 1;
+    return place;
   }
 }
 

@@ -18,7 +18,7 @@ import { mergeCalendarEventNote } from "../../records/calendar/merge-event-notes
 import { type ClashAuthors, writeClashBlocks } from "./clash-blocks";
 import { premergeHabitCompletionBlocks } from "./habit-blocks";
 import { commonJson } from "./json-merge";
-import { withEditsOfMovedLines } from "./moved-lines";
+import { withMovesFollowed } from "./moved-lines";
 import { joinNote, mergeNoteFrontmatter, type SplitNote, splitNote } from "./note-frontmatter";
 import { withReviewsHeading } from "./routine-steps";
 
@@ -112,13 +112,13 @@ function mergeSides(
 
 function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): string {
   const own = premergeHabitCompletionBlocks(bodies);
-  const texts: Texts = [withReviewsHeading(own, lineEnd), own[1], own[2]];
+  const texts = withMovesFollowed([withReviewsHeading(own, lineEnd), own[1], own[2]]);
   const reconcile = (versions: Texts) => reconcileText(...versions).map(withOneColumnMarker);
   const parts = reconcile(texts);
   const hasClash = (merged: readonly TextPart[]) => merged.some(({ kind }) => kind === "clash");
   if (!hasClash(parts)) return writeClashBlocks(parts, authors, lineEnd);
   // Most long notes have no tables, and to compare their words once more would take as long again.
-  const unpadded = withoutTablePadding(parts.some(isUneven) ? withEditsOfMovedLines(texts) : texts);
+  const unpadded = withoutTablePadding(texts);
   const plain = isSame(unpadded, texts) ? texts : unpadded;
   const withoutAnchors = withAnchorsApart(plain);
   if (!isSame(withoutAnchors, plain)) {
@@ -126,11 +126,6 @@ function mergeBodies(bodies: Texts, authors: ClashAuthors, lineEnd: string): str
     if (!hasClash(apart)) return withAnchorsBack(writeClashBlocks(apart, authors, lineEnd));
   }
   return writeClashBlocks(plain === texts ? parts : reconcile(plain), authors, lineEnd);
-}
-
-/** Whether two versions that clash have different numbers of lines: one side may have moved some. */
-function isUneven(part: TextPart): boolean {
-  return part.kind === "clash" && part.ours.split("\n").length !== part.theirs.split("\n").length;
 }
 
 const isSame = (texts: Texts, others: Texts) => texts.every((text, index) => text === others[index]);
