@@ -33,6 +33,14 @@ export interface WriteAnswer {
 /** `null`: nothing has happened. The ordinary way does it, or tells what stands against it. */
 type Answer = WriteAnswer | null;
 
+interface StagedFile {
+  readonly job: WriteJob;
+  readonly folder: number;
+  readonly target: string;
+  readonly temp: string;
+  readonly handle: number;
+}
+
 interface Waiting {
   readonly job: WriteJob;
   resolve(answer: Answer): void;
@@ -189,53 +197,76 @@ function serveWrites(load: (module: string) => unknown): void {
     }
   };
 
-  const createFlushed = (path: string, bytes: Uint8Array, mode: number | undefined) => {
-    const handle = fs.openSync(path, "wx");
+  const keepMode = (handle: number, mode: number) => {
+    if (((fs.fstatSync(handle).mode ^ mode) & 0o777) === 0) return;
     try {
-      if (mode !== undefined && ((fs.fstatSync(handle).mode ^ mode) & 0o777) !== 0) {
-        try {
-          fs.fchmodSync(handle, mode & 0o777);
-        } catch {
-          // Some file systems keep no modes.
-        }
-      }
-      for (let at = 0; at < bytes.length; ) at += fs.writeSync(handle, bytes, at, bytes.length - at);
-      fs.fsyncSync(handle);
-    } finally {
-      fs.closeSync(handle);
+      fs.fchmodSync(handle, mode & 0o777);
+    } catch {
+      // Some file systems keep no modes.
     }
   };
 
-  const write = ({ root, folder, name, tempName, bytes, isNew, replaces }: WriteJob): boolean => {
-    const handle = openFolder(folder, root, !replaces);
-    const target = wayInto(handle, name);
-    const temp = wayInto(handle, tempName);
+  /** Writes the bytes beside the file. They aren't safe yet. */
+  const stage = (job: WriteJob): StagedFile | null => {
+    const { name, bytes, isNew, replaces } = job;
+    const folder = openFolder(job.folder, job.root, !replaces);
+    const target = wayInto(folder, name);
     const stats = lookAt(target);
-    if (stats ? isNew || !stats.isFile() || (stats.mode & 0o222) === 0 : replaces) return false;
+    if (stats ? isNew || !stats.isFile() || (stats.mode & 0o222) === 0 : replaces) return null;
     if (!stats) assertPlain(name);
+    const temp = wayInto(folder, job.tempName);
+    const handle = fs.openSync(temp, "wx");
     try {
-      createFlushed(temp, bytes, stats?.mode);
+      if (stats) keepMode(handle, stats.mode);
+      for (let at = 0; at < bytes.length; ) at += fs.writeSync(handle, bytes, at, bytes.length - at);
+    } catch (error) {
+      fs.closeSync(handle);
+      remove(temp);
+      throw error;
+    }
+    return { job, folder, target, temp, handle };
+  };
+
+  const flush = (file: StagedFile): StagedFile => {
+    try {
+      fs.fsyncSync(file.handle);
+    } catch (error) {
+      remove(file.temp);
+      throw error;
+    } finally {
+      fs.closeSync(file.handle);
+    }
+    return file;
+  };
+
+  const publish = ({ job: { isNew, replaces }, folder, target, temp }: StagedFile): true => {
+    try {
       // Unlike a rename, a link never replaces what somebody else has put there meanwhile.
       if (isNew) fs.linkSync(temp, target);
       else if (replaces && !stillHolds(target, replaces)) throw new Error("Another program came first.");
       else fs.renameSync(temp, target);
-    } catch {
+    } catch (error) {
       remove(temp);
-      return false;
+      throw error;
     }
-    changed.add(handle);
+    changed.add(folder);
     if (isNew) remove(temp);
     return true;
   };
 
+  const attempt = <T>(step: () => T): T | null => {
+    try {
+      return step();
+    } catch {
+      return null;
+    }
+  };
+
   parentPort?.on("message", (jobs: readonly WriteJob[]) => {
-    const written = jobs.map((job) => {
-      try {
-        return write(job);
-      } catch {
-        return false;
-      }
-    });
+    // All are written before the first is flushed, so that the disk takes in many of them at once.
+    const staged = jobs.map((job) => attempt(() => stage(job)));
+    const flushed = staged.map((file) => file && attempt(() => flush(file)));
+    const written = flushed.map((file) => file && attempt(() => publish(file)));
     for (const handle of changed) {
       try {
         fs.fsyncSync(handle);
