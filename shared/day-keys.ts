@@ -11,7 +11,7 @@ export function dayNumberOf(dayKey: string): number | null {
   const [year, month, day] = [Number(match[1]), Number(match[2]), Number(match[3])];
   // The first century would be read as the last one, and 30 February as March. Leap years repeat after 400.
   const time = Date.UTC(year + 400, month - 1, day);
-  const isReal = month >= 1 && month <= 12 && day >= 1 && new Date(time).getUTCDate() === day;
+  const isReal = month >= 1 && month <= 12 && day >= 1 && (day <= 28 || new Date(time).getUTCDate() === day);
   return isReal ? time / DAY_MS - DAYS_IN_400_YEARS : null;
 }
 const DAYS_IN_400_YEARS = 146_097;
@@ -21,8 +21,13 @@ export function isDayKey(value: unknown): value is string {
 }
 
 export function dayKeyOf(dayNumber: number): string {
-  return new Date(dayNumber * DAY_MS).toISOString().slice(0, 10);
+  // Whoever judges all tasks asks for the same day each time.
+  if (dayNumber !== lastNamed.dayNumber) {
+    lastNamed = { dayNumber, dayKey: new Date(dayNumber * DAY_MS).toISOString().slice(0, 10) };
+  }
+  return lastNamed.dayKey;
 }
+let lastNamed = { dayNumber: 0, dayKey: "1970-01-01" };
 
 /** Local midnight of a day, or null when the text names none. */
 export function dateOfDayKey(dayKey: string): Date | null {

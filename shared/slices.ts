@@ -37,6 +37,18 @@ export class Slices {
   }
 }
 
+/** So many times as long as such work took, the rest goes on without it. */
+const RESTS = 10;
+const LONGEST_REST_MS = 1000;
+
+/**
+ * How long work that follows every change stays away after it took so long. While thousands of notes change one after
+ * the other, most of the time is left to that.
+ */
+export function restAfter(milliseconds: number): number {
+  return Math.min(milliseconds * RESTS, LONGEST_REST_MS);
+}
+
 /** Goes through the steps of a long work without holding anybody up, and gives what they come to. */
 export async function inSlices<Result>(steps: Iterable<unknown, Result>): Promise<Result> {
   const slices = new Slices();

@@ -29,7 +29,7 @@ export const DEFAULT_COLUMN_WIDTH = 160;
 export const MAX_PREVIEW_PARAGRAPHS = 12;
 
 /** Notes whose properties are written side by side in a bulk edit. */
-export const BULK_WRITE_LIMIT = 6;
+export const BULK_WRITE_LIMIT = 32;
 
 export const MAX_COLLAPSED_GROUPINGS = 16;
 

@@ -1,8 +1,9 @@
+import { restAfter } from "../../shared/slices";
 import type { VaultDataLayer } from "../vault/data-layer/vault-data-layer";
 import { fileChangesOf } from "../vault/index/file-changes";
 import type { NoteMeta } from "../vault/index/records";
 
-const REST_MS = 50;
+const PAUSE_MS = 50;
 
 type Listener = (notes: readonly NoteMeta[]) => void;
 type Watched = Pick<VaultDataLayer, "listFilesOfType" | "onVaultChange">;
@@ -15,10 +16,14 @@ export function watchTasks(data: Watched, listener: Listener): () => void {
 export function watchNotes(data: Watched, wanted: string, listener: Listener): () => void {
   let known = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let restsUntil = 0;
   const read = () => {
+    const start = performance.now();
     const notes = data.listFilesOfType(wanted);
     known = new Set(notes.map(({ id }) => id));
     listener(notes);
+    const end = performance.now();
+    restsUntil = end + restAfter(end - start);
   };
   const stop = data.onVaultChange((event) => {
     const { affectedTypes, fullReset } = event;
@@ -28,7 +33,7 @@ export function watchNotes(data: Watched, wanted: string, listener: Listener): (
     if (!isAffected && !fullReset) return;
     // A thousand changes in a row are one.
     clearTimeout(timer);
-    timer = setTimeout(read, REST_MS);
+    timer = setTimeout(read, Math.max(PAUSE_MS, restsUntil - performance.now()));
   });
   read();
   return () => {

@@ -1,5 +1,5 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
-import { Slices } from "../../../shared/slices";
+import { restAfter, Slices } from "../../../shared/slices";
 import { prepareAhead } from "../../vault/index/prepare-ahead";
 import type { SearchIndexHit } from "../index-port";
 import { type SearchErrorCode, searchError, searchErrorCode, withSearchTimeout } from "./errors";
@@ -46,6 +46,8 @@ export class SearchIndexCoordinator {
   /** Rises with every change, so that work notices one that came in between. */
   private epoch = 0;
   private failures = 0;
+  /** Until then the index doesn't follow by itself. Searches bring it up to date when they need it. */
+  private restsUntil = 0;
   private tail: Promise<unknown> = Promise.resolve();
   private timer: ReturnType<typeof setTimeout> | null = null;
   private status: SearchIndexStatus = { state: "opening", indexed: 0, pending: 0 };
@@ -65,9 +67,12 @@ export class SearchIndexCoordinator {
   refresh(): Promise<void> {
     return this.serial(async () => {
       const { epoch } = this;
+      const start = performance.now();
       this.publish(this.loaded ? "reconciling" : "opening");
       try {
         await this.reconcile(false);
+        const end = performance.now();
+        this.restsUntil = end + restAfter(end - start);
       } catch (error) {
         if (!this.takesUpAgain(error, epoch)) throw error;
         return;
@@ -138,7 +143,7 @@ export class SearchIndexCoordinator {
     this.epoch += 1;
     this.reconciled = null;
     this.asked = null;
-    this.schedule(REFRESH_DELAY_MS);
+    this.schedule(Math.max(REFRESH_DELAY_MS, this.restsUntil - performance.now()));
   }
 
   pause(paused: boolean): void {

@@ -1,4 +1,5 @@
 import { clamp } from "../../../../shared/clamp";
+import { restAfter } from "../../../../shared/slices";
 import { openExternalLink } from "../../../editor/kit/external-links";
 import { whenShown } from "../../../kit/when-shown";
 import { extractManagedCalendarDescription } from "../../../records/calendar/managed-body";
@@ -38,10 +39,6 @@ export function createCalendarPlannerController({
 }
 
 const NOTHING: readonly NoteMeta[] = [];
-
-/** So many times as long as telling the planner took, it is left alone. */
-const RESTS = 10;
-const LONGEST_REST_MS = 1000;
 
 class Controller implements CalendarPlannerController {
   readonly plannerOptions: CalendarPlannerController["plannerOptions"];
@@ -120,10 +117,7 @@ class Controller implements CalendarPlannerController {
     this.planner = null;
   }
 
-  /**
-   * However much changes, the planner is told once for each frame that anybody sees. While thousands of notes change one
-   * after the other, most of the time is left to that.
-   */
+  /** However much changes, the planner is told once for each frame that anybody sees, and then left alone for a while. */
   private schedule(mustDraw = false): void {
     if (mustDraw) this.mustDraw = true;
     this.isBehind = true;
@@ -141,13 +135,12 @@ class Controller implements CalendarPlannerController {
     if (hasChanged || this.mustDraw) this.planner?.refresh();
     this.mustDraw = false;
     this.isBehind = false;
-    const took = performance.now() - start;
     this.rest = setTimeout(
       () => {
         this.rest = undefined;
         if (this.isBehind) this.schedule();
       },
-      Math.min(took * RESTS, LONGEST_REST_MS),
+      restAfter(performance.now() - start),
     );
   }
 
