@@ -3,7 +3,7 @@ import { messageOf } from "../../shared/error-message";
 import { announce } from "../../ui/kit/announce";
 import { buildElement, shownText } from "../../ui/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/kit/controls";
-import { createIcon } from "../../ui/kit/icons";
+import { createIcon, iconFromMarkup } from "../../ui/kit/icons";
 import { joinTabStops } from "../../ui/kit/joined-stops";
 import { keepTyping } from "../../ui/kit/keep-typing";
 import { showToast } from "../../ui/kit/toast";
@@ -463,5 +463,5 @@ export class TrashPage {
 function showIcon(element: HTMLElement, { kind, type }: TrashEntry): void {
   if (kind === "sync-trash") element.replaceChildren(createIcon("archive"));
   else if (kind === "saved-view-trash") element.replaceChildren(createIcon("search"));
-  else element.innerHTML = itemTypePresentation({ type: type || "note" }, 16).icon;
+  else element.replaceChildren(iconFromMarkup(itemTypePresentation({ type: type || "note" }, 16).icon));
 }

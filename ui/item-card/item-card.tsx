@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useMemo, useReducer, useRef } from "react";
 import { fileNameOf } from "../../shared/fs/paths";
 import type { HoverCallback } from "../editor/kit/contracts/link-hover";
 import type { PreviewContentSource } from "../editor/surfaces/preview/markdown-preview-surface";
+import { iconFromMarkup } from "../kit/icons";
 import { propertyFieldContext } from "../note/properties/services";
 import { itemTypePresentation } from "../note/types/presentation";
 import { onNoteTypesChange } from "../note/types/shared-registry";
@@ -111,8 +112,7 @@ function ItemIcon({ item }: { readonly item: ItemCardData["meta"] | string }) {
   const { icon, color } = itemTypePresentation(typeof item === "string" ? { path: item } : (item ?? "note"), 14);
   useEffect(() => {
     if (!host.current) return;
-    // Our own drawing of a known icon.
-    host.current.innerHTML = icon;
+    host.current.replaceChildren(iconFromMarkup(icon));
     host.current.style.color = color ?? "";
   }, [icon, color]);
   return <span ref={host} className="quimbel-item-card-icon" aria-hidden="true" />;

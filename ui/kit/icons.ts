@@ -221,3 +221,12 @@ export function createIcon(icon: IconName | IconNode, size = 16): SVGSVGElement 
 
 /** Lists show the same few icons in each of their rows, and a copy is made several times as fast. */
 const drawn = new Map<string, SVGSVGElement>();
+
+const parsed = new Map<string, Node>();
+
+/** Our own drawing of an icon, as looks hold it. Parsed once: thousands of rows and cards share a few icons. */
+export function iconFromMarkup(markup: string): Node {
+  const icon = parsed.get(markup) ?? document.createRange().createContextualFragment(markup);
+  parsed.set(markup, icon);
+  return icon.cloneNode(true);
+}

@@ -9,6 +9,7 @@ import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
 import { nodeIndex } from "../editor/node-index";
 import { canvasCardLabel } from "../piles/card-label";
+import { useDrawingTurn } from "./drawing-turns";
 import { useCanvasEditor } from "./editor-context";
 import { NodeName } from "./node-name";
 import { NODE_COMPONENTS } from "./node-types";
@@ -20,11 +21,22 @@ import { useBoardNodes, useBoardView } from "./use-board";
 const FAR_ZOOM = 0.2;
 const DRAWN_FROM_AFAR: readonly string[] = [ANNOTATION_NODE, ARROW_NODE, FRAME_NODE];
 
-/** Draws a node by its type. From afar a card is a patch of its colour: thousands may be in view then. */
+/**
+ * Draws a node by its type. A card is a patch of its colour from afar, when thousands may be in view, and until its turn
+ * comes.
+ */
 export const BoardNode = memo(function BoardNode(props: NodeProps<CanvasBoardNode>) {
   const isFar = useBoardView(useCanvasEditor(), (view) => view.viewport.zoom < FAR_ZOOM);
   const { data } = props;
-  if (!isFar || DRAWN_FROM_AFAR.includes(data.canvasNodeType)) return <NearNode {...props} />;
+  if (DRAWN_FROM_AFAR.includes(data.canvasNodeType)) return <NearNode {...props} />;
+  return isFar ? <FarNode data={data} /> : <Card {...props} />;
+});
+
+function Card(props: NodeProps<CanvasBoardNode>) {
+  return useDrawingTurn() ? <NearNode {...props} /> : <FarNode data={props.data} />;
+}
+
+function FarNode({ data }: Pick<NodeProps<CanvasBoardNode>, "data">) {
   const background = hexColorOr(data.props["backgroundColor"], "");
   return (
     <>
@@ -32,7 +44,7 @@ export const BoardNode = memo(function BoardNode(props: NodeProps<CanvasBoardNod
       <div className="canvas-far-node" style={background ? { background } : undefined} />
     </>
   );
-});
+}
 
 /** With what the board adds to its data. */
 function NearNode(props: NodeProps<CanvasBoardNode>) {

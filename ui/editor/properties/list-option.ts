@@ -1,4 +1,5 @@
 import { buildElement } from "../../kit/build-element";
+import { iconFromMarkup } from "../../kit/icons";
 import type { ColorPair } from "../../note/properties/definition";
 import { parseIconReference } from "../../note/types/icon-reference";
 import { renderIconRef } from "../../note/types/icons";
@@ -26,7 +27,7 @@ export function createListOptionMarker(options: ListOptionMarkerOptions = {}): H
   if (icon) {
     const drawing = buildElement("span", { class: `${className}__icon` });
     const draw = () => {
-      drawing.innerHTML = renderIconRef(icon.ref, size, color);
+      drawing.replaceChildren(iconFromMarkup(renderIconRef(icon.ref, size, color)));
     };
     drawing.style.color = color;
     draw();

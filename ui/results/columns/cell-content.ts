@@ -2,6 +2,7 @@ import { applyTagColours } from "../../editor/kit/preview/inline-text";
 import { previewServices } from "../../editor/kit/preview/services";
 import { booleanImageConfigOf, renderBooleanImageToggle } from "../../editor/properties/boolean-images";
 import { buildElement } from "../../kit/build-element";
+import { iconFromMarkup } from "../../kit/icons";
 import { classifyMediaUrl } from "../../note/links/media-url";
 import { conditionalRulesOf, conditionalStyleFor } from "../../note/properties/conditional-formatting";
 import type { ColorPair, ConditionalStyle, PropertyDefinition } from "../../note/properties/definition";
@@ -111,8 +112,7 @@ export function createFileIcon(row: ViewRow, size = 16): HTMLElement {
     "data-icon": look.iconType || look.type,
   });
   if (look.color) icon.style.color = look.color;
-  // Our own drawing of a known icon.
-  icon.innerHTML = look.icon;
+  icon.append(iconFromMarkup(look.icon));
   return icon;
 }
 

@@ -3,6 +3,7 @@ import { joinPath } from "../../../shared/fs/paths";
 import { buildElement } from "../../kit/build-element";
 import { createButton } from "../../kit/controls";
 import { whenDayChanges } from "../../kit/day-change";
+import { iconFromMarkup } from "../../kit/icons";
 import { type MenuEntry, openMenu } from "../../kit/menu";
 import { itemTypePresentation } from "../../note/types/presentation";
 import { onNoteTypesChange } from "../../note/types/shared-registry";
@@ -90,7 +91,7 @@ export class RecentPanel {
       "aria-hidden": "true",
       "data-icon": look.type,
     });
-    icon.innerHTML = look.icon;
+    icon.append(iconFromMarkup(look.icon));
     return buildElement(
       "button",
       {

@@ -2,7 +2,7 @@ import { ArrowUpRight, Crosshair, type IconNode } from "lucide";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { createListOptionMarker } from "../../editor/properties/list-option";
 import { buildElement, shownText } from "../../kit/build-element";
-import { createIcon, type IconName } from "../../kit/icons";
+import { createIcon, type IconName, iconFromMarkup } from "../../kit/icons";
 import { itemTypePresentation, type PresentableItem } from "../../note/types/presentation";
 import { type TargetLook, updateOutlineElement, updateOutlineToggle } from "./canvas-outline/outline-element";
 import type { FileMark } from "./file-marks";
@@ -290,13 +290,4 @@ function showIcon(
   if (shownIcons.get(slot) === name) return;
   shownIcons.set(slot, name);
   slot.replaceChildren(create());
-}
-
-const icons = new Map<string, Node>();
-
-/** Parsed once for each look: thousands of rows share a few icons. */
-function iconFromMarkup(markup: string): Node {
-  const icon = icons.get(markup) ?? document.createRange().createContextualFragment(markup);
-  icons.set(markup, icon);
-  return icon.cloneNode(true);
 }
