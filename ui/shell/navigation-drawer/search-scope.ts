@@ -1,3 +1,4 @@
+import { fileNameOf } from "../../../shared/fs/paths";
 import { foldText } from "../../search/fold-text";
 import type { FileItem, FolderItem } from "./panel-items";
 import type { CollectionItem, LinkItem, PlacedItems, SavedViewItem } from "./placed-items";
@@ -9,12 +10,13 @@ export type LeafItem = FileItem | LinkItem | SavedViewItem;
 export interface SearchScope {
   /** By their keys. "match": found by its own name, with nothing found in it. "contains": something in it was found. */
   readonly containers: ReadonlyMap<string, "match" | "contains">;
-  readonly shows: PanelMatcher["leaf"];
+  readonly leaves: ReadonlySet<LeafItem>;
 }
 
 export interface PanelMatcher {
   container(container: ContainerItem): boolean;
-  leaf(leaf: LeafItem): boolean;
+  /** Those of a list that are found. */
+  leaves(list: readonly LeafItem[]): readonly LeafItem[];
 }
 
 export function computeSearchScope(
@@ -23,6 +25,7 @@ export function computeSearchScope(
   placed?: PlacedItems | null,
 ): SearchScope {
   const containers = new Map<string, "match" | "contains">();
+  const leaves = new Set<LeafItem>();
   // Damaged placements may have Collections in each other.
   const visited = new Set<string>();
   const hasMatch = (container: ContainerItem): boolean => {
@@ -30,7 +33,9 @@ export function computeSearchScope(
     visited.add(container.key);
     const content = placed?.in(container.key);
     const physical = container.kind === "folder" ? container : null;
-    let found = Boolean(physical?.files.some(matcher.leaf) || content?.items.some(matcher.leaf));
+    const matching = [...matcher.leaves(physical?.files ?? []), ...matcher.leaves(content?.items ?? [])];
+    for (const leaf of matching) leaves.add(leaf);
+    let found = matching.length > 0;
     for (const child of [...(physical?.folders ?? []), ...(content?.collections ?? [])]) {
       if (hasMatch(child)) containers.set(child.key, "contains");
       else if (matcher.container(child)) containers.set(child.key, "match");
@@ -39,41 +44,42 @@ export function computeSearchScope(
     return found;
   };
   hasMatch(root);
-  return { containers, shows: matcher.leaf };
+  return { containers, leaves };
 }
 
 /** Finds what has every word somewhere in its name or that of its file, whatever the case and the accents. */
 export function namesMatcher(given: readonly string[]): PanelMatcher {
   const words = given.map(foldText);
-  const matches = (item: { readonly name: string }) => {
-    const name = foldedNameOf(item);
-    return words.every((word) => name.includes(word));
+  const matches = (names: string) => words.every((word) => names.includes(word));
+  return {
+    container: ({ name }) => matches(foldText(name)),
+    leaves(list) {
+      const names = namesIn(list);
+      return list.filter((_, at) => matches(names[at]!));
+    },
   };
-  const leaf = (item: LeafItem) => {
-    if (matches(item)) return true;
-    const file = "path" in item ? item.path.slice(item.path.lastIndexOf("/") + 1) : "";
-    // Most files are called what their row says.
-    if (file === "" || file.startsWith(item.name)) return false;
-    const names = `${foldedNameOf(item)}\n${foldText(file)}`;
-    return words.every((word) => names.includes(word));
-  };
-  return { container: matches, leaf };
 }
 
 /** Finds the files with these keys, and their shortcuts. */
 export function keysMatcher(keys: ReadonlySet<string>): PanelMatcher {
   return {
     container: () => false,
-    leaf: (leaf) => keys.has(leaf.kind === "link" ? (leaf.target?.key ?? "") : leaf.key),
+    leaves: (list) => list.filter((leaf) => keys.has(leaf.kind === "link" ? (leaf.target?.key ?? "") : leaf.key)),
   };
 }
 
-const foldedNames = new WeakMap<object, string>();
+const names = new WeakMap<readonly LeafItem[], readonly string[]>();
 
-function foldedNameOf(item: { readonly name: string }): string {
-  // Plain letters are folded sooner than they are looked up.
-  if (!/[^\0-\x7f]/.test(item.name)) return item.name.toLowerCase();
-  const name = foldedNames.get(item) ?? foldText(item.name);
-  foldedNames.set(item, name);
-  return name;
+/** What each of a list is called, as searches compare it. Every key of a search asks for that of all files. */
+function namesIn(list: readonly LeafItem[]): readonly string[] {
+  let known = names.get(list);
+  if (!known) {
+    known = list.map((item) => {
+      const file = "path" in item ? fileNameOf(item.path) : "";
+      // Most files are called what their row says.
+      return foldText(file.startsWith(item.name) ? item.name : `${item.name}\n${file}`);
+    });
+    names.set(list, known);
+  }
+  return known;
 }

@@ -167,7 +167,7 @@ export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
     if (!found) return { containers, leaves };
     return {
       containers: containers.filter(({ key }) => found.containers.has(key)),
-      leaves: leaves.filter(found.shows),
+      leaves: leaves.filter((leaf) => found.leaves.has(leaf)),
     };
   }
 

@@ -99,6 +99,8 @@ export class LocalEntries {
   private readonly unsorted = new Set<number>();
   private readonly byKey = new Map<string, LocalEntry>();
   private readonly order = new Intl.Collator(undefined, { sensitivity: "base" });
+  /** What the last terms were found in, as long as the entries stay as they are. */
+  private last: { readonly terms: readonly string[]; readonly found: readonly LocalEntry[][] } | null = null;
 
   get size(): number {
     return this.byKey.size;
@@ -114,6 +116,7 @@ export class LocalEntries {
 
   put(key: string, entry: QuickOpenEntry): void {
     this.remove(key);
+    this.last = null;
     const local: LocalEntry = { entry, text: null, path: null };
     const { length } = entry.title;
     const bucket = this.buckets[length] ?? [];
@@ -128,6 +131,7 @@ export class LocalEntries {
     const known = this.byKey.get(key);
     if (!known) return false;
     this.byKey.delete(key);
+    this.last = null;
     const bucket = this.buckets[known.entry.title.length]!;
     bucket.splice(bucket.indexOf(known), 1);
     return true;
@@ -138,6 +142,7 @@ export class LocalEntries {
     const [length] = this.unsorted;
     if (length === undefined) return false;
     this.unsorted.delete(length);
+    this.last = null;
     for (const local of this.sort(this.buckets[length]!)) textOf(local);
     return this.unsorted.size > 0;
   }
@@ -152,13 +157,19 @@ export class LocalEntries {
 
   /** What all terms are found in. A term with a slash is looked for in the folders too. */
   match(terms: readonly string[]): QuickOpenRows {
-    const parts = Array.from(this.buckets, (bucket = [], length): QuickOpenRows => {
-      const found = bucket.filter((local) => terms.every((term) => holds(local, term)));
-      let sorted = this.unsorted.has(length) ? null : found;
+    const { last } = this;
+    // Another letter finds nothing that those before it didn't.
+    const among = last && isNarrower(terms, last.terms) ? last.found : this.buckets;
+    const found = Array.from(among, (bucket = []) =>
+      bucket.filter((local) => terms.every((term) => holds(local, term))),
+    );
+    this.last = { terms, found };
+    const parts = found.map((entries, length): QuickOpenRows => {
+      let sorted = this.unsorted.has(length) ? null : entries;
       return {
-        length: found.length,
+        length: entries.length,
         at: (index) => {
-          sorted ??= this.sort(found);
+          sorted ??= this.sort(entries);
           return sorted[index]?.entry;
         },
       };
@@ -171,6 +182,12 @@ export class LocalEntries {
       return this.order.compare(a.entry.title, b.entry.title) || compareText(a.entry.id ?? "", b.entry.id ?? "");
     });
   }
+}
+
+function isNarrower(terms: readonly string[], than: readonly string[]): boolean {
+  // Those with a slash are looked for elsewhere.
+  const isPath = (term: string) => term.includes("/");
+  return than.every((old) => terms.some((term) => term.includes(old) && isPath(term) === isPath(old)));
 }
 
 function holds(local: LocalEntry, term: string): boolean {

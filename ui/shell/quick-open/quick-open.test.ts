@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { NoteMeta } from "../../vault/index/records";
-import { isSearchQuery, matchesCommand, type QuickOpenEntry, queryTerms } from "./entries";
+import { isSearchQuery, LocalEntries, matchesCommand, type QuickOpenEntry, queryTerms } from "./entries";
 import { initQuickOpen, type QuickOpenPorts } from "./quick-open";
 import { recentEntries } from "./recent-entries";
 import { type QuickOpenVault, VaultEntries } from "./vault-entries";
@@ -351,4 +351,30 @@ describe("Quick Open", () => {
     await vi.advanceTimersByTimeAsync(200);
     expect(document.querySelector(".qo-excerpt")!.innerHTML).toBe("a <mark>hit</mark> and &lt;img src=x&gt;");
   });
+});
+
+it("finds the same whether a text was typed letter by letter or at once", () => {
+  const entries = new LocalEntries();
+  const put = (id: string, title: string, subdir = "") =>
+    entries.put(id, { id, title, subdir, type: "note", target: { kind: "note", noteId: id } });
+  for (const [at, title] of ["Garden", "Plan", "Garden plan", "Planks", "ΟΔΟΣΑ"].entries())
+    put(`n${at}`, title, "Home");
+  const found = (text: string, list: LocalEntries) => {
+    const rows = list.match(queryTerms(text));
+    return Array.from({ length: rows.length }, (_, at) => rows.at(at)?.title);
+  };
+  const fresh = (text: string) => {
+    const others = new LocalEntries();
+    for (const key of entries.keys()) others.put(key, entries.get(key)!);
+    return found(text, others);
+  };
+  for (const text of ["garden plan", "Plan g", "home/pl", "ΟΔΟΣΑ"]) {
+    for (let end = 1; end <= text.length; end++) {
+      expect(found(text.slice(0, end), entries)).toEqual(fresh(text.slice(0, end)));
+    }
+    // A note that comes while somebody types is found by the next letter.
+    put("new", `New ${text}`, "Home");
+    expect(found(text, entries)).toEqual(fresh(text));
+    expect(found(text, entries)).toContain(`New ${text}`);
+  }
 });
